@@ -173,8 +173,17 @@ export interface FileViewer {
   refreshProjectFiles(): void;
 }
 
+/** Lets the user mark what a page beside the chat shows, for the next prompt. */
+export interface PageMarking {
+  phase: Pick<SnapshotStore<'idle' | 'picking' | 'preparing'>, 'getSnapshot' | 'subscribe'>;
+  /** Begins in this tab, or ends where it goes on. */
+  toggle(workspaceId: string, tabId: string): void;
+}
+
 /** What the panel beside the chat may do in it. */
 export interface ChatReach {
+  /** Null where there is no in-app browser. */
+  pageMarking: PageMarking | null;
   /** Takes the place of the draft. */
   prefillPrompt(text: string): void;
   /** Sends it as a prompt. */
@@ -202,6 +211,8 @@ export interface RightRailBodyProps {
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;
   onAskAgent(prompt: string): void;
+  /** Null while no chat is there that could take marks. */
+  pageMarking: PageMarking | null;
   /** Null for nothing. */
   onHeaderMetaChange(meta: RightRailHeaderMeta | null): void;
   /** Controls of the tool, for the panel's header. */

@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setupBrowserAnnotationIpc } from '../../features/browser-workspace/main/annotations/annotation-channels';
+import { BrowserAnnotationService } from '../../features/browser-workspace/main/annotations/annotation-service';
 import { setupBrowserWorkspaceIpc } from '../../features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import { createBrowserToolDefinitions } from '../../features/browser-workspace/main/tools/tool-definitions';
@@ -42,6 +44,23 @@ export const browserWorkspaceRequests: Service<
       fetch: (url, options) => sessions.window.fetch(url, options),
     });
     return setupBrowserWorkspaceIpc(channels, browserWorkspaces, resolveLinkFavicon);
+  },
+  close: (cleanUp) => cleanUp(),
+};
+
+/** What users mark on pages. */
+export const browserAnnotations: Service<
+  Unsubscribe,
+  { browserWorkspaces: BrowserWorkspaceService }
+> = {
+  create({ shell: { channels } }, { browserWorkspaces }) {
+    const annotations = new BrowserAnnotationService(browserWorkspaces);
+    const unfollow = browserWorkspaces.addGuestLifecycleListener(annotations.followGuest);
+    const cleanUp = setupBrowserAnnotationIpc(channels, annotations);
+    return () => {
+      cleanUp();
+      unfollow();
+    };
   },
   close: (cleanUp) => cleanUp(),
 };

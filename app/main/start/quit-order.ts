@@ -20,6 +20,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'signIn',
   'sessionRequests',
   'browserWorkspaceRequests',
+  'browserAnnotations',
   'diagnosticsConsent',
   'projectAccess',
   'projectCheckouts',

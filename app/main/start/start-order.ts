@@ -11,7 +11,11 @@ import {
   stackCatalog,
   wakeRecovery,
 } from '../backend/service';
-import { browserWorkspaceRequests, browserWorkspaces } from '../browser/service';
+import {
+  browserAnnotations,
+  browserWorkspaceRequests,
+  browserWorkspaces,
+} from '../browser/service';
 import {
   accountCredentials,
   credentialRequests,
@@ -118,6 +122,7 @@ export const SERVICES = {
   filePreview,
   wireframePreviews,
   browserWorkspaceRequests,
+  browserAnnotations,
   updates,
   applicationRequests,
   headlessControl,

@@ -107,7 +107,8 @@ export class AttachmentDrafts implements AccountDraft {
       this.chosen.list().map(([place]) => [place, [] as ComposerAttachment[]]),
     );
     for (const { place, item, isNamed, isSubmitted } of this.held.getSnapshot()) {
-      if (isNamed || (isSubmitted && item.attachment_id)) continue;
+      // A mark lasts no longer than the window, and its picture neither.
+      if (item._source === 'page-mark' || isNamed || (isSubmitted && item.attachment_id)) continue;
       places.set(place, [...(places.get(place) ?? []), item]);
     }
     for (const [place, items] of places) void this.chosen.keep(place, items);

@@ -9,7 +9,10 @@ interface ChosenFile {
 }
 
 async function chosenFile({ filename, _file, _source }: ComposerAttachment): Promise<ChosenFile> {
-  return { filename, ...(_source && _file && { pastedText: await _file.text() }) };
+  return {
+    filename,
+    ...(_source === 'pasted-text' && _file && { pastedText: await _file.text() }),
+  };
 }
 
 /** The files of an account's half-written prompts, chat by chat. */

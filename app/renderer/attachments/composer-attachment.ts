@@ -10,8 +10,8 @@ export interface ComposerAttachment extends PromptAttachment {
   warning?: string | null;
   content_hash?: string | null;
   generation?: number | string | null;
-  /** A long text that was pasted, and became a file. */
-  _source?: 'pasted-text';
+  /** A long text that was pasted and became a file, or the picture of a mark on a page. */
+  _source?: 'pasted-text' | 'page-mark';
   /** A crash took its bytes; only the name is left. */
   isLost?: boolean;
 }

@@ -28,8 +28,8 @@ function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
       drafts.startUpload(conversationId, localId, keepsStatus),
     failStagedUpload: (localId: string, message: string) =>
       drafts.failStagedUpload(localId, message),
-    upload(conversationId: string, file: File): string {
-      const localId = stage(file);
+    upload(conversationId: string, file: File, source?: ComposerAttachment['_source']): string {
+      const localId = stage(file, false, source);
       drafts.startUpload(conversationId, localId);
       return localId;
     },

@@ -74,6 +74,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   }, [findViewportChannel, findViewport]);
 
   useChatReach(page, {
+    pageMarking: session.marking,
     prefillPrompt(text) {
       parts.draft.setDraftForCurrentScope(text);
       composing.focusComposer();

@@ -116,7 +116,10 @@ export function useChatInput(inputs: ChatInputInputs) {
   // All of it stays the same while an answer grows: the composer is not drawn anew for it.
   const input: ChatInputProps = {
     ...handlers,
-    isSteerReady: chat.isActiveTurnReadyToSteer,
+    // Marks and their pictures wait for their turn.
+    isSteerReady:
+      chat.isActiveTurnReadyToSteer &&
+      pills.contextPills.every(({ kind }) => kind !== 'browser_annotation'),
     sendFacts,
     isThinking: composer.isThinking,
     // The heading above it asks already.

@@ -8,11 +8,13 @@ export function useChatReach(
   reach: ChatReach,
 ): void {
   const latest = useLatest(reach);
+  const { pageMarking } = reach;
   useEffect(() => {
     chatReachChannel.publish({
+      pageMarking,
       prefillPrompt: (text) => latest().prefillPrompt(text),
       askAgent: (prompt) => latest().askAgent(prompt),
     });
     return () => chatReachChannel.publish(null);
-  }, [chatReachChannel, latest]);
+  }, [chatReachChannel, latest, pageMarking]);
 }

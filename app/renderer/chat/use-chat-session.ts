@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
 import type { AuthUser } from '../../shared/channels/auth';
+import type { ChatController } from '../conversation/chat-controller';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import { passGate } from '../conversation/sending/send-gate';
 import type { SendFacts } from '../conversation/sending/send-obstacles';
@@ -19,6 +20,7 @@ import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-histo
 import { finishedDocument } from './finished-document';
 import { useComposerParts } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
+import { usePageMarking } from './use-page-marking';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { visibleRows } from './visible-rows';
 
@@ -107,6 +109,12 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     showError,
   });
   const { arePreferencesResolved, agent, auto, context } = parts;
+  const controller = useRef<ChatController | null>(null);
+  const marking = usePageMarking({
+    parts,
+    ensureConversation: async () => controller.current?.ensureConversation() ?? '',
+    showError,
+  });
   const modelsArrival = useArrival(parts.areModelsKnown && arePreferencesResolved);
   const notices = useTranscriptNotices(
     conversationId,
@@ -151,6 +159,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     },
     followLatest: viewport.followLatest,
     clearFinishedBackgroundTasks: props.clearFinishedBackgroundTasks,
+    ...(marking && { cancelAnnotations: () => marking.cancel() }),
     onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
     ...preparation,
   };
@@ -180,6 +189,9 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
       agent.codingAgentConversationId === conversationId,
     onSetupKickoffHandled: props.onSetupKickoffHandled,
   });
+  useLayoutEffect(() => {
+    controller.current = chat;
+  });
 
   return {
     thread,
@@ -193,6 +205,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     pendingTurn,
     projectId,
     parts,
+    marking,
     showError,
     sessionId,
     sendGate,

@@ -11,9 +11,11 @@ import { obstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
 
+const nothing = () => () => {};
+
 /** What speaks against the next prompt; the same record for as long as it says the same. */
 function useSendFacts(
-  { thread, chat, runtime, parts }: ChatSession,
+  { thread, chat, runtime, parts, marking }: ChatSession,
   isTurnInterrupted: boolean,
   projectId: string | null,
 ) {
@@ -31,6 +33,10 @@ function useSendFacts(
   const isBalanceUnknown =
     modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
   const isBalanceLoading = !credits.isKnown;
+  const isMarkBusy = useSyncExternalStore(
+    marking?.phase.subscribe ?? nothing,
+    () => marking?.phase.getSnapshot() === 'preparing',
+  );
   const isGitHubSyncing = useSyncExternalStore(subscribeGitHubSyncInFlight, () =>
     isGitHubSyncInFlight(projectId),
   );
@@ -48,6 +54,7 @@ function useSendFacts(
       isBalanceUnknown,
       isBalanceLoading,
       isGitHubSyncing,
+      isMarkBusy,
     }),
     [
       place,
@@ -63,6 +70,7 @@ function useSendFacts(
       isBalanceUnknown,
       isBalanceLoading,
       isGitHubSyncing,
+      isMarkBusy,
     ],
   );
 }

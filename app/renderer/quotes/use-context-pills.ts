@@ -14,6 +14,7 @@ import {
   type HeldPills,
   withAnnotation,
   withAnnotationComment,
+  withChangedAnnotation,
   withSelectedText,
   withSelectedTextComment,
 } from '../conversation/pills/held-pills';
@@ -41,6 +42,7 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
   };
   return {
     submission,
+    reserved: () => drafts.at(key).reserved.flat(),
     setContextPills: (next: ContextPill[] | ((held: ContextPill[]) => ContextPill[])) =>
       change(({ pills }) => (next instanceof Function ? next(pills) : next)),
     addSelectedTextPill: (pill: SelectedTextPill) => change((held) => withSelectedText(held, pill)),
@@ -50,6 +52,9 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
       change((held) => withAnnotation(held, pill)),
     updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
       change((held) => withAnnotationComment(held, annotationId, comment)),
+    /** False when there is no room for what is new. */
+    patchBrowserAnnotation: (id: string, changes: Partial<BrowserAnnotationPill>) =>
+      change((held) => withChangedAnnotation(held, id, changes)),
     removeContextPill: (id: string) => remove([id]),
   };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { ChatReach } from '../regions';
 import {
   type Conversation,
@@ -100,6 +100,10 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId],
   );
 
+  const pageMarking = useSyncExternalStore(
+    chatReachChannel.subscribe,
+    () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
+  );
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
 
   // The panel is drawn anew only when something of it is another.
@@ -114,6 +118,7 @@ export function useWorkspaceSurfaces({
       isPanelActive: isShown,
       onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
       onAskAgent: (prompt: string) => chatReachChannel.getSnapshot()?.askAgent(prompt),
+      pageMarking,
     }),
     [
       projectId,
@@ -124,6 +129,7 @@ export function useWorkspaceSurfaces({
       conversation,
       isShown,
       chatReachChannel,
+      pageMarking,
     ],
   );
   const layout: Omit<ChatPageLayoutProps, 'children'> = {

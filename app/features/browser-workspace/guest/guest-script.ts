@@ -4,10 +4,13 @@
  */
 import { connectGuest } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
+import { provideAnnotations } from './annotations/provide-annotations';
 import { provideMutationAuthoriser } from './mutation-authoriser';
 
 const endpoint = connectGuest();
 provideMutationAuthoriser(endpoint);
+// Before what follows: a press that marks something is not announced.
+provideAnnotations(endpoint);
 
 const tell = (interaction: 'pointer' | 'scroll') => (event: Event) => {
   // A page must not speak for its user.

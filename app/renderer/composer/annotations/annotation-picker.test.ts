@@ -1,31 +1,35 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import type {
+  BrowserAnnotationPickRequest,
+  BrowserAnnotationResult,
+} from '../../../features/browser-workspace/contract/annotations';
 import type { ComposerAttachment } from '../../attachments/composer-attachment';
 import type { BrowserAnnotationPill, ContextPill } from '../../conversation/pills/context-pill';
 import { AnnotationPicker } from './annotation-picker';
-import type { BrowserAnnotationPickRequest, BrowserAnnotationPickResult } from './page-annotations';
 
 const picture = `data:image/jpeg;base64,${btoa('bytes')}`;
-const mark = (id: string, changes: Partial<BrowserAnnotationPickResult> = {}) =>
+const mark = (id: string, changes: Partial<BrowserAnnotationResult> = {}) =>
   ({
     action: 'create',
     source: { documentId: 'd' },
     page: {},
     target: { kind: 'region', id },
+    comment: '',
     ...changes,
-  }) as BrowserAnnotationPickResult;
+  }) as BrowserAnnotationResult;
 
 let pills: ContextPill[];
 let reserved: ContextPill[];
 let files: ComposerAttachment[];
-let answers: ((result: BrowserAnnotationPickResult | null) => void)[];
+let answers: ((result: BrowserAnnotationResult | null) => void)[];
 const requests: BrowserAnnotationPickRequest[] = [];
 const browser = {
   pick: (request: BrowserAnnotationPickRequest) => {
     requests.push(request);
-    return new Promise<BrowserAnnotationPickResult | null>((resolve) => answers.push(resolve));
+    return new Promise<BrowserAnnotationResult | null>((resolve) => answers.push(resolve));
   },
-  sync: vi.fn(async () => {}),
-  cancel: vi.fn(async () => {}),
+  sync: vi.fn(async () => ({ success: true })),
+  cancel: vi.fn(async () => ({ success: true })),
 };
 const removeAttachment = vi.fn();
 const onError = vi.fn();
@@ -55,7 +59,7 @@ const start = () => {
   void picker.toggle('w', 't');
   return picker;
 };
-const answer = async (result: BrowserAnnotationPickResult | null) => {
+const answer = async (result: BrowserAnnotationResult | null) => {
   answers.at(-1)?.(result);
   await new Promise((resolve) => setTimeout(resolve));
 };

@@ -1,27 +1,30 @@
 import { messageOf } from '../../../../base/common/message-of';
-import type { ComposerAttachment } from '../../attachments/composer-attachment';
+import type {
+  BrowserAnnotationPickRequest,
+  BrowserAnnotationResult,
+} from '../../../features/browser-workspace/contract/annotations';
 import {
   type BrowserAnnotationPill,
   type ContextPill,
   MAX_CONTEXT_PILLS,
 } from '../../conversation/pills/context-pill';
 import { MAX_ANNOTATIONS } from '../../conversation/pills/held-pills';
+import type { PromptAttachment } from '../../conversation/sending/submission-inputs';
+import type { browserWorkspaces } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import type {
-  BrowserAnnotationPickRequest,
-  BrowserAnnotationPickResult,
-  PageAnnotations,
-} from './page-annotations';
 import { screenshotFile } from './screenshot-file';
 
 const MAX_ATTACHMENTS = 20;
 const ATTACHMENT_ID = /^att_[0-9a-f]{32}$/;
 
+/** The in-app browser, as far as marking goes. */
+export type PageAnnotations = NonNullable<ReturnType<typeof browserWorkspaces>>['annotations'];
+
 /** What the composer holds, and how marks change it. */
 export interface AnnotationPickerInputs {
   pills(): readonly ContextPill[];
   reserved(): readonly ContextPill[];
-  attachments(): readonly ComposerAttachment[];
+  attachments(): readonly PromptAttachment[];
   add(pill: BrowserAnnotationPill): boolean;
   updateComment(annotationId: string, comment: string): void;
   remove(pillId: string): void;
@@ -44,14 +47,14 @@ interface PickRun {
   sync: Promise<void>;
 }
 
-type Phase = 'idle' | 'picking' | 'preparing';
+export type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
 const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
   pill.kind === 'browser_annotation';
 
 /** Lets the user mark things on a page of the in-app browser, and takes them along as context. */
 export class AnnotationPicker {
-  readonly phase = createSnapshotStore<Phase>('idle');
+  readonly phase = createSnapshotStore<AnnotationPhase>('idle');
   private run: PickRun | null = null;
   /** The pictures on their way, by local id. */
   private readonly screenshots = new Map<string, string>();
@@ -93,13 +96,25 @@ export class AnnotationPicker {
         });
       });
     }
+    this.adoptScreenshots();
     for (const [localId, annotationId] of this.screenshots) this.settle(localId, annotationId);
   }
 
-  /** A picture that came back with a recalled message. */
-  adoptRecoveredScreenshot(annotationId: string, localId: string): void {
-    this.screenshots.set(localId, annotationId);
-    this.follow();
+  /** Of marks that were there before, or came back with a message. */
+  private adoptScreenshots(): void {
+    for (const pill of this.inputs.pills().filter(isAnnotation)) {
+      const { attachmentLocalId, screenshotAttachmentId, annotationId } = pill;
+      const localId = this.inputs
+        .attachments()
+        .find(
+          ({ _localId, attachment_id }) =>
+            _localId === attachmentLocalId ||
+            (attachment_id !== undefined && attachment_id === screenshotAttachmentId),
+        )?._localId;
+      if (!localId || this.screenshots.has(localId)) continue;
+      this.screenshots.set(localId, annotationId);
+      if (localId !== attachmentLocalId) this.inputs.patch(pill.id, { attachmentLocalId: localId });
+    }
   }
 
   private async pick(run: PickRun): Promise<void> {
@@ -120,7 +135,7 @@ export class AnnotationPicker {
     if (isCurrent()) await this.cancel();
   }
 
-  private async take(picked: BrowserAnnotationPickResult, isCurrent: () => boolean): Promise<void> {
+  private async take(picked: BrowserAnnotationResult, isCurrent: () => boolean): Promise<void> {
     const { target, action, comment } = picked;
     const held = this.inputs
       .pills()
@@ -128,14 +143,14 @@ export class AnnotationPicker {
     if (action === 'delete') {
       if (held) this.inputs.remove(held.id);
     } else if (action === 'update') {
-      this.inputs.updateComment(target.id, comment ?? '');
+      this.inputs.updateComment(target.id, comment);
     } else {
       await this.create(picked, isCurrent);
     }
   }
 
   private async create(
-    { source, page, target, comment, screenshot, warning }: BrowserAnnotationPickResult,
+    { source, page, target, comment, screenshot, warning }: BrowserAnnotationResult,
     isCurrent: () => boolean,
   ): Promise<void> {
     const picture = screenshot ? await this.prepare(target.id, screenshot, isCurrent) : null;
@@ -149,7 +164,7 @@ export class AnnotationPicker {
       source,
       page,
       target,
-      comment: comment?.trim() ?? '',
+      comment: comment.trim(),
       createdAt: Date.now(),
       ...((warning || (screenshot && isRefused)) && { warning: warning ?? 'upload_failed' }),
     };

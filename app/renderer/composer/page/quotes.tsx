@@ -14,7 +14,7 @@ const target = {
   tag: 'button',
   role: 'button',
   name: 'Save button',
-  textPreview: null,
+  textPreview: '',
   rect: { x: 0, y: 0, width: 80, height: 32 },
 } as const;
 

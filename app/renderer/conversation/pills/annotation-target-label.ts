@@ -1,4 +1,4 @@
-import type { AnnotationTarget } from './context-pill';
+import type { BrowserAnnotationTarget } from '../../../features/browser-workspace/contract/annotations';
 
-export const annotationTargetLabel = (target: AnnotationTarget): string =>
+export const annotationTargetLabel = (target: BrowserAnnotationTarget): string =>
   target.kind === 'region' ? 'Selected region' : target.name || target.textPreview || target.tag;

@@ -1,3 +1,8 @@
+import type {
+  BrowserAnnotationResult,
+  BrowserAnnotationTarget,
+} from '../../../features/browser-workspace/contract/annotations';
+
 /** What a prompt takes along besides its text: quoted passages, answers, marks on a page. */
 
 export type ContextPillKind = 'selected_text' | 'assistant_response' | 'browser_annotation';
@@ -41,26 +46,6 @@ export interface AssistantResponsePill extends TextPill {
   action: ContextAction;
 }
 
-export interface PageRectangle {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-export type AnnotationTarget =
-  | { kind: 'region'; id: string; rect: PageRectangle; documentRect: PageRectangle }
-  | {
-      kind: 'element';
-      id: string;
-      rect: PageRectangle;
-      selector: string;
-      tag: string;
-      role: string | null;
-      name: string | null;
-      textPreview: string | null;
-    };
-
 export interface BrowserAnnotationPill {
   kind: 'browser_annotation';
   id: string;
@@ -69,11 +54,11 @@ export interface BrowserAnnotationPill {
   annotationId: string;
   /** Of the picture among the composer's files. */
   attachmentLocalId?: string;
-  source: { workspaceId: string; tabId: string; documentId: string };
-  page: { url: string; title: string | null; viewport: { width: number; height: number } };
-  target: AnnotationTarget;
+  source: BrowserAnnotationResult['source'];
+  page: BrowserAnnotationResult['page'];
+  target: BrowserAnnotationTarget;
   screenshotAttachmentId?: string;
-  warning?: 'capture_failed' | 'image_too_large' | 'upload_failed';
+  warning?: BrowserAnnotationResult['warning'] | 'upload_failed';
 }
 
 export type ContextPill = SelectedTextPill | AssistantResponsePill | BrowserAnnotationPill;

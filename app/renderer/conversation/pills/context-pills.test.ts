@@ -1,6 +1,5 @@
-import { afterEach, describe, expect, it } from 'vitest';
-import type { AnnotationTarget, BrowserAnnotationPill, SelectedTextPill } from './context-pill';
-import { annotationChecks } from './parse-browser-annotation';
+import { describe, expect, it } from 'vitest';
+import type { BrowserAnnotationPill, SelectedTextPill } from './context-pill';
 import { parseContextPills } from './parse-context-pills';
 import { makePillPreview } from './pill-preview';
 import { serializeContextPill } from './serialize-context-pill';
@@ -40,10 +39,6 @@ const response = {
   source_block_ids: ['b1', '', 4],
   action: 'review',
 };
-
-afterEach(() => {
-  annotationChecks.validateTarget = null;
-});
 
 describe('context pills', () => {
   it.each<[string, Partial<SelectedTextPill>, Partial<SelectedTextPill>]>([
@@ -86,13 +81,15 @@ describe('context pills', () => {
     expect(parseContextPills(undefined)).toBeNull();
   });
 
-  it('trust a mark on a page only where its target was checked', () => {
+  it('trust a mark on a page only where all of it makes sense', () => {
     const payload = serializeContextPill(mark);
-    expect(parseContextPills([payload])).toBeNull();
-    annotationChecks.validateTarget = (target) => target as AnnotationTarget;
     const page = { ...mark.page, url: 'file:///etc/passwd' };
     const untitled = { ...payload, page: { ...mark.page, title: undefined } };
-    const payloads = [payload, serializeContextPill({ ...mark, page }), untitled];
+    const beside = {
+      ...payload,
+      target: { ...mark.target, rect: { x: 799, y: 0, width: 9, height: 9 } },
+    };
+    const payloads = [payload, serializeContextPill({ ...mark, page }), untitled, beside];
     expect(parseContextPills(payloads)).toEqual([{ ...mark, createdAt: expect.any(Number) }]);
   });
 });

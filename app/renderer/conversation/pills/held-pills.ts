@@ -99,6 +99,18 @@ export function withAnnotationComment(
   return hasRoom(allOf({ ...held, pills })) ? pills : null;
 }
 
+export function withChangedAnnotation(
+  held: HeldPills,
+  id: string,
+  changes: Partial<BrowserAnnotationPill>,
+): Change {
+  if (!held.pills.some((pill) => isAnnotation(pill) && pill.id === id)) return null;
+  const pills = held.pills.map((pill) =>
+    isAnnotation(pill) && pill.id === id ? { ...pill, ...changes } : pill,
+  );
+  return hasRoom(allOf({ ...held, pills })) ? pills : null;
+}
+
 const hasRoom = (all: ContextPill[]): boolean =>
   measureContextPills(all) <= CONTEXT_PILLS_MAX_TOTAL_CHARS &&
   all.every((pill) => !isAnnotation(pill) || measureContextPills([pill]) <= CONTEXT_PILL_MAX_CHARS);

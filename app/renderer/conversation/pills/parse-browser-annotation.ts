@@ -1,14 +1,12 @@
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
-import type { AnnotationTarget, BrowserAnnotationPill } from './context-pill';
+import { validateTarget } from '../../../features/browser-workspace/contract/annotation-messages';
+import type {
+  BrowserAnnotationTarget,
+  BrowserAnnotationViewport,
+} from '../../../features/browser-workspace/contract/annotations';
+import type { BrowserAnnotationPill } from './context-pill';
 import { MAX_COMMENT_CHARS } from './selected-text-comment';
-
-type Viewport = BrowserAnnotationPill['page']['viewport'];
-
-/** What the in-app browser brings; without it, no mark on a page can be trusted, and all are dropped. */
-export const annotationChecks: {
-  validateTarget: ((target: unknown, viewport: Viewport) => AnnotationTarget | null) | null;
-} = { validateTarget: null };
 
 const MAX_ID_CHARS = 128;
 const MAX_URL_CHARS = 2048;
@@ -45,14 +43,17 @@ function parsePage(value: unknown): BrowserAnnotationPill['page'] | null {
     : null;
 }
 
-function parseTarget(value: unknown, viewport: Viewport): AnnotationTarget | null {
+function parseTarget(
+  value: unknown,
+  viewport: BrowserAnnotationViewport,
+): BrowserAnnotationTarget | null {
   if (!isRecord(value)) return null;
   const { document_rect, text_preview, ...rest } = value;
   const target =
     rest.kind === 'region'
       ? { ...rest, documentRect: document_rect }
       : { ...rest, textPreview: text_preview };
-  return annotationChecks.validateTarget?.(target, viewport) ?? null;
+  return validateTarget(target, viewport);
 }
 
 export function parseBrowserAnnotationPill(

@@ -1,7 +1,8 @@
-import type { AnnotationTarget, BrowserAnnotationPill, ContextPill } from './context-pill';
+import type { BrowserAnnotationTarget } from '../../../features/browser-workspace/contract/annotations';
+import type { BrowserAnnotationPill, ContextPill } from './context-pill';
 import { frameSelectedTextComment } from './selected-text-comment';
 
-function serializeAnnotationTarget(target: AnnotationTarget) {
+function serializeAnnotationTarget(target: BrowserAnnotationTarget) {
   const { kind, id, rect } = target;
   if (target.kind === 'region') return { kind, id, rect, document_rect: target.documentRect };
   const { selector, tag, role, name, textPreview } = target;

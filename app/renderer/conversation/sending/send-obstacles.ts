@@ -22,6 +22,8 @@ export interface SendFacts {
   isGitHubSyncing?: boolean;
   isSubmitting?: boolean;
   areAttachmentsBusy?: boolean;
+  /** The picture of a mark on a page is being made. */
+  isMarkBusy?: boolean;
   isEmpty?: boolean;
 }
 
@@ -255,6 +257,11 @@ const OBSTACLES: readonly Row[] = [
     when: ({ isQuestionOpen }) => isQuestionOpen,
     stops: 'typing',
     says: 'Answer the question of the agent first.',
+  },
+  {
+    when: ({ isMarkBusy }) => isMarkBusy,
+    stops: 'sending',
+    says: 'Preparing your browser attachment. Please wait.',
   },
   {
     when: ({ areAttachmentsBusy }) => areAttachmentsBusy,

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, ExternalLink, RotateCw } from 'lucide-react';
-import { type ReactNode, type Ref, useState } from 'react';
+import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
 import { normalizeAndValidateBrowserUrl } from '../../../features/browser-workspace/contract/browser-url';
 import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
 import { BusyRing } from '../../identity/busy-ring';
@@ -9,14 +9,14 @@ import { normalizeAddressInput } from './address-input';
 import type { BrowserWorkspaceController } from './browser-workspace-controller';
 import type { useAttempt } from './use-attempt';
 
-interface BarButtonProps {
+interface BarButtonProps extends Pick<ComponentProps<typeof Button>, 'aria-pressed'> {
   label: string;
   disabled: boolean;
   onClick(): void;
   children: ReactNode;
 }
 
-const BarButton = ({ label, children, ...button }: BarButtonProps) => (
+export const BarButton = ({ label, children, ...button }: BarButtonProps) => (
   <ShortcutTooltip label={label}>
     <Button variant="ghost" size="icon-sm" aria-label={label} className="icon-button" {...button}>
       {children}
@@ -93,10 +93,13 @@ interface BrowserBarProps {
   addressRef: Ref<HTMLInputElement>;
   /** The tab has gone to the address that was typed. */
   onArrival(): void;
+  /** What else can be done with the page. */
+  children?: ReactNode;
 }
 
 /** Where the page is, and the ways to others. */
-export function BrowserBar({ browser, tab, request, addressRef, onArrival }: BrowserBarProps) {
+export function BrowserBar(props: BrowserBarProps) {
+  const { browser, tab, request, addressRef, onArrival, children } = props;
   const { attempt, isUnderWay, forget } = request;
   const { openExternal } = usePlatform();
   const outside = tab && normalizeAndValidateBrowserUrl(tab.url).url;
@@ -126,6 +129,7 @@ export function BrowserBar({ browser, tab, request, addressRef, onArrival }: Bro
       >
         {isUnderWay || tab?.isLoading ? <BusyRing size={16} /> : <Icon icon={RotateCw} />}
       </BarButton>
+      {children}
       <AddressField
         ref={addressRef}
         tab={tab}

@@ -52,7 +52,7 @@ beforeEach(async () => {
     <PlatformProvider>
       <PanelTabsProvider value={new PanelTabs(new RightRailOwner(null), browser)}>
         <GuestHostContext value={{ registerForegroundTarget: () => () => {} }}>
-          <BrowserWorkspacePanel isOpen onAskAgent={askAgent} />
+          <BrowserWorkspacePanel isOpen onAskAgent={askAgent} pageMarking={null} />
         </GuestHostContext>
       </PanelTabsProvider>
     </PlatformProvider>,

@@ -1,10 +1,12 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
+import type { PageMarking } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { activeTabOf } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
+import { MarkingButton } from './marking-button';
 import { useAttempt } from './use-attempt';
 import './browser-workspace-panel.css';
 
@@ -12,10 +14,15 @@ interface BrowserWorkspacePanelProps {
   /** Else its page rests out of sight. */
   isOpen: boolean;
   onAskAgent(prompt: string): void;
+  pageMarking: PageMarking | null;
 }
 
 /** The page of the browser's active tab, or why there is none. */
-export function BrowserWorkspacePanel({ isOpen, onAskAgent }: BrowserWorkspacePanelProps) {
+export function BrowserWorkspacePanel({
+  isOpen,
+  onAskAgent,
+  pageMarking,
+}: BrowserWorkspacePanelProps) {
   const { browser, view } = useBrowser();
   const tab = activeTabOf(view);
   const tabId = tab?.tabId ?? null;
@@ -62,7 +69,15 @@ export function BrowserWorkspacePanel({ isOpen, onAskAgent }: BrowserWorkspacePa
           const hasPage = activeTabOf(browser.getView())?.loadErrorMessage === '';
           if (hasPage && document.activeElement === address.current) area.current?.focus();
         }}
-      />
+      >
+        {pageMarking && (
+          <MarkingButton
+            marking={pageMarking}
+            workspaceId={workspaceId}
+            tabId={isPage && !tab.isLoading ? tab.tabId : undefined}
+          />
+        )}
+      </BrowserBar>
       {request.error && request.error !== tab?.loadErrorMessage && (
         <ErrorBanner title={request.error} />
       )}

@@ -27,7 +27,7 @@ function BindingConflict() {
 }
 
 /** A page beside the chat. */
-export function PreviewTabBody({ isPanelActive, onAskAgent }: RightRailBodyProps) {
+export function PreviewTabBody({ isPanelActive, onAskAgent, pageMarking }: RightRailBodyProps) {
   const { rail, browser, view } = useBrowser();
   const { canUseBrowser, workspace, bindingConflict, resolveError } = view;
   const workspaceId = workspace?.workspaceId;
@@ -66,5 +66,13 @@ export function PreviewTabBody({ isPanelActive, onAskAgent }: RightRailBodyProps
       />
     );
   }
-  return workspace && <BrowserWorkspacePanel isOpen={isPanelActive} onAskAgent={onAskAgent} />;
+  return (
+    workspace && (
+      <BrowserWorkspacePanel
+        isOpen={isPanelActive}
+        onAskAgent={onAskAgent}
+        pageMarking={pageMarking}
+      />
+    )
+  );
 }

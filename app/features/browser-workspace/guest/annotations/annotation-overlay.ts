@@ -1,0 +1,184 @@
+import type {
+  BrowserAnnotationAction,
+  BrowserAnnotationGuestState,
+  BrowserAnnotationRect,
+  BrowserAnnotationTarget,
+} from '../../contract/annotations';
+import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
+import { CommentCard } from './comment-card';
+import { markerRect } from './marked-targets';
+import { createElement, setRect } from './overlay-elements';
+import { OVERLAY_STYLES } from './overlay-styles';
+
+/** Pages can move what they show without telling. */
+const LAYOUT_MS = 200;
+
+interface OverlayActions {
+  submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
+  /** The page has taken the overlay out. */
+  onRemoved(): void;
+}
+
+interface Mark {
+  box: HTMLElement;
+  pin: HTMLButtonElement;
+}
+
+/** What lies over a page while its user marks it. */
+export class AnnotationOverlay {
+  readonly card: CommentCard;
+  private readonly host = createElement('div');
+  private readonly marks = createElement('div');
+  private readonly hover = createElement('div', 'hover');
+  private readonly preview = createElement('div', 'preview');
+  private readonly markOf = new Map<string, Mark>();
+  /** Drawn, but not sent yet. */
+  private draft: BrowserAnnotationTarget | null = null;
+  private frame = 0;
+  private readonly timer: ReturnType<typeof setInterval>;
+  private readonly changes: MutationObserver;
+  private readonly sizes = new ResizeObserver(() => this.scheduleRepaint());
+
+  constructor(
+    private state: BrowserAnnotationGuestState,
+    actions: OverlayActions,
+  ) {
+    this.card = new CommentCard({
+      submit: actions.submit,
+      onClosed: ({ target, action }) => {
+        if (action === 'create') this.draft = null;
+        this.repaint();
+        this.markOf.get(target.id)?.pin.focus({ preventScroll: true });
+      },
+    });
+    this.host.setAttribute(ANNOTATION_HOST_ATTRIBUTE, '');
+    this.host.dataset.theme = state.theme;
+    const root = this.host.attachShadow({ mode: 'closed' });
+    const styles = new CSSStyleSheet();
+    styles.replaceSync(OVERLAY_STYLES);
+    root.adoptedStyleSheets = [styles];
+    root.append(this.marks, this.hover, this.preview, this.card.element);
+    this.showHover(null);
+    this.showPreview(null);
+    document.documentElement.append(this.host);
+
+    this.changes = new MutationObserver(() => {
+      if (this.host.isConnected) this.scheduleRepaint();
+      else actions.onRemoved();
+    });
+    this.changes.observe(document, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+      attributeFilter: ['id', 'class', 'style', 'hidden'],
+    });
+    this.sizes.observe(document.documentElement);
+    this.timer = setInterval(this.scheduleRepaint, LAYOUT_MS);
+    this.repaint();
+  }
+
+  get hasRoom(): boolean {
+    return this.state.maxTargets > 0;
+  }
+
+  get element(): Element {
+    return this.host;
+  }
+
+  holds = (event: Event): boolean => event.composedPath().includes(this.host);
+
+  /** The window holds other marks now. What the user is writing stays, as long as there is its mark. */
+  sync(state: BrowserAnnotationGuestState): void {
+    this.state = state;
+    this.host.dataset.theme = state.theme;
+    if (!this.hasRoom) this.draft = null;
+    const shown = this.card.shown?.target.id;
+    if (shown && !this.targets.some(({ id }) => id === shown)) this.card.close();
+    this.repaint();
+  }
+
+  showHover = (rect: BrowserAnnotationRect | null): void => setRect(this.hover, rect);
+  showPreview = (rect: BrowserAnnotationRect | null): void => setRect(this.preview, rect);
+
+  /** The user has drawn it, and says next what about it. */
+  draw(target: BrowserAnnotationTarget): void {
+    this.draft = target;
+    this.repaint();
+    this.open(target);
+  }
+
+  scheduleRepaint = (): void => {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.repaint();
+    });
+  };
+
+  /** Each mark keeps its pin: it may have the focus, or be pressed right now. */
+  repaint(): void {
+    const { targets } = this;
+    for (const [id, { box }] of this.markOf) {
+      if (targets.some((target) => target.id === id)) continue;
+      box.remove();
+      this.markOf.delete(id);
+    }
+    for (const [index, target] of targets.entries()) this.paint(target, index + 1);
+    const { shown } = this.card;
+    if (shown) this.card.place(markerRect(shown.target));
+    if (!this.hasRoom) this.showHover(null);
+  }
+
+  remove(): void {
+    cancelAnimationFrame(this.frame);
+    clearInterval(this.timer);
+    this.changes.disconnect();
+    this.sizes.disconnect();
+    this.host.remove();
+  }
+
+  private get targets(): BrowserAnnotationTarget[] {
+    return this.draft ? [...this.state.targets, this.draft] : this.state.targets;
+  }
+
+  private paint(target: BrowserAnnotationTarget, number: number): void {
+    const mark = this.markOf.get(target.id) ?? this.addMark(target);
+    const rect = markerRect(target);
+    setRect(mark.box, rect);
+    if (!rect) return;
+    const { pin } = mark;
+    // On the mark's corner, as far as the page goes.
+    const offset = (place: number) => `${Math.max(-12, -2 - place)}px`;
+    Object.assign(pin.style, { left: offset(rect.x), top: offset(rect.y) });
+    pin.ariaLabel = `${target === this.draft ? 'New annotation' : 'Annotation'} ${number}`;
+    if (pin.textContent !== String(number)) pin.textContent = String(number);
+  }
+
+  private addMark({ id }: BrowserAnnotationTarget): Mark {
+    const mark = { box: createElement('div', 'mark'), pin: createElement('button', 'pin') };
+    mark.pin.type = 'button';
+    mark.pin.addEventListener('click', (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      const target = this.targets.find((each) => each.id === id);
+      if (event.isTrusted && target) this.open(target);
+    });
+    mark.box.append(mark.pin);
+    this.marks.append(mark.box);
+    this.markOf.set(id, mark);
+    return mark;
+  }
+
+  private open(target: BrowserAnnotationTarget): void {
+    const isDraft = target === this.draft;
+    const { targets, comments } = this.state;
+    this.card.show({
+      target,
+      action: isDraft ? 'create' : 'update',
+      isEditing: isDraft,
+      number: isDraft ? targets.length + 1 : targets.indexOf(target) + 1,
+      comment: comments[target.id] ?? '',
+    });
+    this.showHover(null);
+    this.card.place(markerRect(target));
+  }
+}

@@ -1,0 +1,155 @@
+import {
+  BROWSER_ANNOTATION_LIMITS,
+  type BrowserAnnotationAction,
+  type BrowserAnnotationRect,
+  type BrowserAnnotationTarget,
+} from '../../contract/annotations';
+import { editorOutsideAction } from './gestures';
+import { pageViewport } from './marked-targets';
+import { createElement } from './overlay-elements';
+
+const MARGIN = 12;
+/** Between a mark and its card. */
+const GAP = 18;
+const ROOM_BELOW = 190;
+
+const ICONS = {
+  close: 'M18 6 6 18M6 6l12 12',
+  delete:
+    'M10 11v6M14 11v6M19 6v14a2 2 0 0 1-2 2H7a2 2 0 0 1-2-2V6M3 6h18M8 6V4a2 2 0 0 1 2-2h4a2 2 0 0 1 2 2v2',
+  edit: 'M21.2 6.8a1 1 0 0 0-4-4L3.8 16.2a2 2 0 0 0-.5.8L2 21.4a.5.5 0 0 0 .6.6l4.4-1.3a2 2 0 0 0 .8-.5zM15 5l4 4',
+  send: 'm5 12 7-7 7 7M12 19V5',
+};
+const SVG = 'http://www.w3.org/2000/svg';
+
+const targetExcerpt = (target: BrowserAnnotationTarget): string =>
+  target.kind === 'region'
+    ? 'Selected area'
+    : target.textPreview || target.name || `${target.tag} element`;
+
+export interface ShownComment {
+  target: BrowserAnnotationTarget;
+  /** "create" for a new mark, "update" for one that the window holds. */
+  action: 'create' | 'update';
+  isEditing: boolean;
+  number: number;
+  comment: string;
+}
+
+interface CardActions {
+  submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
+  onClosed(shown: ShownComment): void;
+}
+
+function editorButton(
+  label: string,
+  icon: keyof typeof ICONS,
+  onClick: () => void,
+): HTMLButtonElement {
+  const button = createElement('button', icon);
+  button.type = 'button';
+  button.title = label;
+  button.ariaLabel = label;
+  const svg = document.createElementNS(SVG, 'svg');
+  svg.setAttribute('viewBox', '0 0 24 24');
+  svg.setAttribute('aria-hidden', 'true');
+  const path = document.createElementNS(SVG, 'path');
+  path.setAttribute('d', ICONS[icon]);
+  svg.append(path);
+  button.append(svg);
+  button.addEventListener('click', (event) => {
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.isTrusted) onClick();
+  });
+  return button;
+}
+
+/** Where the user reads, writes and deletes the comment on one mark. */
+export class CommentCard {
+  readonly element = createElement('section', 'card');
+  shown: ShownComment | null = null;
+  private isDirty = false;
+
+  constructor(private readonly actions: CardActions) {
+    this.element.hidden = true;
+    this.element.addEventListener('animationend', () => this.element.classList.remove('shaking'));
+  }
+
+  show(shown: ShownComment): void {
+    this.shown = shown;
+    this.isDirty = false;
+    const { target, isEditing, comment } = shown;
+    const header = createElement('header');
+    const excerpt = createElement('span');
+    excerpt.textContent = targetExcerpt(target);
+    header.append(excerpt);
+    if (!isEditing) {
+      header.append(
+        editorButton('Delete comment', 'delete', () => this.actions.submit(target, 'delete', '')),
+        editorButton('Edit comment', 'edit', () =>
+          this.show({ ...shown, action: 'update', isEditing: true }),
+        ),
+      );
+    }
+    const close = editorButton('Close comment', 'close', this.close);
+    header.append(close);
+    const body = isEditing ? this.createEditor(shown) : createElement('p', comment ? '' : 'empty');
+    if (!isEditing) body.textContent = comment || 'No comment added';
+    this.element.replaceChildren(header, body);
+    // Nothing that is out of sight takes the focus.
+    this.element.hidden = false;
+    (body.querySelector('textarea') ?? close).focus({ preventScroll: true });
+  }
+
+  /** Out of sight while its mark is. */
+  place(rect: BrowserAnnotationRect | null): void {
+    this.element.hidden = !rect;
+    if (!rect) return;
+    const viewport = pageViewport();
+    const width = Math.min(312, Math.max(220, viewport.width - 2 * MARGIN));
+    const isRoomRight = rect.x + width + GAP + 10 <= viewport.width;
+    const left = Math.max(MARGIN, isRoomRight ? rect.x + GAP : rect.x - width - GAP);
+    const top = Math.max(MARGIN, Math.min(rect.y - 10, viewport.height - ROOM_BELOW));
+    Object.assign(this.element.style, { left: `${left}px`, top: `${top}px`, width: `${width}px` });
+  }
+
+  close = (): void => {
+    const { shown } = this;
+    this.shown = null;
+    this.element.hidden = true;
+    this.element.replaceChildren();
+    if (shown) this.actions.onClosed(shown);
+  };
+
+  /** The user has turned to something else: what was written must not be lost by that. */
+  leave(): void {
+    if (editorOutsideAction(this.shown?.isEditing ?? false, this.isDirty) === 'dismiss') {
+      this.close();
+      return;
+    }
+    this.element.classList.remove('shaking');
+    // Begins the animation anew.
+    void this.element.offsetWidth;
+    this.element.classList.add('shaking');
+  }
+
+  private createEditor({ target, action, number, comment }: ShownComment): HTMLElement {
+    const editor = createElement('div', 'editor');
+    const text = createElement('textarea');
+    text.maxLength = BROWSER_ANNOTATION_LIMITS.commentChars;
+    text.rows = 1;
+    text.value = comment;
+    text.placeholder = 'Add a comment…';
+    text.ariaLabel = `Comment for annotation ${number}`;
+    text.addEventListener('input', () => {
+      this.isDirty = text.value !== comment;
+    });
+    const label = action === 'create' ? 'Add comment' : 'Save comment';
+    const send = editorButton(label, 'send', () =>
+      this.actions.submit(target, action, text.value.trim()),
+    );
+    editor.append(text, send);
+    return editor;
+  }
+}

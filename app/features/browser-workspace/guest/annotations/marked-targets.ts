@@ -1,0 +1,83 @@
+import { clipRectToViewport } from '../../contract/annotation-rects';
+import {
+  type BrowserAnnotationElement,
+  type BrowserAnnotationRect,
+  type BrowserAnnotationRegion,
+  type BrowserAnnotationTarget,
+  BROWSER_ANNOTATION_LIMITS as LIMITS,
+} from '../../contract/annotations';
+import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
+import { selectorFor } from './element-selector';
+import { type AnnotationDrag, DRAG_THRESHOLD, dragRect, regionDocumentRect } from './gestures';
+
+export const pageViewport = () => ({ width: window.innerWidth, height: window.innerHeight });
+
+const isOurs = (element: Element) => element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
+
+/** What the user means by a point of the page; null for the page itself. */
+export function elementAt(x: number, y: number): Element | null {
+  const element = document.elementFromPoint(x, y);
+  const isPage = element === document.body || element === document.documentElement;
+  return element && !isPage && !isOurs(element) ? element : null;
+}
+
+function visibleRect(element: Element): BrowserAnnotationRect | null {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return clipRectToViewport({ x, y, width, height }, pageViewport());
+}
+
+/** Cut before it is tidied, too: the text of a whole page is long. */
+const shortText = (text: string | null, most: number): string =>
+  (text ?? '')
+    .slice(0, 4 * most)
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, most);
+
+let made = 0;
+
+/** Pages without a secure address have no UUIDs. */
+const makeId = (kind: string): string =>
+  `${kind}_${crypto.randomUUID?.() ?? `${Date.now().toString(36)}_${(++made).toString(36)}`}`;
+
+const isTooLarge = ({ width, height }: BrowserAnnotationRect) =>
+  width * height > LIMITS.maxCaptureArea;
+
+export function elementTarget(element: Element): BrowserAnnotationElement | null {
+  const rect = visibleRect(element);
+  if (!rect || isTooLarge(rect)) return null;
+  const name = ['aria-label', 'alt', 'title']
+    .map((each) => element.getAttribute(each))
+    .find(Boolean);
+  return {
+    kind: 'element',
+    id: makeId('element'),
+    rect,
+    selector: selectorFor(element),
+    tag: element.localName.slice(0, LIMITS.tagChars),
+    role: shortText(element.getAttribute('role'), LIMITS.roleChars),
+    name: shortText(name ?? null, LIMITS.nameChars),
+    textPreview: shortText(element.textContent, LIMITS.textChars),
+  };
+}
+
+export function regionTarget(drag: AnnotationDrag): BrowserAnnotationRegion | null {
+  const rect = clipRectToViewport(dragRect(drag), pageViewport());
+  if (!rect || Math.min(rect.width, rect.height) < DRAG_THRESHOLD || isTooLarge(rect)) return null;
+  const documentRect = regionDocumentRect(rect, window.scrollX, window.scrollY);
+  return { kind: 'region', id: makeId('region'), rect, documentRect };
+}
+
+/** Where the target is now; null while nothing of it is in view. */
+export function markerRect(target: BrowserAnnotationTarget): BrowserAnnotationRect | null {
+  if (target.kind === 'region') {
+    const rect = regionDocumentRect(target.documentRect, -window.scrollX, -window.scrollY);
+    return clipRectToViewport(rect, pageViewport());
+  }
+  try {
+    const element = document.querySelector(target.selector);
+    return element && !isOurs(element) ? visibleRect(element) : null;
+  } catch {
+    return null;
+  }
+}

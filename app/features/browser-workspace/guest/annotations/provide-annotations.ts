@@ -1,0 +1,207 @@
+import type { GuestEndpoint } from '../../../../shell/page/guest-transport';
+import { validateGuestCancelMessage, validateGuestState } from '../../contract/annotation-messages';
+import { clipRectToViewport } from '../../contract/annotation-rects';
+import {
+  type BrowserAnnotationAction,
+  type BrowserAnnotationGuestState,
+  type BrowserAnnotationTarget,
+  BROWSER_ANNOTATION_GUEST_CHANNELS as CHANNELS,
+} from '../../contract/annotations';
+import { AnnotationOverlay } from './annotation-overlay';
+import {
+  applyAnnotationCapacity,
+  beginAnnotationGesture,
+  consumeAnnotationClick,
+  dragRect,
+  finishAnnotationGesture,
+  matchesGesture,
+  moveAnnotationGesture,
+  NO_GESTURE,
+  prepareAnnotationSubmission,
+} from './gestures';
+import { elementAt, elementTarget, markerRect, pageViewport, regionTarget } from './marked-targets';
+
+interface Session {
+  id: string;
+  overlay: AnnotationOverlay;
+}
+
+const stop = (event: Event) => {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+};
+
+/** Lets the user mark things on the page, whenever the main process asks for a mark. */
+export function provideAnnotations(endpoint: GuestEndpoint): void {
+  let session: Session | null = null;
+  // Of the document: the click that ends a session comes after it.
+  let gesture = NO_GESTURE;
+  let capture: { element: Element; pointerId: number } | null = null;
+
+  const releasePointer = () => {
+    const held = capture;
+    capture = null;
+    try {
+      held?.element.releasePointerCapture(held.pointerId);
+    } catch {
+      // It was lost already.
+    }
+  };
+  const capturePointer = ({ target, pointerId }: PointerEvent, overlay: AnnotationOverlay) => {
+    for (const element of [target, overlay.element]) {
+      if (!(element instanceof Element)) continue;
+      try {
+        element.setPointerCapture(pointerId);
+        capture = { element, pointerId };
+        return;
+      } catch {
+        // The next one may take it.
+      }
+    }
+  };
+  const clearGesture = () => {
+    releasePointer();
+    gesture = NO_GESTURE;
+    session?.overlay.showPreview(null);
+  };
+
+  const settle = (keepsClickBlock = false) => {
+    const isBlocked = keepsClickBlock && gesture.blockNextClick;
+    clearGesture();
+    gesture = { ...NO_GESTURE, blockNextClick: isBlocked };
+    session?.overlay.remove();
+    session = null;
+  };
+  const cancelFromPage = () => {
+    if (!session) return;
+    const { id: sessionId } = session;
+    settle();
+    endpoint.message(CHANNELS.guestCancelled.name, { sessionId });
+  };
+
+  const submit = (
+    target: BrowserAnnotationTarget,
+    action: BrowserAnnotationAction,
+    comment: string,
+  ) => {
+    if (!session) return;
+    const rect = markerRect(target);
+    const submission =
+      rect &&
+      prepareAnnotationSubmission(session.id, { ...target, rect }, pageViewport(), action, comment);
+    if (!submission) {
+      session.overlay.repaint();
+      return;
+    }
+    // First: the picture that is taken now shows the page alone.
+    settle(true);
+    endpoint.message(CHANNELS.submit.name, submission);
+  };
+
+  const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
+    settle();
+    const overlay = new AnnotationOverlay(
+      { sessionId, ...state },
+      { submit, onRemoved: cancelFromPage },
+    );
+    session = { id: sessionId, overlay };
+  };
+  endpoint.subscribe(CHANNELS.start.name, (value) => {
+    const state = validateGuestState(value);
+    if (state) start(state);
+  });
+  endpoint.subscribe(CHANNELS.sync.name, (value) => {
+    const state = validateGuestState(value);
+    if (!state || state.sessionId !== session?.id) return;
+    if (state.maxTargets === 0 && gesture.drag) clearGesture();
+    gesture = applyAnnotationCapacity(gesture, state.maxTargets);
+    session.overlay.sync(state);
+  });
+  endpoint.subscribe(CHANNELS.cancel.name, (value) => {
+    const cancelled = validateGuestCancelMessage(value);
+    if (cancelled && cancelled.sessionId === session?.id) settle();
+  });
+
+  /** Before the page's own listeners. */
+  const listen = <Type extends keyof WindowEventMap>(
+    type: Type,
+    listener: (event: WindowEventMap[Type], overlay: AnnotationOverlay) => void,
+  ) =>
+    window.addEventListener(type, (event) => session && listener(event, session.overlay), {
+      capture: true,
+    });
+
+  listen('pointerdown', (event, overlay) => {
+    if (!overlay.hasRoom || gesture.drag || overlay.card.shown || overlay.holds(event)) return;
+    const begun = beginAnnotationGesture(event);
+    if (!begun.drag) return;
+    gesture = begun;
+    capturePointer(event, overlay);
+    stop(event);
+  });
+  listen('pointermove', (event, overlay) => {
+    if (!overlay.hasRoom || overlay.card.shown) return;
+    if (!gesture.drag) {
+      overlay.showHover(elementAt(event.x, event.y)?.getBoundingClientRect() ?? null);
+      return;
+    }
+    const moved = moveAnnotationGesture(gesture, event);
+    if (moved === gesture) return;
+    gesture = moved;
+    stop(event);
+    if (moved.drag?.moved) {
+      overlay.showPreview(clipRectToViewport(dragRect(moved.drag), pageViewport()));
+    }
+  });
+  listen('pointerup', (event, overlay) => {
+    const { state, drag } = finishAnnotationGesture(gesture, event);
+    if (!drag) return;
+    gesture = state;
+    stop(event);
+    releasePointer();
+    overlay.showPreview(null);
+    const element = drag.moved ? null : elementAt(drag.x, drag.y);
+    const target = drag.moved ? regionTarget(drag) : element && elementTarget(element);
+    if (target) overlay.draw(target);
+  });
+  listen('pointercancel', (event) => {
+    if (!matchesGesture(gesture, event)) return;
+    stop(event);
+    clearGesture();
+  });
+  listen('lostpointercapture', (event) => {
+    if (event.target === capture?.element && matchesGesture(gesture, event)) clearGesture();
+  });
+  listen('pointerout', (event) => {
+    if (!event.relatedTarget && matchesGesture(gesture, event)) clearGesture();
+  });
+  window.addEventListener('blur', () => gesture.drag && clearGesture());
+
+  window.addEventListener(
+    'click',
+    (event) => {
+      const { state, isSwallowed } = consumeAnnotationClick(gesture, event.isTrusted);
+      gesture = state;
+      const overlay = session?.overlay;
+      const isBeside = overlay?.card.shown && event.isTrusted && !overlay.holds(event);
+      if (isSwallowed || isBeside) stop(event);
+      if (isBeside && !isSwallowed) overlay.card.leave();
+    },
+    { capture: true },
+  );
+  listen('keydown', (event, overlay) => {
+    if (!event.isTrusted || !overlay.card.shown || event.key !== 'Escape') return;
+    stop(event);
+    overlay.card.leave();
+  });
+  // What is written in a comment is no shortcut of the page.
+  for (const type of ['keydown', 'keypress', 'keyup'] as const) {
+    listen(type, (event, overlay) => {
+      if (overlay.holds(event)) event.stopImmediatePropagation();
+    });
+  }
+
+  listen('scroll', (_event, overlay) => overlay.scheduleRepaint());
+  window.addEventListener('resize', () => session?.overlay.scheduleRepaint());
+  window.addEventListener('pagehide', cancelFromPage);
+}

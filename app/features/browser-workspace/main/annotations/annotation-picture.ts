@@ -1,0 +1,73 @@
+import type { GuestContents, ShellImage } from '../../../../shell';
+import { paddedRectToViewport } from '../../contract/annotation-rects';
+import {
+  type BrowserAnnotationRect,
+  type BrowserAnnotationResult,
+  type BrowserAnnotationViewport,
+  BROWSER_ANNOTATION_LIMITS as LIMITS,
+} from '../../contract/annotations';
+
+export type AnnotationPicture = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
+
+/** The part of the picture that shows this part of the page, in whole pixels. */
+function pixelsOf(
+  { x, y, width, height }: BrowserAnnotationRect,
+  viewport: BrowserAnnotationViewport,
+  image: BrowserAnnotationViewport,
+): BrowserAnnotationRect {
+  const across = image.width / viewport.width;
+  const down = image.height / viewport.height;
+  const left = Math.floor(x * across);
+  const top = Math.floor(y * down);
+  return {
+    x: left,
+    y: top,
+    width: Math.min(image.width, Math.ceil((x + width) * across)) - left,
+    height: Math.min(image.height, Math.ceil((y + height) * down)) - top,
+  };
+}
+
+async function shrink(image: ShellImage): Promise<ShellImage> {
+  const { width, height } = image.size();
+  const most = LIMITS.maxOutputDimension;
+  if (Math.max(width, height) <= most) return image;
+  return image.resize(width >= height ? { width: most } : { height: most });
+}
+
+async function encode(image: ShellImage): Promise<AnnotationPicture> {
+  const encodings = [
+    { type: 'png', encode: () => image.toPng() },
+    ...LIMITS.jpegQualities.map((quality) => ({
+      type: 'jpeg',
+      encode: () => image.toJpeg(quality),
+    })),
+  ];
+  for (const { type, encode } of encodings) {
+    const bytes = await encode();
+    if (bytes.length > LIMITS.maxImageBytes) continue;
+    return { screenshot: `data:image/${type};base64,${Buffer.from(bytes).toString('base64')}` };
+  }
+  return { warning: 'image_too_large' };
+}
+
+/** What a mark and its surroundings look like, or why there is no picture. Never fails. */
+export async function captureAnnotation(
+  guest: GuestContents,
+  rect: BrowserAnnotationRect,
+  viewport: BrowserAnnotationViewport,
+): Promise<AnnotationPicture> {
+  const area = paddedRectToViewport(rect, viewport);
+  if (!area || area.width * area.height > LIMITS.maxCaptureArea) {
+    return { warning: 'image_too_large' };
+  }
+  try {
+    const page = await guest.capture();
+    const pixels = pixelsOf(area, viewport, page.size());
+    if (page.isEmpty() || !(pixels.width > 0 && pixels.height > 0)) {
+      return { warning: 'capture_failed' };
+    }
+    return await encode(await shrink(await page.crop(pixels)));
+  } catch {
+    return { warning: 'capture_failed' };
+  }
+}

@@ -1,0 +1,56 @@
+import { randomUUID } from 'node:crypto';
+import { CleanUps } from '../../../../../base/common/clean-ups';
+import type { GuestContents } from '../../../../shell';
+
+interface PageDocument {
+  id: string;
+  /** On its way to another one. */
+  isNavigating: boolean;
+  cleanUps: CleanUps;
+}
+
+const newId = () => `doc_${randomUUID()}`;
+
+/** Tells the documents of each guest apart, the same page loaded anew among them. */
+export class PageDocuments {
+  private readonly pages = new Map<GuestContents, PageDocument>();
+
+  /** `onLeft` hears when a guest leaves its document, or goes away with it. */
+  constructor(private readonly onLeft: (guest: GuestContents) => void) {}
+
+  observe(guest: GuestContents): void {
+    if (guest.isDestroyed() || this.pages.has(guest)) return;
+    const page: PageDocument = { id: newId(), isNavigating: false, cleanUps: new CleanUps() };
+    this.pages.set(guest, page);
+    page.cleanUps.add(
+      guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
+        if (!isMainFrame) return;
+        page.id = newId();
+        page.isNavigating = !isSameDocument;
+        this.onLeft(guest);
+      }),
+      guest.on('loading-stopped', () => {
+        page.isNavigating = false;
+      }),
+      guest.on('destroyed', () => {
+        this.onLeft(guest);
+        this.forget(guest);
+      }),
+    );
+  }
+
+  /** Undefined while there is none that stays. */
+  idOf(guest: GuestContents): string | undefined {
+    const page = this.pages.get(guest);
+    return page && !page.isNavigating && !guest.isDestroyed() ? page.id : undefined;
+  }
+
+  forget(guest: GuestContents): void {
+    this.pages.get(guest)?.cleanUps.run();
+    this.pages.delete(guest);
+  }
+
+  forgetAll(): void {
+    for (const guest of [...this.pages.keys()]) this.forget(guest);
+  }
+}

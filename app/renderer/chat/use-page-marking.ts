@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { AnnotationPicker } from '../composer/annotations/annotation-picker';
+import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
+import { useLatest } from '../kit/use-latest';
+import { browserWorkspaces } from '../services/platform/main-process';
+import type { useComposerParts } from './use-composer-parts';
+
+interface PageMarkingInputs {
+  parts: Pick<ReturnType<typeof useComposerParts>, 'attachments' | 'pills'>;
+  ensureConversation(): Promise<string>;
+  showError(message: string): void;
+}
+
+function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null {
+  const annotations = browserWorkspaces()?.annotations;
+  if (!annotations) return null;
+  const pills = () => latest().parts.pills;
+  const attachments = () => latest().parts.attachments;
+  return new AnnotationPicker(annotations, {
+    pills: () => pills().submission.list(),
+    reserved: () => pills().reserved(),
+    attachments: () => attachments().submission.list(),
+    add: (pill) => pills().addBrowserAnnotation(pill),
+    updateComment: (id, comment) => void pills().updateBrowserAnnotationComment(id, comment),
+    remove: (id) => void pills().removeContextPill(id),
+    patch: (id, changes: Partial<BrowserAnnotationPill>) =>
+      pills().patchBrowserAnnotation(id, changes),
+    upload: (conversationId, file) => attachments().upload(conversationId, file, 'page-mark'),
+    removeAttachment: (localId) => attachments().remove(localId),
+    ensureConversation: () => latest().ensureConversation(),
+    onError: (message) => latest().showError(message),
+  });
+}
+
+/** What the user marks on pages beside the chat goes along with the next prompt. */
+export function usePageMarking(inputs: PageMarkingInputs): AnnotationPicker | null {
+  const latest = useLatest(inputs);
+  const [picker] = useState(() => createPicker(latest));
+  const { contextPills, reservedContextPills } = inputs.parts.pills;
+  const { attachments } = inputs.parts.attachments;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads them itself
+  useEffect(() => picker?.follow(), [picker, contextPills, reservedContextPills, attachments]);
+  useEffect(() => () => void picker?.cancel(), [picker]);
+  return picker;
+}
