@@ -1,0 +1,54 @@
+import { describe, expect, it } from 'vitest';
+import {
+  type AnnotationPointerSample,
+  beginAnnotationGesture,
+  consumeAnnotationClick,
+  editorOutsideAction,
+  finishAnnotationGesture,
+  moveAnnotationGesture,
+  NO_GESTURE,
+} from './gestures';
+
+const sample = (x: number, y = 0, changes: Partial<AnnotationPointerSample> = {}) => ({
+  ...{ isTrusted: true, isPrimary: true, button: 0, buttons: 1, pointerId: 1 },
+  ...{ x, y },
+  ...changes,
+});
+const release = (x: number, y = 0, changes = {}) => sample(x, y, { buttons: 0, ...changes });
+
+describe('a press on the page', () => {
+  it.each<[string, Partial<AnnotationPointerSample>]>([
+    ['of a script', { isTrusted: false }],
+    ['of a second finger', { isPrimary: false }],
+    ['of another button', { button: 2, buttons: 2 }],
+  ])('%s marks nothing', (_name, changes) => {
+    expect(beginAnnotationGesture(sample(0, 0, changes))).toEqual(NO_GESTURE);
+  });
+
+  it.each<[string, number[], number, boolean]>([
+    ['a short way', [], 4.9, false],
+    ['as far as an area begins', [], 5, true],
+    ['far, and back', [40], 1, true],
+  ])('that goes %s', (_name, way, end, isArea) => {
+    const moved = way.reduce(
+      (state, x) => moveAnnotationGesture(state, sample(x)),
+      beginAnnotationGesture(sample(0)),
+    );
+    const { drag, state } = finishAnnotationGesture(moved, release(end));
+    expect(drag?.moved).toBe(isArea);
+    expect(consumeAnnotationClick(state, false)).toEqual({ state, isSwallowed: false });
+    expect(consumeAnnotationClick(state, true)).toEqual({ state: NO_GESTURE, isSwallowed: true });
+  });
+
+  it('is not ended by another pointer', () => {
+    const begun = beginAnnotationGesture(sample(0));
+    const { state, drag } = finishAnnotationGesture(begun, release(9, 0, { pointerId: 2 }));
+    expect([state, drag]).toEqual([begun, null]);
+    expect(moveAnnotationGesture(begun, release(9))).toBe(begun);
+  });
+});
+
+it('keeps what was written from being lost by a click beside it', () => {
+  expect(editorOutsideAction(true, true)).toBe('shake');
+  expect(editorOutsideAction(true, false)).toBe('dismiss');
+});

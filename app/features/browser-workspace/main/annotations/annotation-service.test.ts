@@ -1,0 +1,141 @@
+import { beforeEach, describe, expect, it } from 'vitest';
+import { createMemoryShell } from '../../../../shell/memory';
+import type { MemoryGuest, MemoryPage } from '../../../../shell/memory/contents';
+import { MemoryImage } from '../../../../shell/memory/images';
+import type { BrowserAnnotationResult } from '../../contract/annotations';
+import { BrowserAnnotationService } from './annotation-service';
+
+const viewport = { width: 1000, height: 800 };
+const target = (id: string, rect = { x: 100, y: 100, width: 200, height: 100 }) => ({
+  kind: 'region',
+  id,
+  rect,
+  documentRect: rect,
+});
+
+let host: MemoryPage;
+let guest: MemoryGuest;
+let service: BrowserAnnotationService;
+
+beforeEach(async () => {
+  host = createMemoryShell().windows.create({ title: '', width: 1200, height: 800 }).contents;
+  guest = host.attachGuest({ partition: 'p' }) as MemoryGuest;
+  service = new BrowserAnnotationService({ resolveActiveGuest: async () => guest });
+  service.followGuest('w', 't', guest, 'registered');
+  await guest.load('https://ada:secret@shop.example/cart?token=1#end');
+  guest.picture = new MemoryImage({ width: 2000, height: 1600 });
+});
+
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+const request = (changes = {}) => ({
+  ...{ workspaceId: 'w', tabId: 't', modeId: 'm', revision: 0, theme: 'dark' },
+  ...{ maxTargets: 3, targets: [] },
+  ...changes,
+});
+/** Waits until the page shows the overlay. */
+async function pick(changes = {}) {
+  const answer = service.pick(host, request(changes));
+  await settled();
+  return { answer };
+}
+const told = (name: string) =>
+  guest.sent
+    .filter(({ channel }) => channel.endsWith(`guest:${name}`))
+    .map(({ args }) => args[0] as { sessionId: string; targets: unknown[] });
+const submit = (changes = {}) =>
+  service.receiveSubmission(guest, {
+    ...{ sessionId: told('start').at(-1)?.sessionId, target: target('a'), viewport },
+    ...changes,
+  });
+
+describe('a mark on a page', () => {
+  it('comes with its place and its picture, and can be changed and deleted', async () => {
+    let { answer } = await pick();
+    submit({ comment: 'Green' });
+    const made = (await answer) as BrowserAnnotationResult;
+    expect(made).toMatchObject({
+      page: { url: 'https://shop.example/cart', title: null, viewport },
+      ...{ action: 'create', comment: 'Green', target: { id: 'a' } },
+      screenshot: expect.stringMatching(/^data:image\/png;base64,/),
+    });
+    const targets = [{ source: made.source, target: made.target, comment: 'Green' }];
+    const { documentId: expectedDocumentId } = made.source;
+    expect(await (await pick({ revision: 1, targets })).answer).toBeNull();
+
+    ({ answer } = await pick({ revision: 1, targets, expectedDocumentId }));
+    expect(told('start').at(-1)).toMatchObject({
+      targets: [made.target],
+      comments: { a: 'Green' },
+    });
+    submit({ action: 'delete' });
+    expect(await answer).toMatchObject({ action: 'delete', target: { id: 'a' } });
+  });
+
+  it.each([
+    ['image_too_large', { width: 4000, height: 1500 }, { x: 0, y: 0, width: 2660, height: 1500 }],
+    ['capture_failed', viewport, target('a').rect],
+  ])('comes without a picture, with the reason: %s', async (warning, shown, rect) => {
+    guest.capture = async () => {
+      throw new Error('The page is gone.');
+    };
+    const { answer } = await pick();
+    submit({ target: target('a', rect), viewport: shown });
+    expect(await answer).toMatchObject({ warning });
+    expect(await answer).not.toHaveProperty('screenshot');
+  });
+
+  it('is dropped when the page changes while its picture is taken, and the window hears it once', async () => {
+    const { answer } = await pick();
+    let finish = () => {};
+    guest.capture = () =>
+      new Promise((resolve) => {
+        finish = () => resolve(new MemoryImage(viewport));
+      });
+    submit();
+    await settled();
+    await guest.load('https://shop.example/next');
+    expect(await answer).toBeNull();
+    const next = await pick({ modeId: 'next' });
+    finish();
+    await settled();
+    expect(told('start')).toHaveLength(2);
+    service.cancel(host, { workspaceId: 'w', tabId: 't', modeId: 'next' });
+    expect(await next.answer).toBeNull();
+  });
+
+  it('counts only from the session that runs, and only when it makes sense', async () => {
+    const { answer } = await pick();
+    submit({ sessionId: 'forged' });
+    submit({ target: target('a', { x: 990, y: 0, width: 99, height: 9 }) });
+    submit({ action: 'update' });
+    await settled();
+    expect(told('start')).toHaveLength(3);
+    submit();
+    expect(await answer).toMatchObject({ action: 'create' });
+  });
+});
+
+it.each<[string, () => unknown, boolean]>([
+  ['the window', () => service.cancel(host, { workspaceId: 'w', tabId: 't', modeId: 'm' }), true],
+  ['another marking', () => pick({ modeId: 'other' }), true],
+  ['another tab', () => service.followGuest('w', 't'), true],
+  ['a step inside the page', () => guest.emit('navigation-started', step), true],
+  ['the page', () => service.receiveCancellation(guest, told('start')[0]), true],
+  ['the end of the guest', () => guest.discard(), false],
+  ['the end of the application', () => service.dispose(), true],
+])('ends by %s', async (_name, end, isTold) => {
+  const { answer } = await pick();
+  await end();
+  expect(await answer).toBeNull();
+  expect(told('cancel').map(({ sessionId }) => sessionId)).toEqual(
+    isTold ? [told('start')[0]?.sessionId] : [],
+  );
+});
+const step = { url: 'https://shop.example/cart#top', isMainFrame: true, isSameDocument: true };
+
+it('shows the page what the window holds by now', async () => {
+  await pick();
+  expect(await service.sync(host, request())).toBe(false);
+  expect(await service.sync(host, request({ revision: 1, maxTargets: 0 }))).toBe(true);
+  expect(told('sync')).toMatchObject([{ maxTargets: 0, theme: 'dark' }]);
+});
