@@ -32,29 +32,25 @@ afterAll(async () => {
   closeDisplay();
 });
 
-it.runIf(hasGh)(
-  "brings an agent's work in a new project to GitHub",
-  async () => {
-    onTestFailed(() => console.log(application.output));
-    const page = await signIn(application, cloud);
-    await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
-    await page.getByRole('dialog').getByRole('textbox').fill('My App');
-    await page.getByRole('radio', { name: 'Your GitHub' }).click(WAIT);
-    await page.getByText('Saved when you press Sync GitHub.').waitFor();
-    await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
-    await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
-    await eventually(async () => expect([...github.repositories.keys()]).toEqual(['ada/my_app']));
-    await page.getByRole('dialog').waitFor({ state: 'hidden', ...WAIT });
+it.runIf(hasGh)("brings an agent's work in a new project to GitHub", async () => {
+  onTestFailed(() => console.log(application.output));
+  const page = await signIn(application, cloud);
+  await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
+  await page.getByRole('dialog').getByRole('textbox').fill('My App');
+  await page.getByRole('radio', { name: 'Your GitHub' }).click(WAIT);
+  await page.getByText('Saved when you press Sync GitHub.').waitFor();
+  await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
+  await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
+  await eventually(async () => expect([...github.repositories.keys()]).toEqual(['ada/my_app']));
+  await page.getByRole('dialog').waitFor({ state: 'hidden', ...WAIT });
 
-    await sendPrompt(page, 'write notes.txt: Good day');
-    await page.getByText(/^Worked for/).waitFor(WAIT);
-    await page.getByRole('button', { name: 'Sync GitHub', disabled: false }).click(WAIT);
-    await page.getByText(/^Synced to GitHub/).waitFor(WAIT);
-    await eventually(async () => {
-      const branches = await github.read('ada/my_app', 'for-each-ref', '--format=%(refname)');
-      const texts = branches.split('\n').map((branch) => `${branch}:notes.txt`);
-      expect(await github.read('ada/my_app', 'show', texts.at(-1) ?? '')).toBe('Good day');
-    });
-  },
-  200_000,
-);
+  await sendPrompt(page, 'write notes.txt: Good day');
+  await page.getByText(/^Worked for/).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Sync GitHub', disabled: false }).click(WAIT);
+  await page.getByText(/^Synced to GitHub/).waitFor(WAIT);
+  await eventually(async () => {
+    const branches = await github.read('ada/my_app', 'for-each-ref', '--format=%(refname)');
+    const texts = branches.split('\n').map((branch) => `${branch}:notes.txt`);
+    expect(await github.read('ada/my_app', 'show', texts.at(-1) ?? '')).toBe('Good day');
+  });
+});
