@@ -6,5 +6,12 @@ import { TasksBoard } from './tasks-board';
 export function BoardTabBody({ projectId, onHeaderActionsChange }: RightRailBodyProps) {
   const store = useTaskStore();
   if (!projectId) return <p className="right-rail__empty">No active project.</p>;
-  return <TasksBoard key={projectId} store={store} onHeaderActionsChange={onHeaderActionsChange} />;
+  return (
+    <TasksBoard
+      key={projectId}
+      projectId={projectId}
+      store={store}
+      onHeaderActionsChange={onHeaderActionsChange}
+    />
+  );
 }

@@ -2,25 +2,32 @@ import { useState } from 'react';
 import { Textarea } from '../../kit';
 import { isComposing } from '../../kit/is-composing';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { taskDrafts } from './task-drafts';
 
 interface NewTaskFieldProps {
+  projectId: string;
   onAdd(title: string): Promise<void>;
   onClose(): void;
 }
 
 /** Takes one title after the other; a refused one stays, with the reason. */
-export function NewTaskField({ onAdd, onClose }: NewTaskFieldProps) {
-  const [title, setTitle] = useState('');
+export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
+  const [begun] = useState(() => taskDrafts.newTitle(projectId));
+  const [title, setTitle] = useState(begun);
   const [isAdding, setIsAdding] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
+  const type = (text: string) => {
+    setTitle(text);
+    taskDrafts.keepNewTitle(projectId, text);
+  };
   const add = async () => {
     if (!title.trim() || isAdding) return;
     setIsAdding(true);
     setError(null);
     try {
       await onAdd(title.trim());
-      setTitle('');
+      type('');
     } catch (failure) {
       setError(failureText(failure, 'This task could not be added.'));
     }
@@ -30,7 +37,8 @@ export function NewTaskField({ onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        autoFocus
+        // With a title from before it stands there by itself, while the user is elsewhere.
+        autoFocus={!begun}
         rows={2}
         aria-label="Title of the new task"
         aria-invalid={error !== null}
@@ -39,7 +47,7 @@ export function NewTaskField({ onAdd, onClose }: NewTaskFieldProps) {
         value={title}
         readOnly={isAdding}
         onChange={({ target }) => {
-          setTitle(target.value);
+          type(target.value);
           setError(null);
         }}
         onBlur={() => {
@@ -50,8 +58,12 @@ export function NewTaskField({ onAdd, onClose }: NewTaskFieldProps) {
           if (event.key !== 'Enter' && event.key !== 'Escape') return;
           event.preventDefault();
           event.stopPropagation();
-          if (event.key === 'Enter') void add();
-          else onClose();
+          if (event.key === 'Enter') {
+            void add();
+            return;
+          }
+          type('');
+          onClose();
         }}
       />
       {error ? (

@@ -1,5 +1,5 @@
 import { Check, ChevronUp, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { BusyRing } from '../../identity/busy-ring';
 import {
   Badge,
@@ -18,16 +18,15 @@ import {
   type TaskPatch,
   type TaskStatus,
 } from './task';
-import { TaskEditor, type TaskField } from './task-editor';
+import { taskDrafts } from './task-drafts';
+import type { TaskField } from './task-edit';
+import { TaskEditor } from './task-editor';
 import { TaskStatusIcon, taskStatusLabels } from './task-status';
 
 interface TaskDetailsDrawerProps {
   elementId: string;
   task: Task;
   isBusy: boolean;
-  /** Texts that could not be saved: they are edited on. */
-  refusedEdit: TaskPatch | null;
-  onForgetEdit(): void;
   onClose(): void;
   onArchive(): void;
   onMove(status: TaskStatus): void;
@@ -52,8 +51,6 @@ export function TaskDetailsDrawer({
   elementId,
   task,
   isBusy,
-  refusedEdit,
-  onForgetEdit,
   onClose,
   onArchive,
   onMove,
@@ -63,9 +60,16 @@ export function TaskDetailsDrawer({
   const closeButton = useRef<HTMLButtonElement>(null);
   const texts = useRef<Partial<Record<TaskField, HTMLButtonElement | null>>>({});
   const [field, setField] = useState<TaskField | null>(null);
-  const isEditing = field !== null || refusedEdit !== null;
+  const isBegun = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.edit(task) !== null);
+  // What was interrupted, or could not be saved, is edited on.
+  const isEditing = field !== null || (isBegun && !isBusy);
 
-  useEffect(() => closeButton.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    // It also opens by itself, with the board: then the user is elsewhere.
+    const board = closeButton.current?.closest('.tasks-board');
+    if (board?.contains(document.activeElement))
+      closeButton.current?.focus({ preventScroll: true });
+  }, []);
 
   // Back to where editing began, as soon as that takes the focus again.
   const editedField = useRef<TaskField | null>(null);
@@ -77,11 +81,6 @@ export function TaskDetailsDrawer({
     }
     editedField.current = null;
   }, [isEditing, isBusy, field]);
-
-  const endEditing = () => {
-    setField(null);
-    onForgetEdit();
-  };
 
   return (
     <section
@@ -119,15 +118,17 @@ export function TaskDetailsDrawer({
       <div className="task-drawer__body">
         {isEditing ? (
           <TaskEditor
-            displayId={displayId}
-            initial={refusedEdit ?? { title, description }}
+            task={task}
             field={field}
             isBusy={isBusy}
             onSave={(patch) => {
-              endEditing();
+              setField(null);
               onUpdate(patch);
             }}
-            onCancel={endEditing}
+            onCancel={() => {
+              taskDrafts.keepEdit(task, null);
+              setField(null);
+            }}
           />
         ) : (
           <>

@@ -1,13 +1,12 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Input, Textarea } from '../../kit';
 import { isComposing } from '../../kit/is-composing';
-import type { TaskPatch } from './task';
-
-export type TaskField = 'title' | 'description';
+import type { Task, TaskPatch } from './task';
+import { taskDrafts } from './task-drafts';
+import { overtakenBy, patchOf, type TaskField, textIn, typeInto } from './task-edit';
 
 interface TaskEditorProps {
-  displayId: string;
-  initial: TaskPatch;
+  task: Task;
   /** The one that was chosen; null where the editor opens by itself. */
   field: TaskField | null;
   isBusy: boolean;
@@ -15,16 +14,22 @@ interface TaskEditorProps {
   onCancel(): void;
 }
 
-export function TaskEditor({
-  displayId,
-  initial,
-  field,
-  isBusy,
-  onSave,
-  onCancel,
-}: TaskEditorProps) {
-  const [title, setTitle] = useState(initial.title);
-  const [description, setDescription] = useState(initial.description ?? '');
+/** Says what saving would replace. */
+function Overtaken({ field, text }: { field: TaskField; text: string | null }) {
+  if (text === null) return null;
+  return (
+    <p role="status" className="field__note task-editor__overtaken">
+      {text
+        ? `Meanwhile somebody changed the ${field} to this. Saving replaces it:`
+        : `Meanwhile somebody removed the ${field}. Saving brings it back.`}
+      {text && <q>{text}</q>}
+    </p>
+  );
+}
+
+export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditorProps) {
+  const { displayId } = task;
+  const [edit, setEdit] = useState(() => taskDrafts.edit(task) ?? {});
   const titleField = useRef<HTMLInputElement>(null);
   const descriptionField = useRef<HTMLTextAreaElement>(null);
 
@@ -36,9 +41,15 @@ export function TaskEditor({
     chosen?.setSelectionRange(chosen.value.length, chosen.value.length);
   }, [field]);
 
-  const canSave = title.trim() !== '' && !isBusy;
+  const type = (into: TaskField, text: string) => {
+    const next = typeInto(edit, task, into, text);
+    setEdit(next);
+    taskDrafts.keepEdit(task, next);
+  };
+  const patch = patchOf(edit, task);
+  const canSave = patch.title !== '' && !isBusy;
   const save = () => {
-    if (canSave) onSave({ title: title.trim(), description: description.trim() || null });
+    if (canSave) onSave(patch);
   };
   const answerKey = (event: KeyboardEvent, savesAt: boolean) => {
     if (isComposing(event.nativeEvent)) return;
@@ -55,21 +66,23 @@ export function TaskEditor({
       <Input
         ref={titleField}
         aria-label={`Edit title for ${displayId}`}
-        value={title}
+        value={textIn(edit, task, 'title')}
         disabled={isBusy}
-        onChange={({ target }) => setTitle(target.value)}
+        onChange={({ target }) => type('title', target.value)}
         onKeyDown={(event) => answerKey(event, true)}
       />
+      <Overtaken field="title" text={overtakenBy(edit, task, 'title')} />
       <Textarea
         ref={descriptionField}
         rows={4}
         aria-label={`Edit description for ${displayId}`}
         placeholder="Description"
-        value={description}
+        value={textIn(edit, task, 'description')}
         disabled={isBusy}
-        onChange={({ target }) => setDescription(target.value)}
+        onChange={({ target }) => type('description', target.value)}
         onKeyDown={(event) => answerKey(event, event.metaKey || event.ctrlKey)}
       />
+      <Overtaken field="description" text={overtakenBy(edit, task, 'description')} />
       <div className="task-editor__actions">
         <Button
           variant="ghost"

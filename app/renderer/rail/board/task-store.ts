@@ -16,6 +16,7 @@ import {
   type TasksByStatus,
   takeListed,
 } from './task';
+import { taskDrafts } from './task-drafts';
 import { tasksApi } from './tasks-api';
 
 export interface TaskBoardState {
@@ -31,8 +32,6 @@ export interface TaskBoardState {
   /** Why a change was refused: stays until the user's next change or refresh. */
   changeError: string | null;
   busyTaskIds: ReadonlySet<string>;
-  /** Texts that could not be saved, by task. */
-  refusedEdits: ReadonlyMap<string, TaskPatch>;
 }
 
 /** One project for as long as it is on screen. */
@@ -53,7 +52,6 @@ const EMPTY: TaskBoardState = {
   loadError: null,
   changeError: null,
   busyTaskIds: new Set(),
-  refusedEdits: new Map(),
 };
 
 /** The tasks of the project on screen, in line with what others change. */
@@ -98,8 +96,7 @@ export class TaskStore {
       return;
     }
     this.visit?.controller.abort();
-    const { refusedEdits } = this.getState();
-    this.state.publish({ ...EMPTY, projectId, refusedEdits });
+    this.state.publish({ ...EMPTY, projectId });
     this.visit = projectId
       ? {
           projectId,
@@ -132,11 +129,12 @@ export class TaskStore {
   }
 
   async updateTask(task: Task, patch: TaskPatch): Promise<boolean> {
-    this.keepEdit(task.id, null);
-    const update = async () => this.replace(await tasksApi.update(task, patch));
-    const isSaved = await this.change(task, update, 'Task update failed.');
-    if (!isSaved) this.keepEdit(task.id, patch);
-    return isSaved;
+    const update = async () => {
+      const saved = await tasksApi.update(task, patch);
+      taskDrafts.keepEdit(task, null);
+      return this.replace(saved);
+    };
+    return this.change(task, update, 'Task update failed.');
   }
 
   async moveTask(task: Task, target: TaskStatus): Promise<void> {
@@ -149,6 +147,7 @@ export class TaskStore {
   archiveTask(task: Task): void {
     const archive = async () => {
       await tasksApi.archive(task);
+      taskDrafts.keepEdit(task, null);
       return this.getState().tasks.filter(({ id }) => id !== task.id);
     };
     this.mark(task.id, true);
@@ -158,9 +157,6 @@ export class TaskStore {
       () => this.mark(task.id, false),
     );
   }
-
-  /** The user gave up a text that could not be saved. */
-  forgetEdit = (taskId: string): void => this.keepEdit(taskId, null);
 
   private hear = ({ projectId }: UserChannelEvents['tasksChanged'][0]): void => {
     if (projectId === this.visit?.projectId) void this.load(true);
@@ -246,12 +242,5 @@ export class TaskStore {
     if (isBusy) busyTaskIds.add(taskId);
     else busyTaskIds.delete(taskId);
     this.set({ busyTaskIds });
-  }
-
-  private keepEdit(taskId: string, patch: TaskPatch | null): void {
-    const refusedEdits = new Map(this.getState().refusedEdits);
-    if (patch) refusedEdits.set(taskId, patch);
-    else refusedEdits.delete(taskId);
-    this.set({ refusedEdits });
   }
 }

@@ -9,6 +9,7 @@ import {
 } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
+import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { TASK_DRAG_TYPE } from './task-card';
 import { stubTasks, wireTask } from './task-fixture';
 import { TaskStore } from './task-store';
@@ -18,6 +19,7 @@ let unfollow = () => {};
 afterEach(() => {
   cleanup();
   unfollow();
+  forgetAllTexts();
   vi.unstubAllGlobals();
 });
 
@@ -26,9 +28,15 @@ async function showBoard(...tasks: ReturnType<typeof wireTask>[]) {
   const store = new TaskStore();
   unfollow = store.follow();
   store.enter('shop', null);
-  render(<TasksBoard store={store} onHeaderActionsChange={() => {}} />);
+  const show = () =>
+    render(<TasksBoard projectId="shop" store={store} onHeaderActionsChange={() => {}} />);
+  show();
   await screen.findByRole('region', { name: 'Backlog' });
-  return service;
+  const reopen = () => {
+    cleanup();
+    show();
+  };
+  return { ...service, store, reopen };
 }
 
 const column = (name: string) => screen.getByRole('region', { name });
@@ -67,12 +75,47 @@ it('opens the editor again with the typed text when it could not be saved', asyn
   fireEvent.keyDown(title(), { key: 'Enter' });
   expect(drawer().queryByRole('textbox')).toBeNull();
   await screen.findByRole('alert');
-  expect(title().value).toBe('Typed');
+  expect(title().value).toBe('Typed ');
 
   board.isAway = false;
   fireEvent.keyDown(title(), { key: 'Enter' });
   await drawer().findByRole('button', { name: 'Typed' });
   expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it('has what was typed when another tool was shown meanwhile, and what others saved', async () => {
+  const { board, store, reopen } = await showBoard(wireTask(1), wireTask(2));
+  open(/Task 2/);
+  fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
+  const description = () => drawer().getByRole('textbox', { name: /description/ });
+  fireEvent.change(description(), { target: { value: 'Typed' } });
+  reopen();
+  expect(description()).toHaveProperty('value', 'Typed');
+
+  Object.assign(board.tasks[1] ?? {}, { title: 'Other', description: 'By ann', version: 2 });
+  await act(() => store.refresh());
+  expect(drawer().getByRole('status').textContent).toContain('By ann');
+  fireEvent.click(drawer().getByRole('button', { name: /^Save/ }));
+  await drawer().findByRole('button', { name: 'Typed' });
+  expect(board.tasks[1]).toMatchObject({ title: 'Other', description: 'Typed' });
+
+  fireEvent.click(drawer().getByRole('button', { name: 'Other' }));
+  fireEvent.change(description(), { target: { value: 'Given up' } });
+  reopen();
+  fireEvent.click(drawer().getByRole('button', { name: /^Cancel/ }));
+  expect(drawer().getByRole('button', { name: 'Typed' })).toBeTruthy();
+});
+
+it('keeps the title of a new task until it is added or given up', async () => {
+  const { reopen } = await showBoard();
+  fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));
+  const field = () => screen.queryByRole<HTMLTextAreaElement>('textbox', { name: /new task/ });
+  fireEvent.change(field() as HTMLElement, { target: { value: 'Begun' } });
+  reopen();
+  expect(field()?.value).toBe('Begun');
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Escape' });
+  reopen();
+  expect(field()).toBeNull();
 });
 
 it('ends editing with the first Escape, and closes the task with the second', async () => {

@@ -13,6 +13,7 @@ import { useFocusAfter } from '../../kit/use-focus-after';
 import { NewTaskField } from './new-task-field';
 import { TASK_STATUSES, type TaskStatus } from './task';
 import { TaskDetailsDrawer } from './task-details-drawer';
+import { taskDrafts } from './task-drafts';
 import { TaskStatusColumn } from './task-status-column';
 import type { TaskStore } from './task-store';
 import { useTaskBoard } from './task-store-context';
@@ -52,16 +53,18 @@ const HeaderActions = ({ isLoading, onRefresh, onNewTask }: HeaderActionsProps) 
 );
 
 interface TasksBoardProps {
+  projectId: string;
   store: TaskStore;
   onHeaderActionsChange(actions: ReactNode): void;
 }
 
 /** The tasks of a project in one column for each status. */
-export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
+export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoardProps) {
   const board = useTaskBoard(store);
   const { tasks, loaded, isRead, busyTaskIds } = board;
-  const [selectedId, setSelectedId] = useState<string | null>(null);
-  const [isAdding, setIsAdding] = useState(false);
+  // Whoever was interrupted while writing finds it as it was left.
+  const [selectedId, setSelectedId] = useState(() => taskDrafts.begunTaskId(projectId));
+  const [isAdding, setIsAdding] = useState(() => taskDrafts.newTitle(projectId) !== '');
   useFocusAfter(isAdding);
   const drawerId = useId();
   const element = useRef<HTMLDivElement>(null);
@@ -72,7 +75,11 @@ export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
       <HeaderActions
         isLoading={!loaded}
         onRefresh={() => void store.refresh()}
-        onNewTask={() => setIsAdding(true)}
+        onNewTask={() => {
+          setIsAdding(true);
+          // One that is open already takes no focus by itself.
+          element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
+        }}
       />,
     );
   }, [loaded, store, onHeaderActionsChange]);
@@ -150,6 +157,7 @@ export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
             >
               {status === 'backlog' && isAdding && (
                 <NewTaskField
+                  projectId={projectId}
                   onAdd={(title) => store.createTask(title)}
                   onClose={() => setIsAdding(false)}
                 />
@@ -174,8 +182,6 @@ export function TasksBoard({ store, onHeaderActionsChange }: TasksBoardProps) {
             elementId={drawerId}
             task={selected}
             isBusy={busyTaskIds.has(selected.id)}
-            refusedEdit={board.refusedEdits.get(selected.id) ?? null}
-            onForgetEdit={() => store.forgetEdit(selected.id)}
             onClose={close}
             onArchive={() => {
               close();

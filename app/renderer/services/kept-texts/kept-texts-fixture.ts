@@ -11,6 +11,7 @@ const KINDS: Record<TextKind, true> = {
   route: true,
   sent: true,
   setup: true,
+  task: true,
   unsent: true,
 };
 

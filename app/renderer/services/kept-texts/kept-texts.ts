@@ -18,6 +18,7 @@ export type TextKind =
   | 'route'
   | 'sent'
   | 'setup'
+  | 'task'
   | 'unsent';
 
 const nameOf = (kind: TextKind, place: string) => `${kind}/${place}`;

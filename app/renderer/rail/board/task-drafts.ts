@@ -1,0 +1,47 @@
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import type { Task } from './task';
+import type { TaskEdit } from './task-edit';
+
+type Named = Pick<Task, 'id' | 'projectId'>;
+
+const NEW_TASK = 'new';
+
+/** They go with the project. */
+const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
+const placeOf = ({ id, projectId }: Named) => id + endOf(projectId);
+
+const writes = createSnapshotStore(0);
+
+function write(task: Named, text: string | null): void {
+  keptTexts().write('task', placeOf(task), text);
+  writes.publish((times) => times + 1);
+}
+
+/** What was typed on the board and not saved yet: it outlasts the board, the panel and a crash. */
+export const taskDrafts = {
+  subscribe: writes.subscribe,
+
+  newTitle: (projectId: string): string =>
+    keptTexts().read('task', placeOf({ id: NEW_TASK, projectId })) ?? '',
+
+  keepNewTitle: (projectId: string, title: string): void =>
+    write({ id: NEW_TASK, projectId }, title.trim() ? title : null),
+
+  edit(task: Named): TaskEdit | null {
+    const text = keptTexts().read('task', placeOf(task));
+    return text ? JSON.parse(text) : null;
+  },
+
+  keepEdit: (task: Named, edit: TaskEdit | null): void => write(task, edit && JSON.stringify(edit)),
+
+  /** The task in which somebody was last interrupted. */
+  begunTaskId(projectId: string): string | null {
+    const end = endOf(projectId);
+    const places = keptTexts()
+      .list('task')
+      .flatMap(([place]) => (place.endsWith(end) ? place.slice(0, -end.length) : []));
+    return places.findLast((id) => id !== NEW_TASK) ?? null;
+  },
+};
