@@ -98,6 +98,25 @@ it('takes each mark along with its picture, as long as the mark is there', async
   expect(removeAttachment).toHaveBeenCalledWith('browser-a.jpg');
 });
 
+it('finds the picture of a mark that came back with its message', async () => {
+  const id = `att_${'0'.repeat(32)}`;
+  const back = {
+    kind: 'browser_annotation',
+    id: 'p',
+    annotationId: 'a',
+    screenshotAttachmentId: id,
+  };
+  pills = [back as BrowserAnnotationPill];
+  files = [{ _localId: 'restored', status: 'ready', attachment_id: id } as ComposerAttachment];
+  const picker = start();
+  picker.follow();
+  expect(only().attachmentLocalId).toBe('restored');
+  pills = [];
+  picker.follow();
+  await Promise.resolve();
+  expect(removeAttachment).toHaveBeenCalledWith('restored');
+});
+
 it('keeps a mark whose picture is lost', async () => {
   const picker = start();
   await answer(mark('a', { screenshot: 'data:text/html,<b>' }));

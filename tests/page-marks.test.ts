@@ -1,0 +1,84 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { type Site, serveSite } from './guest-fixture';
+import { sendPrompt } from './send-prompt';
+import { WorkingApplication } from './working-application';
+
+const ORDER = `<!doctype html><title>Order</title>
+<style>
+  body { font: 16px sans-serif; margin: 24px }
+  button { position: absolute; top: 120px; left: 40px; width: 160px; height: 40px }
+</style>
+<h1>New order</h1><p>Two pots of tea, and a cake for four.</p>
+<button onclick="document.title = 'Sent'">Save</button>
+<script>
+  // A page with shortcuts, which doesn't want to be marked.
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'r') document.querySelector('[data-vostrel-browser-annotation]')?.remove();
+  });
+</script>`;
+
+let closeDisplay: () => void;
+let site: Site;
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  closeDisplay = await openDisplay();
+  site = await serveSite({ '/order': ORDER });
+  working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  site.close();
+  closeDisplay();
+});
+
+it('brings what the user marks on a page to the agent, with comment, place and picture', async () => {
+  const { page } = working;
+  const { keyboard, mouse } = page;
+  const chat = await working.newChat();
+  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  const panel = page.locator('.right-rail__slot');
+
+  await sendPrompt(page, `use browser_open {"url": "${site.origin}/order", "focus": true}`);
+  await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
+  await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
+  await panel.getByRole('button', { name: 'Stop annotating' }).waitFor(WAIT);
+  const view = await panel.getByRole('region', { name: 'Page' }).boundingBox();
+  const at = (x: number, y: number) => [(view?.x ?? 0) + x, (view?.y ?? 0) + y] as const;
+  /** The comment has the keyboard as soon as something is marked. */
+  const comment = async (text: string, number: number) => {
+    await keyboard.type(text);
+    await keyboard.press('Tab');
+    await keyboard.press('Enter');
+    await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
+  };
+
+  await mouse.click(...at(100, 140));
+  await comment('write wish.txt: make it green', 1);
+  await mouse.move(...at(20, 200));
+  await mouse.down();
+  await mouse.move(...at(300, 300), { steps: 3 });
+  await mouse.up();
+  await comment('Leave room for the price', 2);
+  expect(await panel.getByRole('tab', { name: 'Order', exact: true }).count()).toBe(1);
+
+  await keyboard.press('r');
+  await panel.getByRole('button', { name: 'Annotate page' }).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Send message', disabled: false }).press('Enter', WAIT);
+  const wish = await eventually(async () =>
+    readFile(join(await working.folderOf(chat), 'wish.txt'), 'utf8'),
+  );
+  expect(wish).toContain('make it green');
+  expect(wish).toContain('Its picture is attached');
+  expect(wish).toContain('"selector": "html > body > button"');
+  expect(await working.ask('GET', `/chat/conversations/${chat}/attachments`)).toMatchObject([
+    { filename: expect.stringMatching(/^browser-element_.*png$/), status: 'ready' },
+    { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },
+  ]);
+}, 200_000);
