@@ -69,8 +69,11 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   expect(await panel.getByRole('tab', { name: 'Order', exact: true }).count()).toBe(1);
 
   await keyboard.press('r');
-  await panel.getByRole('button', { name: 'Annotate page' }).waitFor(WAIT);
+  const annotate = panel.getByRole('button', { name: 'Annotate page' });
+  await annotate.press('Enter', WAIT);
+  await panel.getByRole('button', { name: 'Stop annotating' }).waitFor(WAIT);
   await page.getByRole('button', { name: 'Send message', disabled: false }).press('Enter', WAIT);
+  await annotate.waitFor(WAIT);
   const wish = await eventually(async () =>
     readFile(join(await working.folderOf(chat), 'wish.txt'), 'utf8'),
   );

@@ -92,8 +92,12 @@ export function useChatInput(inputs: ChatInputInputs) {
       }
     };
     return {
-      onSubmit: (text: string, clickMonotonicMs: number) =>
-        tellRefusal(latest().session.chat.handleSubmit(text, clickMonotonicMs)),
+      async onSubmit(text: string, clickMonotonicMs: number) {
+        const { chat, marking } = latest().session;
+        await tellRefusal(chat.handleSubmit(text, clickMonotonicMs));
+        // The agent may want to press something on the page.
+        void marking?.cancel();
+      },
       onSteer: (text: string) => tellRefusal(latest().session.chat.handleSteer(text)),
       onCancel: () => void latest().session.chat.handleCancel(),
       onModelChange(selection: ModelSelection) {

@@ -21,6 +21,11 @@ import {
 } from './gestures';
 import { elementAt, elementTarget, markerRect, pageViewport, regionTarget } from './marked-targets';
 
+declare global {
+  // For the tools of agents, which share our world: a press would mark something then.
+  var __vostrelIsMarking: (() => boolean) | undefined;
+}
+
 interface Session {
   id: string;
   overlay: AnnotationOverlay;
@@ -37,6 +42,8 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   // Of the document: the click that ends a session comes after it.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
+
+  globalThis.__vostrelIsMarking = () => session?.overlay.hasRoom ?? false;
 
   const releasePointer = () => {
     const held = capture;

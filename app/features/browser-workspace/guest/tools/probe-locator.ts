@@ -14,7 +14,9 @@ function describe(element: Element, visibility: Visibility): ProbedElement {
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: takesWholeValue(element),
-    hitTarget: engine().expectHitTarget({ x, y }, element) === 'done',
+    // While the user marks the page, every press is theirs.
+    hitTarget:
+      !globalThis.__vostrelIsMarking?.() && engine().expectHitTarget({ x, y }, element) === 'done',
     x,
     y,
   };
