@@ -53,7 +53,7 @@ export interface AreaOptions {
 export function createServiceAreas(options: AreaOptions) {
   const { data, address } = options;
   const { database, keyFor } = data;
-  const now = Date.now;
+  const now = () => Date.now();
 
   const accounts = createAccounts(database, now);
   const sessions = createSessions({

@@ -4,6 +4,14 @@ import { Badge, RadioGroup, RadioGroupItem } from '../kit';
 import { codeBackups } from '../services/platform/main-process';
 import { type CodeBackupChoice, codeBackupChoice } from './code-backup-choice';
 
+/** The account's choice, without asking GitHub. Null where nobody can tell. */
+async function readUsualBackup(): Promise<SourceStorageProvider | null> {
+  const answer = await codeBackups()
+    ?.githubIntegration?.sourceStatus?.()
+    .catch(() => null);
+  return answer?.success ? answer.status.sourceProvider : null;
+}
+
 /** Null while nobody knows, and where nobody can tell. */
 export function useCodeBackupChoice() {
   const github = codeBackups()?.githubIntegration;
@@ -22,7 +30,12 @@ export function useCodeBackupChoice() {
       isOpen = false;
     };
   }, [github]);
-  return { isLoading, choice, destination: chosen ?? choice?.usual ?? null, choose: setChosen };
+  const destination = chosen ?? choice?.usual ?? null;
+  return {
+    ...{ isLoading, choice, destination, choose: setChosen },
+    /** Whoever creates the project at once is ahead of GitHub's answer. */
+    decide: async () => destination ?? (await readUsualBackup()),
+  };
 }
 
 /** Asks where a new project's code is kept. */
@@ -32,7 +45,7 @@ export function CodeBackupField({
   destination,
   choose,
   disabled,
-}: ReturnType<typeof useCodeBackupChoice> & { disabled: boolean }) {
+}: Omit<ReturnType<typeof useCodeBackupChoice>, 'decide'> & { disabled: boolean }) {
   const labelId = useId();
   if (!isLoading && !choice) return null;
   const { account, obstacle, usual } = choice ?? {};

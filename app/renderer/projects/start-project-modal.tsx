@@ -48,7 +48,7 @@ function NewProjectForm({
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const { error, isPending } = useProjectNameValidation(name);
-  const backup = useCodeBackupChoice();
+  const { decide, ...backup } = useCodeBackupChoice();
   const shownError = wasTried || name.trim() ? error : null;
   const folder = name.trim() && !error ? normalizeProjectFolderName(name) : 'my_project';
 
@@ -66,7 +66,7 @@ function NewProjectForm({
     // Whoever types and at once presses Enter is ahead of the last answer.
     const createdPath = (await projectNameError(name))
       ? null
-      : await onCreate(name.trim(), backup.destination);
+      : await onCreate(name.trim(), await decide());
     onPhaseChange(createdPath ? { createdPath } : 'editing');
   };
 

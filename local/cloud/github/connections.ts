@@ -19,6 +19,8 @@ interface ConnectionRow {
 
 /** Renewing ends the old token at once, while whoever was given it may still use it. */
 const TOLD_EARLIER_MS = 10 * 60_000;
+/** Whoever was given a token just before that is at work with it for as long. */
+const IN_USE_MS = 2 * 60_000;
 /** Nobody takes a token that ends within a minute. */
 const LEAST_TOLD_MS = 75_000;
 const TOLD_WITHOUT_END_MS = 60 * 60_000;
@@ -44,6 +46,8 @@ export function createGitHubConnections(
   );
   const remove = run('DELETE FROM github_connections WHERE account_id = ?');
   const renewals = new SharedFlights<void>();
+  /** When each account's token was last given out. */
+  const givenAt = new Map<string, number>();
 
   const seal = (accountId: string, tokens: GitHubTokens) =>
     sealText(key, accountId, JSON.stringify(tokens));
@@ -54,8 +58,10 @@ export function createGitHubConnections(
     return text ? JSON.parse(text) : null;
   }
 
-  const isDue = ({ expiresAt }: GitHubTokens) =>
-    expiresAt !== null && now() >= expiresAt - TOLD_EARLIER_MS;
+  function isDue(accountId: string, { expiresAt }: GitHubTokens): boolean {
+    const isInUse = now() < (givenAt.get(accountId) ?? 0) + IN_USE_MS;
+    return expiresAt !== null && now() >= expiresAt - (isInUse ? IN_USE_MS : TOLD_EARLIER_MS);
+  }
 
   async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
     const renewed = refreshToken ? await github.renew(refreshToken) : null;
@@ -91,6 +97,7 @@ export function createGitHubConnections(
       if (!user || !isCurrent()) return false;
       const sealed = seal(accountId, tokens);
       write(accountId, randomUUID(), app.clientId, user.id, user.login, sealed);
+      givenAt.delete(accountId);
       return true;
     },
 
@@ -98,10 +105,11 @@ export function createGitHubConnections(
     async credential(accountId: string) {
       const found = read(accountId);
       const held = found && tokensOf(found);
-      if (held && isDue(held)) await renewals.run(accountId, () => renew(found, held));
+      if (held && isDue(accountId, held)) await renewals.run(accountId, () => renew(found, held));
       const row = read(accountId);
       const tokens = row && tokensOf(row);
       if (!tokens) throw reconnectFirst();
+      givenAt.set(accountId, now());
       const { accessToken, expiresAt } = tokens;
       const told =
         expiresAt === null

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { GitHub, type User } from '../../../tests/github/github';
 import { linkRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
@@ -143,6 +143,19 @@ it('renews a token only once nobody was told that it holds, and says when GitHub
   expect(minutes).toBeGreaterThan(4);
   expect(minutes).toBeLessThanOrEqual(5);
   expect(await credential(setup)).toMatchObject({ password: first.password });
+
+  // Seconds before it would be renewed, somebody begins to work with it.
+  const begin = Date.now();
+  for (const [minute, isSame] of [
+    [4.9, true],
+    [5.1, true],
+    [8, false],
+  ] as const) {
+    vi.useFakeTimers({ toFake: ['Date'], now: begin + minute * 60_000 });
+    const given = await credential(setup);
+    expect((given as typeof first).password === first.password).toBe(isSame);
+  }
+  vi.useRealTimers();
 
   await ann.request('DELETE', '/github/connection');
   github.secondsToLive = 9 * 60;

@@ -2,7 +2,7 @@ import { createFence } from '../../../../../../base/common/fence';
 import { SharedFlights } from '../../../../../../base/common/single-flight';
 import { profile } from './account-checks';
 import type { AppConnectionClient, AppConnectionStatus } from './app-connection';
-import type { LegacyCredential } from './connection-store';
+import type { GitHubConnectionRecord, LegacyCredential } from './connection-store';
 import type { GitHubAccount } from './github-integration';
 import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-connection';
 
@@ -41,6 +41,19 @@ export class AppStatus {
   lastOf = (key: string): AppConnectionStatus | null =>
     this.last?.key === key ? this.last.status : null;
 
+  /** What is saved. A damaged file keeps nobody from GitHub once the cloud service has answered. */
+  async record(account: CurrentAccount): Promise<GitHubConnectionRecord> {
+    const { saved } = this.options;
+    try {
+      return await saved.read(account);
+    } catch (error) {
+      await this.read().catch(() => {
+        throw error;
+      });
+      return saved.read(account);
+    }
+  }
+
   async read({ forCommand = false } = {}): Promise<AppConnectionStatus> {
     const { saved } = this.options;
     const account = saved.begin();
@@ -59,6 +72,7 @@ export class AppStatus {
     account.check();
     if (!isUnchanged()) throw new Error('GitHub connection changed. Refresh Code Backup.');
     this.note(account, told, 0);
+    if (told.state !== 'reconnect_required') await saved.mend(account);
     const status = await this.resolve(account, told);
     account.check();
     const isOther =
@@ -77,7 +91,7 @@ export class AppStatus {
   async identity(): Promise<GitHubAccount | null> {
     const { saved } = this.options;
     const account = saved.begin();
-    const isApps = isAppRecord(await saved.read(account));
+    const isApps = isAppRecord(await this.record(account));
     try {
       const status = await this.read();
       if (status.connected) return accountOf(status);

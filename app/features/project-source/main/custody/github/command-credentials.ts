@@ -32,8 +32,8 @@ export class CommandCredentials {
 
   /** Notices once in a while that the App was connected on another computer. */
   async discover(account: CurrentAccount): Promise<void> {
-    const { saved, app } = this.options;
-    if (isAppRecord(await saved.read(account))) return;
+    const { app } = this.options;
+    if (isAppRecord(await app.record(account))) return;
     const isKnown = this.discovery?.key === account.key && Date.now() < this.discovery.validUntil;
     if (!isKnown || !this.discovery) {
       const discovery = {

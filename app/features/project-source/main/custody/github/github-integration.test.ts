@@ -219,17 +219,33 @@ it("leaves the user's own sign-in alone while the key store or the service is aw
   expect(await integration.status()).toMatchObject({ selected: 'cli' });
 });
 
-it('connects also over a damaged file, and keeps it', async () => {
+it('needs a damaged file only while the App waits to be connected again', async () => {
   const { integration, store } = open();
   await integration.syncSourceProvider();
   const file = store.filename(`${service.address}:${ann.id}`);
-  await writeFile(file, '{"version":3}');
-  await expect(integration.commandCredential(SHOP)).rejects.toThrow('Reconnect GitHub');
-  const { app, cli } = await integration.status();
+  const damage = () => writeFile(file, '{"version":3}');
+  await damage();
+  expect(await integration.commandCredential(SHOP)).toEqual({ token: null });
+  expect(await readFile(`${file}.damaged`, 'utf8')).toBe('{"version":3}');
+  await integration.connect();
+  await damage();
+  expect(await open().integration.commandCredential(SHOP)).toMatchObject({ managed: true });
+
+  await damage();
+  isAway = true;
+  await expect(open().integration.commandCredential(SHOP)).rejects.toThrow('Reconnect GitHub');
+  isAway = false;
+  github.onRequest = (request) =>
+    request === 'GET /repos/ada/shop' ? new Response(null, { status: 401 }) : undefined;
+  await expect(open().integration.commandCredential(SHOP)).rejects.toThrow();
+  github.onRequest = () => undefined;
+  await damage();
+  await expect(open().integration.commandCredential(SHOP)).rejects.toThrow('Reconnect GitHub');
+  const again = open().integration;
+  const { app, cli } = await again.status();
   expect(app).toMatchObject({ configured: true, recovery: 'reconnect' });
   expect(cli).toMatchObject({ connected: true });
-  expect(await integration.connect()).toMatchObject({ selected: 'app' });
-  expect(await readFile(`${file}.damaged`, 'utf8')).toBe('{"version":3}');
+  expect(await again.connect()).toMatchObject({ selected: 'app' });
 });
 
 it('lets a command finish when the settings are only looked at', async () => {

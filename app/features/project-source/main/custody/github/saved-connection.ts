@@ -58,6 +58,15 @@ export class SavedConnection {
     await this.store.update(account.key, change, options);
   }
 
+  /** Begins anew where the file is damaged. Only for whom the cloud service knows the way to GitHub. */
+  async mend(account: CurrentAccount): Promise<void> {
+    const isSound = await this.store.read(account.key).then(
+      () => true,
+      () => false,
+    );
+    if (!isSound) await this.note(account, (record) => record, { beginsAnew: true });
+  }
+
   async change(...change: Parameters<SavedConnection['note']>): Promise<void> {
     await this.note(...change);
     this.hasMoved();
