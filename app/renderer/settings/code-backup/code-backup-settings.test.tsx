@@ -89,3 +89,17 @@ it('connects the GitHub App once at a time, and gives up when the user leaves', 
   screen.getByText('@ada');
   screen.getByRole('button', { name: 'Disconnect GitHub App' });
 });
+
+it('explains how to sign in with gh until the user has done so', async () => {
+  const status = vi.fn(async () => ({ success: true, status: signedOut }));
+  const { click } = open({ status });
+  await screen.findByText('Included');
+  await click('Connect CLI');
+  await click('Refresh connection');
+  screen.getByText('gh auth login');
+  const cli = { installed: true, connected: true, login: 'ada' };
+  status.mockResolvedValue({ success: true, status: { ...signedOut, cli } });
+  await click('Refresh connection');
+  await screen.findByText('@ada');
+  expect(screen.queryByText('gh auth login')).toBeNull();
+});

@@ -18,7 +18,8 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
   const { isOffered, status, error } = github;
   const [dialog, setDialog] = useState<'cli' | 'disconnect' | null>(null);
   const close = () => setDialog(null);
-  if (!active && dialog) close();
+  const isCliReady = status?.cli.connected && !status.cli.blockedReason;
+  if (dialog && (!active || (dialog === 'cli' && isCliReady))) close();
   const isPending = isOffered && !status && !error;
   return (
     <>
