@@ -106,6 +106,19 @@ it('has what was typed when another tool was shown meanwhile, and what others sa
   expect(drawer().getByRole('button', { name: 'Typed' })).toBeTruthy();
 });
 
+it('gives back what was typed into a task that others archived', async () => {
+  const { board, store } = await showBoard(wireTask(1), wireTask(2));
+  open(/Task 1/);
+  fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
+  const description = drawer().getByRole('textbox', { name: /description/ });
+  fireEvent.change(description, { target: { value: 'Typed' } });
+  board.tasks.shift();
+  await act(() => store.refresh());
+  expect(screen.getByText('Typed')).toBeTruthy();
+  fireEvent.click(screen.getByRole('button', { name: 'Discard' }));
+  expect(screen.queryByText('Typed')).toBeNull();
+});
+
 it('keeps the title of a new task until it is added or given up', async () => {
   const { reopen } = await showBoard();
   fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));

@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
+import { LostEdit } from './lost-edit';
 import { NewTaskField } from './new-task-field';
 import { TASK_STATUSES, type TaskStatus } from './task';
 import { TaskDetailsDrawer } from './task-details-drawer';
@@ -69,6 +70,8 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   const drawerId = useId();
   const element = useRef<HTMLDivElement>(null);
   const selected = tasks.find(({ id }) => id === selectedId);
+  const lostEdit =
+    selectedId && !selected && isRead ? taskDrafts.edit({ id: selectedId, projectId }) : null;
 
   useEffect(() => {
     onHeaderActionsChange(
@@ -176,6 +179,15 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
             </TaskStatusColumn>
           ))}
         </div>
+        {selectedId && lostEdit && (
+          <LostEdit
+            edit={lostEdit}
+            onDiscard={() => {
+              taskDrafts.keepEdit({ id: selectedId, projectId }, null);
+              setSelectedId(null);
+            }}
+          />
+        )}
         {selected && (
           <TaskDetailsDrawer
             key={selected.id}

@@ -1,0 +1,30 @@
+import { Button } from '../../kit';
+import { useCopyToClipboard } from '../../kit/use-copy-to-clipboard';
+import type { TaskEdit } from './task-edit';
+
+interface LostEditProps {
+  edit: TaskEdit;
+  onDiscard(): void;
+}
+
+/** In the place of a task that others took off the board while the user wrote in it. */
+export function LostEdit({ edit, onDiscard }: LostEditProps) {
+  const { copied, copy } = useCopyToClipboard();
+  const text = [edit.title?.text, edit.description?.text].filter(Boolean).join('\n\n');
+  return (
+    <section className="task-drawer" aria-label="Text that was not saved">
+      <div className="task-drawer__body">
+        <p role="status">This task is no longer on the board. You had written:</p>
+        <blockquote className="lost-edit">{text}</blockquote>
+      </div>
+      <footer>
+        <Button variant="outline" size="sm" onClick={() => void copy(text)}>
+          {copied ? 'Copied' : 'Copy text'}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={onDiscard}>
+          Discard
+        </Button>
+      </footer>
+    </section>
+  );
+}
