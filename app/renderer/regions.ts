@@ -226,6 +226,8 @@ export interface ChatPageProps {
   conversationId: string | null;
   /** Else the settings lie over it. */
   isOnScreen: boolean;
+  /** The panel beside the chat fills the page: only what concerns the next prompt is seen. */
+  isPanelFullscreen: boolean;
   activeProject: Project | null;
   checkoutBindingId: string | null;
   projectSurface: ProjectSurface;

@@ -1,4 +1,4 @@
-import type { Ref } from 'react';
+import { type Ref, useState } from 'react';
 import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { isUnsupportedFileType } from '../attachments/unsupported-file-type';
@@ -16,6 +16,7 @@ import { ChatAlertList } from './chat-alert-list';
 import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
 import { MissingProvider } from './missing-provider';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
+import { TurnStatusRow } from './turn-status/turn-status-row';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
@@ -84,6 +85,10 @@ export function ChatControls(props: ChatControlsProps) {
   useFocusAfterCard(replacesComposer, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
+  const isTurnActive = isStoppable || session.pendingTurn !== null;
+  // An old answer is no news.
+  const [hasWorked, setHasWorked] = useState(isTurnActive);
+  if (isTurnActive && !hasWorked) setHasWorked(true);
   const refusal = sendRefusal(sendFacts);
   const fillIn = (prompt: string) => {
     parts.draft.setDraftForCurrentScope(prompt);
@@ -111,6 +116,15 @@ export function ChatControls(props: ChatControlsProps) {
         disabledReason={refusal}
         onSelect={chat.handleNextAction}
       />
+      {page.isPanelFullscreen && hasWorked && (
+        <TurnStatusRow
+          rows={session.rows}
+          isRunning={isTurnActive}
+          isStopping={composer.isStopping}
+          pendingTurn={session.pendingTurn}
+          onStop={isStoppable ? () => void chat.handleCancel() : undefined}
+        />
+      )}
       <ComposerTray
         queuedMessages={thread.queuedMessages}
         plan={plan}

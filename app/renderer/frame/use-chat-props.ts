@@ -35,6 +35,7 @@ export function useChatProps({
     chatSessionKey: sessionKey,
     conversationId,
     isOnScreen: selection.page !== 'settings',
+    isPanelFullscreen: panel.isFullscreen,
     activeProject,
     checkoutBindingId: activeProject?.checkout_binding_id ?? null,
     projectSurface: workspace.projectSurface,

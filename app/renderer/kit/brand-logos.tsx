@@ -1,3 +1,4 @@
+import { Drama } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useId } from 'react';
 import { siClaude, siGithub, siGooglegemini, siOpenrouter } from 'simple-icons';
 
@@ -113,11 +114,17 @@ export function GoogleLogo(props: LogoProps) {
   );
 }
 
-const providerMarks = new Map([
+/** Of the model that comes with the application, and only plays an AI. */
+const RehearsalMark = ({ size = 16 }: LogoProps) => (
+  <Drama size={size} strokeWidth={1.75} aria-hidden="true" />
+);
+
+const providerMarks = new Map<string, (props: LogoProps) => ReactNode>([
   ['anthropic', ClaudeLogo],
   ['openai', OpenAILogo],
   ['google', GeminiLogo],
   ['openrouter', OpenRouterLogo],
+  ['built-in', RehearsalMark],
 ]);
 
 /** The mark of a model provider; nothing for one without a mark. */

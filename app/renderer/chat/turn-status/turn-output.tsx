@@ -1,0 +1,55 @@
+import { ArrowDown } from 'lucide-react';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { Icon } from '../../kit';
+import { MarkdownContent } from '../../transcript/markdown/markdown-content';
+import { useTranscriptActions } from '../../transcript/messages/transcript-actions';
+import { ChatLatestButton } from '../../transcript/scrolling/chat-latest-button';
+import { useCalmValue } from './use-calm-value';
+
+const TEXT_PACE = { everyMs: 250 };
+const NEAR_END = 24;
+
+/** What the agent has written so far; its end stays in sight until one scrolls away from it. */
+export function TurnOutput({ text, isGrowing }: { text: string; isGrowing: boolean }) {
+  const { onOpenDocument, onOpenFile, projectPath, fileExists } = useTranscriptActions();
+  const calm = useCalmValue(text, TEXT_PACE);
+  const shown = isGrowing ? calm.shown : text;
+  const body = useRef<HTMLDivElement>(null);
+  const [isFollowing, setIsFollowing] = useState(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a longer text has another end
+  useLayoutEffect(() => {
+    if (isFollowing) body.current?.scrollTo({ top: body.current.scrollHeight });
+  }, [isFollowing, shown]);
+  return (
+    <div className="turn-output">
+      <div
+        ref={body}
+        className="turn-output__body"
+        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) =>
+          setIsFollowing(scrollHeight - scrollTop - clientHeight <= NEAR_END)
+        }
+      >
+        {shown ? (
+          <MarkdownContent
+            content={shown}
+            isGrowing={isGrowing}
+            onOpenDocument={onOpenDocument}
+            onOpenFile={onOpenFile}
+            projectPath={projectPath}
+            fileExists={fileExists}
+          />
+        ) : (
+          <p>No assistant output yet.</p>
+        )}
+      </div>
+      <ChatLatestButton
+        open={!isFollowing}
+        title="Scroll to bottom"
+        aria-label="Scroll to bottom"
+        onClick={() => setIsFollowing(true)}
+      >
+        <Icon icon={ArrowDown} size={16} />
+      </ChatLatestButton>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import { ChevronDown, ChevronUp, LoaderCircle, Square } from 'lucide-react';
+import { type ComponentProps, useState } from 'react';
+import {
+  Button,
+  classNames,
+  DotMatrixSpinner,
+  formatElapsed,
+  Icon,
+  useElapsedTime,
+} from '../../kit';
+import { TurnOutput } from './turn-output';
+import { type TurnStatus, type TurnStatusFacts, turnStatusOf } from './turn-status';
+import { useCalmValue } from './use-calm-value';
+import './turn-status-row.css';
+
+const LINE_PACE = { everyMs: 1200, fadeMs: 140 };
+
+function Elapsed({ state, startedAt, completedAt }: TurnStatus) {
+  const sinceStart = useElapsedTime(state === 'running' ? startedAt : null);
+  const took = startedAt && completedAt ? formatElapsed(completedAt - startedAt) : '';
+  const texts = {
+    running: `Working for ${sinceStart || '0s'}`,
+    canceled: took ? `Canceled after ${took}` : 'Canceled',
+    failed: took ? `Failed after ${took}` : 'Failed',
+    completed: took ? `Finished in ${took}` : 'Finished',
+  };
+  return <span className="turn-status-row__elapsed tabular-figures">{texts[state]}</span>;
+}
+
+const RowButton = ({ name, ...button }: ComponentProps<typeof Button> & { name: string }) => (
+  <Button
+    variant="ghost"
+    size="icon-sm"
+    className="icon-button"
+    title={name}
+    aria-label={name}
+    {...button}
+  />
+);
+
+interface TurnStatusRowProps extends TurnStatusFacts {
+  /** Absent while there is nothing that a stop would end. */
+  onStop?(): void;
+}
+
+/** Stands for the transcript while the panel covers it. */
+export function TurnStatusRow({ onStop, ...facts }: TurnStatusRowProps) {
+  const [isExpanded, setIsExpanded] = useState(false);
+  const status = turnStatusOf(facts);
+  const { state, activity, failure, answer } = status;
+  const calm = useCalmValue(activity, LINE_PACE);
+  const isRunning = state === 'running';
+  // A new prompt is there at once.
+  const line = facts.pendingTurn ? activity : calm.shown;
+  const { isStopping } = facts;
+  return (
+    <section
+      aria-label="Current turn"
+      className={classNames('turn-status-row', isExpanded && 'is-expanded')}
+      data-state={state}
+    >
+      {isExpanded && <TurnOutput text={answer} isGrowing={isRunning} />}
+      <div className="turn-status-row__summary">
+        {isRunning ? <DotMatrixSpinner size={14} /> : <i className="turn-status-row__dot" />}
+        <span
+          aria-live="polite"
+          className={classNames(
+            'turn-status-row__activity',
+            calm.isFading && !facts.pendingTurn && 'is-fading',
+          )}
+        >
+          {failure || line}
+        </span>
+        <Elapsed {...status} />
+        <RowButton
+          name={isExpanded ? 'Collapse turn output' : 'Expand turn output'}
+          aria-expanded={isExpanded}
+          onClick={() => setIsExpanded(!isExpanded)}
+        >
+          <Icon icon={isExpanded ? ChevronDown : ChevronUp} size={14} />
+        </RowButton>
+        {isRunning && onStop && (
+          <RowButton
+            name={isStopping ? 'Stopping…' : 'Stop working'}
+            aria-disabled={isStopping}
+            onClick={isStopping ? undefined : onStop}
+          >
+            {isStopping ? (
+              <Icon icon={LoaderCircle} size={14} className="is-spinning" />
+            ) : (
+              <Icon icon={Square} size={12} className="turn-status-row__stop" />
+            )}
+          </RowButton>
+        )}
+      </div>
+    </section>
+  );
+}

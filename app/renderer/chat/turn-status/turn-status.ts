@@ -1,0 +1,52 @@
+import type { AssistantTranscriptRow, TranscriptRow } from '../../conversation/rows/transcript-row';
+import type { TurnPreparation } from '../../conversation/sending/submission-inputs';
+import { latestActivityLabel } from '../../transcript/messages/turn-view';
+import { currentActivityLabel } from '../../transcript/turn/current-activity-label';
+import { ongoingVerb } from '../../transcript/turn/tool-verb';
+
+export interface TurnStatusFacts {
+  rows: readonly TranscriptRow[];
+  /** A turn runs or is being prepared. */
+  isRunning: boolean;
+  isStopping: boolean;
+  pendingTurn: Pick<TurnPreparation, 'goal' | 'startedAt'> | null;
+}
+
+export interface TurnStatus {
+  state: 'running' | 'failed' | 'canceled' | 'completed';
+  /** What the agent does, or what it was asked for. */
+  activity: string;
+  answer: string;
+  failure: string;
+  startedAt: number | null;
+  completedAt: number | null;
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+function answerTo(rows: readonly TranscriptRow[]): AssistantTranscriptRow | undefined {
+  const last = rows.findLast(({ type }) => type !== 'notice');
+  return last?.type === 'ai' ? last : undefined;
+}
+
+/** The last turn in a few words, for whom the transcript is covered. */
+export function turnStatusOf(facts: TurnStatusFacts): TurnStatus {
+  const { rows, isRunning, isStopping, pendingTurn } = facts;
+  const row = pendingTurn ? undefined : answerTo(rows);
+  const failure = row?.assistantError?.message?.trim() ?? '';
+  const prompt = rows.findLast(({ type }) => type === 'user')?.content ?? '';
+  const goal = oneLine(pendingTurn?.goal ?? prompt);
+  const blocks = row?.timelineBlocks ?? [];
+  const label = isRunning
+    ? ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true)
+    : '';
+  const ending = row?.status === 'canceled' ? 'canceled' : 'completed';
+  return {
+    state: isRunning ? 'running' : failure ? 'failed' : ending,
+    activity: isStopping ? 'Stopping…' : label.trim() || goal || 'Working…',
+    answer: (row?.answerText?.text || row?.content || '').trim(),
+    failure: isRunning ? '' : failure,
+    startedAt: pendingTurn?.startedAt ?? row?.startedAt ?? null,
+    completedAt: row?.completedAt ?? null,
+  };
+}

@@ -1,0 +1,39 @@
+import { useEffect, useRef, useState } from 'react';
+
+interface Pace {
+  /** Between two changes. */
+  everyMs: number;
+  /** For which the old value is on its way out. */
+  fadeMs?: number;
+}
+
+/** Follows a value that changes faster than one reads. What came and went in between is left out. */
+export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace) {
+  const [shown, setShown] = useState(value);
+  const [isFading, setIsFading] = useState(false);
+  const newest = useRef(value);
+  const changedAt = useRef(0);
+  newest.current = value;
+
+  const isBehind = !Object.is(value, shown);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change the next one waits
+  useEffect(() => {
+    if (!isBehind) return;
+    let timer = setTimeout(
+      () => {
+        setIsFading(fadeMs > 0);
+        timer = setTimeout(() => {
+          changedAt.current = Date.now();
+          setShown(newest.current);
+          setIsFading(false);
+        }, fadeMs);
+      },
+      Math.max(0, changedAt.current + everyMs - Date.now()),
+    );
+    return () => {
+      clearTimeout(timer);
+      setIsFading(false);
+    };
+  }, [isBehind, shown, everyMs, fadeMs]);
+  return { shown, isFading };
+}
