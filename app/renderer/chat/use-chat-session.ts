@@ -2,7 +2,6 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import { withDeadline } from '../../../base/common/deadline';
 import type { AuthUser } from '../../shared/channels/auth';
 import type { ChatController } from '../conversation/chat-controller';
-import { useNewWorkFolder } from '../conversation/records/use-new-work-folder';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import { passGate } from '../conversation/sending/send-gate';
 import type { SendFacts } from '../conversation/sending/send-obstacles';
@@ -72,8 +71,6 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     () => visibleRows({ messages, preparingMessages, answerPreview, previewConversationId }),
     [messages, preparingMessages, answerPreview, previewConversationId],
   );
-
-  useNewWorkFolder(conversation, rows, thread.isActorBusy);
 
   const isLoaded = conversation !== null && conversation.id === conversationId;
   const ofNewChat = conversationId ? null : activeProject?.id;

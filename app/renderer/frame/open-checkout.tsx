@@ -24,11 +24,17 @@ export function OpenCheckout({
       conversation={conversation}
       projectPath={projectSurface.projectPath ?? null}
       remoteConversationId={projectSurface.remoteConversationId ?? null}
-      onConversationUpdated={({ id, metadata }) => {
+      onConversationUpdated={({ id, metadata, host_runtime: told }) => {
         if (id !== conversation?.id) return;
         if (JSON.stringify(metadata) === JSON.stringify(conversation.metadata)) return;
         // All else of the record may have changed since it was read.
-        setConversation((held) => held && { ...held, metadata });
+        setConversation((held) => {
+          const host = held?.host_runtime;
+          // The agent's first change gave the chat a folder of its own: its files are there now.
+          const host_runtime =
+            host && told ? { ...host, workspace_path: told.workspace_path } : host;
+          return held && { ...held, metadata, host_runtime };
+        });
         onConversationUpdated();
       }}
     >
