@@ -31,6 +31,8 @@ export interface TaskBoardState {
   loadError: string | null;
   /** Why a change was refused: stays until the user's next change or refresh. */
   changeError: string | null;
+  /** The task that it was about. */
+  refusedTaskId: string | null;
   busyTaskIds: ReadonlySet<string>;
 }
 
@@ -51,6 +53,7 @@ const EMPTY: TaskBoardState = {
   isRead: false,
   loadError: null,
   changeError: null,
+  refusedTaskId: null,
   busyTaskIds: new Set(),
 };
 
@@ -207,7 +210,7 @@ export class TaskStore {
     } catch (error) {
       const reason = failureText(error, fallback);
       if (visit && visit === this.visit && visit.projectId === projectId) {
-        this.set({ changeError: reason });
+        this.set({ changeError: reason, refusedTaskId: id });
         void this.load(true);
       } else {
         showAlert(`${displayId}: ${reason}`);

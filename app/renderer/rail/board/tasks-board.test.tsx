@@ -63,6 +63,18 @@ it('moves a card that is dropped on another column, and nothing else', async () 
   ]);
 });
 
+it('leads to the task that somebody else has moved first', async () => {
+  const { board } = await showBoard(wireTask(1), wireTask(2));
+  Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
+  drag(TASK_DRAG_TYPE, 'task-1', column('Done'));
+  await within(column('Review')).findByText('Task 1');
+  const show = screen.getByRole('button', { name: 'Show T-1' });
+  show.focus();
+  fireEvent.click(show);
+  expect(drawer().getByText('Review')).toBeTruthy();
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Close task details');
+});
+
 it('opens the editor again with the typed text when it could not be saved', async () => {
   const { board } = await showBoard(wireTask(1));
   open(/Task 1/);

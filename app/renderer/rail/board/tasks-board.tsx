@@ -128,21 +128,22 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   );
 
   const error = board.changeError ?? board.loadError;
+  const refused = board.changeError && tasks.find(({ id }) => id === board.refusedTaskId);
+  const wayOn = () => {
+    if (board.loadError) return { label: 'Try again', onClick: () => void store.refresh() };
+    if (!refused || refused === selected) return;
+    const show = () => {
+      focusCard(refused.id);
+      setSelectedId(refused.id);
+    };
+    return { label: `Show ${refused.displayId}`, onClick: show };
+  };
   if (!loaded && !error && tasks.length === 0) {
     return <PanelSkeleton label="Loading tasks" variant="board" count={3} />;
   }
   return (
     <div ref={element} className="tasks-board">
-      {error && (
-        <ErrorBanner
-          title={error}
-          action={
-            board.loadError
-              ? { label: 'Try again', onClick: () => void store.refresh() }
-              : undefined
-          }
-        />
-      )}
+      {error && <ErrorBanner title={error} action={wayOn()} />}
       <div className="tasks-board__inner">
         <div className="tasks-board__columns">
           {TASK_STATUSES.map((status) => (
