@@ -60,6 +60,9 @@ it('brings the work to GitHub once, and says so for a while', async () => {
   expect(onNotice).toHaveBeenLastCalledWith(null);
   await act(() => vi.advanceTimersByTimeAsync(120_000));
   screen.getByText('Synced · 2 min ago');
+  await click();
+  await act(async () => finish({ success: false, error: 'GitHub has newer commits.' }));
+  screen.getByText('Sync GitHub');
 });
 
 it('tells the project of its new repository', async () => {

@@ -60,6 +60,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const release = markGitHubSyncInFlight(project.id);
     clearTimeout(dismissal.current);
     onNotice(null);
+    // After a failure the earlier success would speak for work that is not there.
+    setSyncedAt(null);
     try {
       const answer = await bridge.syncGitHubRepo({ projectId: project.id, projectPath });
       if (!isCurrent()) return;
