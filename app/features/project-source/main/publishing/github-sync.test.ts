@@ -177,6 +177,37 @@ it('pushes nothing where the origin leads elsewhere', async () => {
   expect(await github.read('ada/other', 'for-each-ref')).toBe('');
 });
 
+it("says when the project's own hooks refuse, or a submodule has changes", async () => {
+  const project = await newProject();
+  await ensureStarterBaseline(folder);
+  await writeFile(join(folder, 'b.txt'), 'two\n');
+  for (const [name, code] of [
+    ['pre-commit', 'COMMIT_REFUSED'],
+    ['pre-push', 'PUSH_REFUSED'],
+  ] as const) {
+    const hook = join(folder, '.git/hooks', name);
+    await mkdir(join(folder, '.git/hooks'), { recursive: true });
+    await writeFile(hook, '#!/bin/sh\necho "Permission denied: timeout" >&2\nexit 1\n', {
+      mode: 0o755,
+    });
+    const error = expect.stringContaining('hook of this project refused');
+    expect(await sync(project)).toEqual({ success: false, code, error });
+    await rm(hook);
+  }
+
+  const part = join(folder, 'part');
+  await git('init', '-q', part);
+  await writeFile(join(part, 'c.txt'), 'three\n');
+  const inPart = (...args: string[]) => runGit(args, part);
+  await inPart('add', '.');
+  await inPart('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Part');
+  expect(await sync(project)).toMatchObject({ success: true });
+  await writeFile(join(part, 'c.txt'), 'four\n');
+  expect(await sync(project)).toMatchObject({
+    error: 'Only files in submodules have changed. Commit them there first.',
+  });
+});
+
 it('works with the token of the GitHub App, which stays out of all settings', async () => {
   await github.signIn(desktop.home, null);
   const token = 'ghu_ofTheApp';

@@ -2,6 +2,7 @@ import { failureOf, type IpcFailure } from '../../../../shared/ipc-failure';
 
 /** Their sentences were written for the user. */
 const SAFE_REPOSITORY_SYNC_CODES = [
+  'COMMIT_REFUSED',
   'DETACHED_HEAD',
   'GIT_OPERATION_IN_PROGRESS',
   'GITHUB_AUTH_REQUIRED',
@@ -20,6 +21,15 @@ const SAFE_REPOSITORY_SYNC_CODES = [
 
 /** Git's own words, told in the user's; the first that fits counts. */
 const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
+  [
+    // Git itself says no more when a hook has ended the push.
+    /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))[\s\S]*error: failed to push some refs/,
+    {
+      code: 'PUSH_REFUSED',
+      error:
+        'A hook of this project refused the push. Push in a terminal to see why. Your local commit is safe.',
+    },
+  ],
   [
     /connect (?:the )?Vostrel GitHub App|GitHub authorization|authentication failed|permission denied|permission to .*denied to|write access|repository not found|could not read username|terminal prompts disabled|requested URL returned error:\s*403|HTTP (?:\w+ )?403|403 Forbidden/i,
     {

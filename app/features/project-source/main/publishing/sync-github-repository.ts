@@ -15,7 +15,7 @@ import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
-import { createGitCommit } from './commit';
+import { createGitCommit, findCommitObstacle } from './commit';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
@@ -55,6 +55,8 @@ export class GitHubSyncError extends Error {
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 const UNDER_WAY = 'Finish or abort the Git operation in progress before backing up this project.';
+const COMMIT_REFUSED =
+  'Git or a hook of this project refused the commit. Commit in a terminal to see why. Your files are safe.';
 const TRUNKS = ['main', 'master'];
 
 /** Commits all that has changed. Answers whether there was anything. */
@@ -76,12 +78,16 @@ async function commitChanges(
     },
   };
   const message = hasHead ? 'Back up latest changes' : 'Initial backup';
-  const result = await createGitCommit(root, message, options);
+  const result = await createGitCommit(root, message, options).catch((error) => {
+    if (error instanceof Error && 'code' in error) throw error;
+    return { success: false };
+  });
   if (result.success) return true;
   // Somebody else may have committed meanwhile.
   const now = await readGitPublishState(root, { gitPath });
   if (now.hasHead && !now.hasChanges) return false;
-  throw new Error(result.error || 'Could not commit the latest changes.');
+  const reason = (await findCommitObstacle(root, options)) ?? COMMIT_REFUSED;
+  throw new GitHubSyncError('COMMIT_REFUSED', reason);
 }
 
 async function prepareWorkspace(root: string, options: GitHubSyncOptions): Promise<boolean> {
