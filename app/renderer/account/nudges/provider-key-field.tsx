@@ -14,13 +14,15 @@ export function ProviderKeyField() {
   const { busy, error } = useSyncExternalStore(keys.subscribe, keys.getSnapshot);
   const [key, setKey] = useState('');
   const errorId = useId();
-  const isLocked = busy !== null || key.trim() === '';
+  const provider = providerOfKey(key);
+  const isLocked = busy !== null || key.trim() === '' || provider === null;
+  const problem = provider ? error?.message : 'Connect OpenRouter in the settings.';
   return (
     <form
       className="provider-key-field"
       onSubmit={(event) => {
         event.preventDefault();
-        const provider = providerOfKey(key);
+        if (!provider) return;
         keys.edit(provider, key);
         void keys.save(provider);
       }}
@@ -32,10 +34,10 @@ export function ProviderKeyField() {
         autoComplete="off"
         spellCheck={false}
         aria-label={LABEL}
-        aria-describedby={error ? errorId : undefined}
-        aria-invalid={error !== null}
+        aria-describedby={problem ? errorId : undefined}
+        aria-invalid={problem !== undefined}
         onChange={(event) => {
-          keys.edit(providerOfKey(key), '');
+          if (provider) keys.edit(provider, '');
           setKey(event.target.value);
         }}
       />
@@ -43,9 +45,9 @@ export function ProviderKeyField() {
         {busy && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
         Connect
       </Button>
-      {error && (
+      {problem && (
         <p id={errorId} role="alert">
-          {error.message}
+          {problem}
         </p>
       )}
     </form>

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
-import { type KeysState, keyRow } from './key-rows';
+import { type KeysState, keyRow, providerOfKey } from './key-rows';
 
 const state = (changes: Partial<KeysState> = {}): KeysState => ({
   drafts: { anthropic: '', openai: '' },
@@ -36,4 +36,12 @@ it('shows what is wrong on the row of the key, which needs no name there', () =>
   const failed = state({ error: { provider: 'openai', message: 'OpenAI: Unknown key.' } });
   expect(keyRow('openai', failed, null).error).toBe('Unknown key.');
   expect(keyRow('anthropic', failed, null).error).toBeNull();
+});
+
+it.each([
+  [' sk-ant-api03-a', 'anthropic'],
+  ['sk-proj-a', 'openai'],
+  ['sk-or-v1-a', null],
+])('sends the key %s to %s', (key, provider) => {
+  expect(providerOfKey(key)).toBe(provider);
 });

@@ -21,9 +21,12 @@ export const keyFields = {
 
 export type KeyProvider = keyof typeof keyFields;
 
-/** Whose key it is; those of Anthropic say so. */
-export const providerOfKey = (key: string): KeyProvider =>
-  key.trim().startsWith('sk-ant-') ? 'anthropic' : 'openai';
+/** Whose key it is, as far as it says so; null for one that neither of them may see. */
+export const providerOfKey = (key: string): KeyProvider | null => {
+  const text = key.trim();
+  if (text.startsWith('sk-or-')) return null;
+  return text.startsWith('sk-ant-') ? 'anthropic' : 'openai';
+};
 
 export interface KeysState {
   drafts: Record<KeyProvider, string>;
