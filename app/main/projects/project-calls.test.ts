@@ -18,12 +18,13 @@ function setup(answer: () => Response, accessToken: string | null = token) {
 it("reads where a project's code lives, and takes a refusal for nothing", async () => {
   const project = {
     id: 'a/b',
+    name: 'Shop',
     source_provider: 'elsewhere',
     path: '/tmp/',
     repository_full_name: 'ada/shop',
   };
   const { calls, fetchImpl } = setup(() => Response.json(project));
-  const source = { provider: null, path: '/tmp/', repository: 'ada/shop' };
+  const source = { name: 'Shop', provider: null, path: '/tmp/', repository: 'ada/shop' };
   expect(await calls.readProjectSource('a/b')).toEqual(source);
   expect(fetchImpl).toHaveBeenCalledWith('http://cloud/projects/a%2Fb', expect.anything());
   expect(await calls.readProjectSource('other')).toBeNull();
