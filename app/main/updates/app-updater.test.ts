@@ -183,6 +183,21 @@ it('goes back to the update that it has when a newer one fails', async () => {
   next.updater.close();
 });
 
+it('installs what the user agreed to, though a newer one is offered meanwhile', async () => {
+  await offer('1.3.0');
+  const { updater } = await start({
+    async confirmRestart() {
+      await offer('1.4.0');
+      await updater.checkForUpdates(false);
+      return true;
+    },
+  });
+  await updater.downloadUpdate();
+  expect(await updater.restartToUpdate()).toEqual({ success: true });
+  updater.close();
+  await eventually(async () => expect(await mac.opened()).toBe('1.3.0'));
+});
+
 it('waits for a sign-in, and offers nothing older than what runs', async () => {
   await offer('1.1.0');
   let headers: typeof HEADERS | null = null;

@@ -277,10 +277,8 @@ export class AppUpdater {
 
   private async installDownloadedUpdate(): Promise<AppUpdateRestartResult> {
     const { options } = this;
+    // A newer one may have been offered since: what the user has agreed to is this one.
     const { downloaded } = this.machine;
-    if (this.getState().status !== 'downloaded') {
-      return { success: false, error: NOTHING_TO_INSTALL };
-    }
     if (!downloaded || !options.appBundlePath) {
       return { success: false, error: 'The downloaded update is missing install details.' };
     }

@@ -46,21 +46,21 @@ journal() {
 
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
 
-# However this script ends, an application stands in its place.
+has_staged=no
+# However this script ends, an application stands in its place, and none is left beside it.
 restore() {
   if [ -d "$backup_path" ] && ! exists "$app_bundle_path"; then
     mv "$backup_path" "$app_bundle_path" || true
   fi
+  if [ "$has_staged" = yes ] && exists "$app_bundle_path"; then rm -rf "$new_app_path"; fi
 }
 trap restore EXIT
 trap 'exit 129' HUP
 trap 'exit 130' INT
 trap 'exit 143' TERM
 
-has_staged=no
 fail() {
   restore
-  if [ "$has_staged" = yes ]; then rm -rf "$new_app_path"; fi
   journal failed "$1"
   exit 1
 }
@@ -113,9 +113,9 @@ install_update() {
   if exists "$new_app_path"; then
     fail 'A staged update path already exists; refusing to overwrite it.'
   fi
+  has_staged=yes
   # One that is killed outright runs no trap.
   (while kill -0 $$ 2>/dev/null; do sleep 0.2; done; restore) &
-  has_staged=yes
   mv "$found" "$new_app_path" || fail 'Could not stage the verified update app.'
   mv "$app_bundle_path" "$backup_path" || fail 'Could not create a backup of the current app.'
   mv "$new_app_path" "$app_bundle_path" || fail 'Could not move the verified update into place.'

@@ -76,10 +76,20 @@ it.each<[Partial<BundleFacts>, string | undefined, string]>([
   expect(await mac.applications()).toEqual(['Vostrel.app']);
 });
 
+it('has begun once the script runs, though nobody could note which process it is', async () => {
+  const { write } = journalStore;
+  journalStore.write = async (journal) => {
+    if (journal.helperPid) throw new Error('The disk is full.');
+    await write(journal);
+  };
+  expect(await install({ version: '1.3.0' })).toMatchObject({ phase: 'installed' });
+});
+
 it.each([
   ['TERM', 1],
   ['TERM', 2],
   ['TERM', 3],
+  ['KILL', 1],
   ['KILL', 2],
 ])('leaves a whole application when it gets SIG%s at move %i', async (signal, step) => {
   await mac.addTool(
@@ -90,6 +100,7 @@ it.each([
   );
   await install({ version: '1.3.0' });
   expect(await mac.version()).toBe(step < 3 ? '1.2.0' : '1.3.0');
+  expect((await mac.applications()).filter((name) => name.includes('update-new'))).toEqual([]);
 });
 
 describe('an installation', () => {

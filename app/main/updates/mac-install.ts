@@ -115,7 +115,10 @@ export async function startMacUpdateInstall(
     await writeFile(record.helperScriptPath, script, { mode: 0o700 });
     const { pid } = options.spawnInstallHelper(record.helperScriptPath);
     if (!pid) throw new Error('Could not start the update installer.');
-    await journalStore.write(createMacUpdateJournal({ ...record, helperPid: pid }));
+    // The script runs, whether or not that can be noted.
+    await journalStore
+      .write(createMacUpdateJournal({ ...record, helperPid: pid }))
+      .catch((error) => console.warn('[updater] failed to note the install script', error));
     return { success: true };
   } catch (error) {
     // Nobody installs: the next start must not make way for it.

@@ -27,6 +27,17 @@ it('tries eight times, longer and longer apart, and again once the user asks', (
   expect(after(...nine, { type: 'check-wanted-by-user' }, failure).shown.retry?.attempt).toBe(1);
 });
 
+it.each<UpdateEvent>([
+  { type: 'check-started' },
+  { type: 'update-found', version: '1.3.0' },
+  { type: 'nothing-found' },
+  failure,
+])('goes on installing whatever a late check brings: $type', (event) => {
+  const update = { version: '1.3.0', file: 'archive' };
+  const begun: UpdateEvent[] = [{ type: 'download-finished', update }, { type: 'install-started' }];
+  expect(after(...begun, event).shown.status).toBe('installing');
+});
+
 it.each([
   [1, 24_000, 36_000],
   [5, 384_000, 576_000],

@@ -80,6 +80,8 @@ const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
 /** The next state of the updater, and nothing else: whoever calls sees to feed, files and timers. */
 export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date): UpdateMachine {
   const { shown, downloaded } = machine;
+  // Only the end of the process ends it: a check that answers late must not offer it again.
+  if (shown.status === 'installing') return machine;
   const checkedAt = now.toISOString();
   const show = (
     changes: Partial<AppUpdateState>,
