@@ -180,7 +180,7 @@ export class DiagnosticsConsentController {
     current: LocalConsentRecord,
     changeId: string,
   ): Promise<void> {
-    const ended = this.options.runtime.deactivate();
+    const ended = this.endSharing();
     this.verified.delete(scope);
     const denial: LocalConsentRecord = {
       ...current,
@@ -206,7 +206,7 @@ export class DiagnosticsConsentController {
     denial: LocalConsentRecord,
     generation: number,
   ): Promise<DiagnosticsConsentStatus> {
-    await this.options.runtime.deactivate();
+    await this.endSharing();
     let answer: RemoteDiagnosticsConsent;
     try {
       answer = await this.send(token, {
@@ -245,14 +245,15 @@ export class DiagnosticsConsentController {
 
   private async enterScope(subject: string): Promise<string> {
     const scope = await this.options.device.accountScope(subject);
-    if (this.scope !== null && this.scope !== scope) this.endSharing();
+    if (this.scope !== null && this.scope !== scope) void this.endSharing();
     this.scope = scope;
     return scope;
   }
 
-  private endSharing(): void {
-    this.options.runtime.deactivate().catch((error) => {
-      console.warn('[diagnostics] The files of the last account could not be removed', error);
+  /** Nothing leaves any more, even where files of the past grant cannot be removed. */
+  private async endSharing(): Promise<void> {
+    await this.options.runtime.deactivate().catch((error) => {
+      console.warn('[diagnostics] The files of a past grant could not be removed', error);
     });
   }
 
@@ -274,8 +275,14 @@ export class DiagnosticsConsentController {
     record: LocalConsentRecord,
   ): Promise<DiagnosticsConsentStatus> {
     this.verified.add(scope);
-    await this.options.store.write(scope, record);
-    this.pendingDenials.delete(scope);
+    try {
+      await this.options.store.write(scope, record);
+      this.pendingDenials.delete(scope);
+    } catch (error) {
+      if (record.state === 'allowed') throw error;
+      // Without a record nothing is shared, which is all that the others say.
+      await this.options.store.remove(scope).catch(() => {});
+    }
     return this.sync(scope, record);
   }
 

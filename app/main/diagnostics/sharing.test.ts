@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import {
   startTestService,
   type TestCaller,
@@ -43,6 +43,7 @@ let host: TestCaller;
 let token: string | null;
 let account: string | null;
 let isAway: boolean;
+let isDiskFull: boolean;
 let runtimes: DiagnosticsRuntime[];
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'sharing-'));
@@ -51,6 +52,7 @@ beforeEach(async () => {
   token = host.token;
   account = host.id;
   isAway = false;
+  isDiskFull = false;
   runtimes = [];
 });
 afterEach(async () => {
@@ -77,6 +79,9 @@ function start() {
   });
   runtimes.push(runtime);
   const store = new LocalConsentStore(join(folder, 'consent'));
+  const write = store.write.bind(store);
+  store.write = (...record) =>
+    isDiskFull ? Promise.reject(new Error('The disk is full.')) : write(...record);
   const controller = new DiagnosticsConsentController({
     api,
     device,
@@ -146,6 +151,41 @@ it('can be ended after a start without the service, which hears of it later', as
   expect(await namesIn('sharing')).toEqual([]);
   token = host.token;
   expect(await start().controller.getConsent()).toMatchObject({ state: 'denied', revision: 2 });
+});
+
+it('can be ended while the disk is full', async () => {
+  const { controller } = start();
+  await controller.setConsent(true);
+  isDiskFull = true;
+  const denied = { state: 'denied', enabled: false };
+  expect(await controller.setConsent(false)).toMatchObject(denied);
+  expect(await controller.getConsent()).toMatchObject(denied);
+  expect(await namesIn('sharing')).toEqual([]);
+  await expect(controller.setConsent(true)).rejects.toThrow('The disk is full.');
+  isDiskFull = false;
+  expect(await start().controller.getConsent()).toMatchObject({ enabled: false });
+});
+
+it('ends when another computer ended it, though the disk is full', async () => {
+  const first = start();
+  await first.controller.setConsent(true);
+  await first.runtime.suspend();
+  await first.change('denied', 1);
+  isDiskFull = true;
+  const { controller } = start();
+  expect(await controller.getConsent()).toMatchObject({ state: 'denied', enabled: false });
+  expect(await controller.getConsent()).toMatchObject({ enabled: false });
+});
+
+it('tells the service of the end even where files cannot be removed', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime, controller, change } = start();
+  await controller.setConsent(true);
+  const removal = vi.spyOn(runtime, 'deactivate').mockRejectedValue(new Error('No right.'));
+  await expect(controller.setConsent(false)).rejects.toThrow('No right.');
+  // The service takes only the revision after the denial.
+  expect(await change('allowed', 2)).toMatchObject({ revision: 3 });
+  removal.mockRestore();
 });
 
 it('does not begin with an allowance that was given elsewhere', async () => {
