@@ -92,6 +92,18 @@ it('goes on without a disk, says so once, and writes again when it can', async (
   expect(await read('main.log')).toContain('found');
 });
 
+it('goes on after somebody has removed a full file', async () => {
+  const store = open({ maxSegmentBytes: 300, onWriteFailure: () => {} });
+  await store.flush();
+  await rm(store.paths.main);
+  for (const word of ['first', 'second']) {
+    store.write('main', 'none', 'info', word.padEnd(150, '.'));
+    await store.flush();
+  }
+  expect(await read('main.log')).toContain('second');
+  expect(await read(`main.${LAUNCH}.1.log`)).toContain('first');
+});
+
 it('loses nothing of what was on its way when the process ends', async () => {
   const store = open({ append: () => new Promise(() => {}) });
   store.write('main', 'none', 'info', 'on its way');

@@ -173,9 +173,10 @@ export class RawLogStore {
     for (const { text, bytes } of records) {
       if (size + bytes > this.maxSegmentBytes) {
         await appendGathered();
-        await this.files.rotate(source);
         size = 0;
         this.sizes.set(source, size);
+        // A file that cannot be put away, or that somebody has removed, must not end the log.
+        await this.files.rotate(source).catch((error) => this.reportWriteFailure(error));
       }
       gathered.push(text);
       size += bytes;

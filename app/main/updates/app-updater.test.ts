@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFile, rename } from 'node:fs/promises';
+import { readdir, readFile, rename } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import type { AppUpdateState } from '../../shared/channels/updates';
@@ -10,7 +11,7 @@ import { createMemoryShell } from '../../shell/memory';
 import { resolveReleaseConfiguration } from '../release-configuration';
 import { AppUpdater, type AppUpdaterOptions } from './app-updater';
 import { APPLICATION_ID, MacFolder } from './mac-fixture';
-import { createFileAppUpdateJournalStore } from './update-journal';
+import { createFileAppUpdateJournalStore, createMacUpdateJournal } from './update-journal';
 import { resolveAppUpdateSupport } from './update-support';
 
 const HEADERS = { Authorization: 'Bearer of-the-user' };
@@ -226,6 +227,19 @@ it('puts the old application back when an installation was killed half-way', asy
   expect(await mac.version()).toBe('1.2.0');
   expect(next.updater.getState()).toMatchObject({ status: 'downloaded' });
   next.updater.close();
+});
+
+it('keeps the old application while it cannot be put back', async () => {
+  const backupPath = join(mac.folder, 'backup');
+  await rename(mac.installed, backupPath);
+  const journal = { phase: 'installing', targetVersion: '1.3.0', artifactPath: 'gone' } as const;
+  const appBundlePath = join(mac.folder, 'ejected', 'Vostrel.app');
+  await createFileAppUpdateJournalStore(mac.folder).write(
+    createMacUpdateJournal({ ...journal, attempt: 1, backupPath, appBundlePath }),
+  );
+  const { updater } = await start({ currentVersion: '1.2.0' });
+  expect(await readdir(backupPath)).toEqual(['Contents']);
+  updater.close();
 });
 
 it('does nothing where it is not supported', async () => {

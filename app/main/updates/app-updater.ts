@@ -350,6 +350,9 @@ export class AppUpdater {
   }
 
   private async forgetInstallation(journal: MacUpdateJournal): Promise<void> {
+    const { appBundlePath, backupPath } = journal;
+    // The backup is all that is left of the application: the next start tries again to restore it.
+    if (appBundlePath && backupPath && !existsSync(appBundlePath) && existsSync(backupPath)) return;
     await cleanupMacUpdateJournalArtifacts(journal);
     await rm(journal.artifactPath, { force: true }).catch(() => {});
     await this.options.journalStore.clear();
