@@ -10,8 +10,17 @@ import type { Screen } from './screen';
 import { scrubEvent, trackedScreen } from './scrub-event';
 
 const SUPER_PROPERTIES = { client: 'desktop' };
-/** Where users and agents write. */
-const RECORDING_SELECTOR = '.sheet:not(.settings), .sidebar';
+/** Where users and agents write, and what shows their texts and names over or beside it. */
+const RECORDING_SELECTOR = [
+  '.sheet:not(.settings)',
+  '.sidebar',
+  '.topbar',
+  '.app-modal',
+  '.notifications-drawer',
+  '.u-picker-panel',
+  '.u-selection-bubble',
+  '.tooltip',
+].join(', ');
 
 /** Null while switched off. Calls wait for the library, in their order. */
 let client: Promise<PostHog> | null = null;
