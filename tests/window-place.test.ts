@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
@@ -39,6 +41,11 @@ it('opens where and as large as it was, or on the screen that is left', async ()
   await session.send('Browser.setWindowBounds', { windowId, bounds });
   const chosen = Object.values(bounds);
   await eventually(async () => expect(await place()).toEqual(chosen));
+  // The application hears of a move a moment after the browser.
+  const kept = join(application.userDataFolder, 'window-place.json');
+  await eventually(async () =>
+    expect(Object.values(JSON.parse(await readFile(kept, 'utf8')))).toEqual(chosen),
+  );
   await application.stop();
 
   await application.resume();
