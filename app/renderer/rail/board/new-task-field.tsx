@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { Textarea } from '../../kit';
 import { isComposing } from '../../kit/is-composing';
 import { failureText } from '../../services/cloud/errors/failure-text';
@@ -9,6 +9,9 @@ interface NewTaskFieldProps {
   onAdd(title: string): Promise<void>;
   onClose(): void;
 }
+
+/** Titles on their way, by project, until a field has shown what became of them. */
+const additions = new Map<string, Promise<void>>();
 
 /** Takes one title after the other; a refused one stays, with the reason. */
 export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
@@ -21,17 +24,37 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
     setTitle(text);
     taskDrafts.keepNewTitle(projectId, text);
   };
-  const add = async () => {
+  const isShown = useRef(false);
+  const follow = useCallback(
+    async (addition: Promise<void>) => {
+      setIsAdding(true);
+      const refusal = await addition.then(
+        () => null,
+        (failure) => failureText(failure, 'This task could not be added.'),
+      );
+      if (!isShown.current) return;
+      additions.delete(projectId);
+      if (refusal === null) setTitle('');
+      setError(refusal);
+      setIsAdding(false);
+    },
+    [projectId],
+  );
+  useEffect(() => {
+    isShown.current = true;
+    const addition = additions.get(projectId);
+    if (addition) void follow(addition);
+    return () => {
+      isShown.current = false;
+    };
+  }, [projectId, follow]);
+
+  const add = () => {
     if (!title.trim() || isAdding) return;
-    setIsAdding(true);
     setError(null);
-    try {
-      await onAdd(title.trim());
-      type('');
-    } catch (failure) {
-      setError(failureText(failure, 'This task could not be added.'));
-    }
-    setIsAdding(false);
+    const addition = onAdd(title.trim()).then(() => taskDrafts.keepNewTitle(projectId, ''));
+    additions.set(projectId, addition);
+    void follow(addition);
   };
 
   return (
@@ -59,7 +82,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
           event.preventDefault();
           event.stopPropagation();
           if (event.key === 'Enter') {
-            void add();
+            add();
             return;
           }
           type('');

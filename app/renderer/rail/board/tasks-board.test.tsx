@@ -143,6 +143,19 @@ it('keeps the title of a new task until it is added or given up', async () => {
   expect(field()).toBeNull();
 });
 
+it('sends a title once and tells of its refusal, though another tool was shown meanwhile', async () => {
+  const { sent, reopen } = await showBoard();
+  fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));
+  const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: /new task/ });
+  fireEvent.change(field(), { target: { value: 'Once' } });
+  fireEvent.keyDown(field(), { key: 'Enter' });
+  reopen();
+  fireEvent.keyDown(field(), { key: 'Enter' });
+  await screen.findByRole('alert');
+  expect(field().value).toBe('Once');
+  expect(sent.filter(({ method }) => method === 'POST')).toHaveLength(1);
+});
+
 it('ends editing with the first Escape, and closes the task with the second', async () => {
   await showBoard(wireTask(1));
   open(/Task 1/);
