@@ -1,6 +1,7 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { runGitCommand } from '../../../../../../base/node/git';
+import { isSameName } from '../../checkouts/github-identity';
 import { parseGitHubRepositoryFullName } from '../../checkouts/github-repository-name';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
 import { type AppConnectionStatus, readAppConnectionStatus } from './app-connection';
@@ -47,8 +48,6 @@ const MOST_LOOKUPS = 64;
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const FULL_NAME = new RegExp(`^${PART}/${PART}$`);
 const REPOSITORY_REQUIRED = 'A GitHub repository is required for this operation.';
-
-const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 function keep<Value>(
   cache: Map<string, Kept<Value>>,
