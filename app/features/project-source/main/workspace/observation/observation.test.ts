@@ -121,7 +121,8 @@ describe('the git context service', () => {
   });
 
   it('shows a checkout whose pull request is looked for in vain', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    // Time goes on by itself too: git is waited for with timers of its own.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     onTestFinished(() => void vi.useRealTimers());
     const isAsked = new Promise((resolve) => {
       lookUp.mockImplementation(() => {
