@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { endProcessTree } from '../../../base/node/process-tree';
 import { commandEnvironment } from './command-environment';
 import type { CommandOutput } from './command-output';
-import { endProcessTree } from './process-tree';
 
 export interface CommandRequest {
   command: string;

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { CommandGuard } from '../../../base/node/command-guard';
 import type { EventStream } from '../event-stream';
 import { markOf } from './command-environment';
-import { CommandGuard } from './command-guard';
 import { CommandOutput } from './command-output';
 import { type CommandRequest, ProjectTask } from './project-task';
 import { WatchedOutput } from './watched-output';

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { runProgram } from '../../../base/node/run-program';
+import { runProgram } from './run-program';
 
 interface ProcessEntry {
   pid: number;
