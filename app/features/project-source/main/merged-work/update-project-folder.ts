@@ -1,0 +1,54 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import { runGit, withProjectGitLock } from '../../../../../base/node/git';
+import type { PinnedRemote } from '../custody/pinned-remote';
+import { findCheckout } from '../host-actions/checkout';
+import { readManagedCheckout } from '../pull-requests/managed-checkout';
+import { checkedOutBranch } from '../workspace/git-context';
+import { followBranch } from './follow-branch';
+
+/** What became of the project's own folder after a merge. */
+export type ProjectFolderUpdate =
+  | { isUpdated: true }
+  /** Both are whole sentences for the user. */
+  | { isUpdated: false; reason: string; wayOn: string };
+
+async function remoteOf(root: string): Promise<PinnedRemote> {
+  const managed = await readManagedCheckout(root);
+  if (managed) return managed.remote;
+  return { name: 'origin', url: await runGit(['config', '--get', 'remote.origin.url'], root) };
+}
+
+/**
+ * Brings what was merged into a branch to the project's own folder, when that branch is checked out
+ * there; the merge counts whatever comes of it, so this never throws. The checkout may be any of the
+ * project's. The caller must not hold the lock of the project's folder.
+ */
+export async function updateProjectFolder(
+  checkout: string,
+  branch: string,
+): Promise<ProjectFolderUpdate> {
+  let wayOn = `Run git pull origin ${branch} there.`;
+  try {
+    const { repoRoot } = await findCheckout(checkout, checkout);
+    return await withProjectGitLock(repoRoot, async () => {
+      const remote = await remoteOf(repoRoot);
+      const merge = `run git merge ${remote.name}/${branch}`;
+      const current = await checkedOutBranch(repoRoot);
+      if (current !== branch) {
+        const reason = current ? `It is on the branch ${current}.` : 'It is on no branch.';
+        return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
+      }
+      wayOn = `Commit your changes there, then ${merge}.`;
+      await followBranch(repoRoot, remote, branch);
+      return { isUpdated: true };
+    });
+  } catch (error) {
+    return { isUpdated: false, reason: messageOf(error), wayOn };
+  }
+}
+
+/** How a merge is told to the user, such as "Merged PR #7." */
+export const tellOfMerge = (merged: string, update: ProjectFolderUpdate): string =>
+  update.isUpdated
+    ? merged
+    : `${merged} Your project folder was not updated: ${update.reason} ${update.wayOn}`;
