@@ -1,5 +1,20 @@
 import { event, request, synchronous } from '../../../shared/channels/channel';
-import type { ServiceRecord } from '../../../shared/ipc-result';
+import type {
+  EnvRequestAnswer,
+  EnvRequestChange,
+  EnvRequestDismissal,
+  EnvRequestSubmission,
+  PendingEnvRequest,
+  PendingEnvResumption,
+} from './env-requests';
+import type {
+  PreviewConfig,
+  PreviewConfigUpdate,
+  PreviewRuntimeRecord,
+  PreviewStateChange,
+  ShellApprovalGrant,
+  ShellApprovalRequest,
+} from './previews';
 
 /** A tab as the window sees it. */
 export interface BrowserTab {
@@ -32,8 +47,9 @@ export interface BrowserWorkspaceStateSnapshot {
   visible: boolean;
   tabs: BrowserTab[];
   activeTabId: string | null;
-  previewConfig: ServiceRecord | null;
-  previewRuntime: ServiceRecord;
+  previewConfig: PreviewConfig | null;
+  previewRuntime: PreviewRuntimeRecord;
+  /** Rises with each wish to show the running preview. */
   previewOpenRevision: number;
   /** Rises with each wish of an agent to bring the browser to the front. */
   browserOpenRevision: number;
@@ -122,8 +138,6 @@ export type ProjectTeardownAnswer =
 
 const stateRequest = <Payload>(name: string) =>
   request<[payload: Payload], BrowserStateAnswer>(name, 1);
-const answered = (name: string) => request<[payload: ServiceRecord], ServiceRecord>(name, 1);
-const answeredById = (name: string) => request<[id: string], ServiceRecord>(name, 1);
 
 /** The in-app browser's channels, by operation. */
 export const BROWSER_WORKSPACE_IPC = {
@@ -163,14 +177,34 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:resolveLinkFavicon',
     1,
   ),
-  requestShellApproval: answered('browserWorkspace:requestShellApproval'),
-  updatePreviewConfig: answered('browserWorkspace:updatePreviewConfig'),
-  deletePreviewConfig: answeredById('browserWorkspace:deletePreviewConfig'),
-  getPendingEnvRequest: answeredById('browserWorkspace:getPendingEnvRequest'),
-  getPendingEnvResumption: answeredById('browserWorkspace:getPendingEnvResumption'),
-  ackPendingEnvResumption: answeredById('browserWorkspace:ackPendingEnvResumption'),
-  submitPendingEnvRequest: answered('browserWorkspace:submitPendingEnvRequest'),
-  dismissPendingEnvRequest: answered('browserWorkspace:dismissPendingEnvRequest'),
+  /** Asks the user in a dialog; its token lets one recipe with this shell command be saved. */
+  requestShellApproval: request<
+    [request: ShellApprovalRequest],
+    ({ success: true } & ShellApprovalGrant) | BrowserFailure
+  >('browserWorkspace:requestShellApproval', 1),
+  updatePreviewConfig: stateRequest<PreviewConfigUpdate>('browserWorkspace:updatePreviewConfig'),
+  deletePreviewConfig: stateRequest<string>('browserWorkspace:deletePreviewConfig'),
+  getPendingEnvRequest: request<
+    [conversationId: string],
+    { success: true; request: PendingEnvRequest | null } | BrowserFailure
+  >('browserWorkspace:getPendingEnvRequest', 1),
+  /** One answer at a time: the next comes when this one has been acknowledged. */
+  getPendingEnvResumption: request<
+    [conversationId: string],
+    { success: true; resumption: PendingEnvResumption | null } | BrowserFailure
+  >('browserWorkspace:getPendingEnvResumption', 1),
+  ackPendingEnvResumption: request<[requestId: string], BrowserAnswer>(
+    'browserWorkspace:ackPendingEnvResumption',
+    1,
+  ),
+  submitPendingEnvRequest: request<[submission: EnvRequestSubmission], EnvRequestAnswer>(
+    'browserWorkspace:submitPendingEnvRequest',
+    1,
+  ),
+  dismissPendingEnvRequest: request<[dismissal: EnvRequestDismissal], EnvRequestAnswer>(
+    'browserWorkspace:dismissPendingEnvRequest',
+    1,
+  ),
   teardownConversation: request<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:teardownConversation',
     1,
@@ -179,10 +213,10 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:teardownProject',
     1,
   ),
-  envRequestChanged: event<ServiceRecord>('browserWorkspace:envRequestChanged'),
+  envRequestChanged: event<EnvRequestChange>('browserWorkspace:envRequestChanged'),
   stateChanged: event<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
   guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
-  previewStateChanged: event<ServiceRecord>('browserWorkspace:previewStateChanged'),
+  previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
 };
 
 /** What a guest's page tells the element that holds it, as the detail's `channel`. */

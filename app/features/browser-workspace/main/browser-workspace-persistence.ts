@@ -10,6 +10,7 @@ import {
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { persistCloudPreviewReferences } from './cloud-preview-references';
 import { previewAddressesOf } from './preview-addresses';
+import { readSavedRecipe, readSavedRuntime } from './previews/saved-preview';
 import { blankTab } from './workspace-records';
 
 const VERSION = 1;
@@ -74,8 +75,8 @@ function readTab(saved: unknown): BrowserTabRecord[] {
 /** A workspace as it comes back: its dev server has ended, so tabs on its address are blank. */
 export function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   const workspace = recordOf(saved);
-  const previewConfig = isRecord(workspace.previewConfig) ? workspace.previewConfig : null;
-  const previewRuntime = { phase: 'unconfigured', ...recordOf(workspace.previewRuntime) };
+  const previewConfig = readSavedRecipe(workspace.previewConfig);
+  const previewRuntime = readSavedRuntime(workspace.previewRuntime);
   const isOfPreview = previewAddressesOf({ previewConfig, previewRuntime });
   const tabs = listOf(workspace.tabs)
     .flatMap(readTab)

@@ -1,4 +1,3 @@
-import type { ServiceRecord } from '../../../shared/ipc-result';
 import { normalizeAndValidateLoopbackUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceRecord } from './browser-workspace-types';
 
@@ -9,7 +8,7 @@ const loopbackUrl = (address: unknown): URL | null => {
   return url ? new URL(url) : null;
 };
 
-function originsOf(preview: ServiceRecord | null): string[] {
+function originsOf(preview: { expectedUrl: string | null } | null): string[] {
   const url = loopbackUrl(preview?.expectedUrl);
   if (!url) return [];
   if (url.hostname !== 'localhost') return [url.origin];

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { resetTabToBlank } from './guest/tab-state';
+import { createDefaultPreviewState } from './previews/saved-preview';
 import type { WorkspaceIdentity } from './workspace-identity';
 
 export function createBrowserWorkspaceRecord(
@@ -18,14 +19,7 @@ export function createBrowserWorkspaceRecord(
     tabs: [],
     activeTabId: null,
     previewConfig: null,
-    previewRuntime: {
-      phase: 'unconfigured',
-      expectedUrl: null,
-      lastError: null,
-      lastExitCode: null,
-      logsTail: [],
-      updatedAt: createdAt,
-    },
+    previewRuntime: createDefaultPreviewState(),
     previewOpenRevision: 0,
     browserOpenRevision: 0,
     visible: false,

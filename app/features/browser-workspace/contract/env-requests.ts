@@ -1,0 +1,48 @@
+export interface EnvVarSpec {
+  name: string;
+  description: string;
+  example: string;
+  required?: boolean;
+  secret: boolean;
+}
+
+/** Values that a chat's agent needs in an environment file and may not see. */
+export interface PendingEnvRequest {
+  version: number;
+  requestId: string;
+  conversationId: string;
+  workspaceId: string;
+  /** As the agent wrote it. */
+  envFilePath: string;
+  vars: EnvVarSpec[];
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** The user's answer, by names alone, until the chat's agent has been told. */
+export interface PendingEnvResumption {
+  version: number;
+  conversationId: string;
+  requestId: string;
+  written: string[];
+  skipped: string[];
+}
+
+export interface EnvRequestDismissal {
+  conversationId: string;
+  requestId: string;
+}
+
+export interface EnvRequestSubmission extends EnvRequestDismissal {
+  values: Record<string, string>;
+  skipped: string[];
+}
+
+export type EnvRequestAnswer =
+  | { success: true; written: string[]; skipped: string[] }
+  | { success: false; written: string[]; skipped: string[]; code?: string; error: string };
+
+export interface EnvRequestChange {
+  conversationId: string;
+  request: PendingEnvRequest | null;
+}
