@@ -99,6 +99,8 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
   await page.mouse.move(0, 0);
   await page.waitForURL(`**/chat/${id}`);
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
+  // Without a project the sidebar has this card until the chat shows it.
+  await page.getByRole('main').getByText('Use an AI provider').waitFor();
   const lists = await page.evaluate<axe.AxeResults>('axe.run()');
   expect(
     lists.violations.map(({ id: rule, nodes }) => [rule, nodes.map(({ html }) => html)]),

@@ -113,9 +113,10 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // As soon as there is a project, its new chat says it.
+    // As soon as there is a project, its new chat says it. Without one, a shared chat may.
     showAiCreditsNudge:
-      provider.isShown || (provider.isNeededFirst && inputs.isWorkspaceEmpty === true),
+      provider.isShown ||
+      (provider.isNeededFirst && inputs.isWorkspaceEmpty === true && !provider.isInChat),
     onDismissAiCreditsNudge: provider.dismiss,
   };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { useBillingSummary } from '../billing/use-managed-credits';
 import { useProviderConfig } from '../use-provider-config';
@@ -13,6 +13,18 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 
 /** Several screens show the suggestion; put away on one, it is gone from all. */
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
+
+/** How many chats show the suggestion above their composer. */
+const chatsWithNudge = createSnapshotStore(0);
+
+/** The sidebar leaves the suggestion to the chat that shows it already. */
+export function useNudgeInChat(isShown: boolean): void {
+  useLayoutEffect(() => {
+    if (!isShown) return;
+    chatsWithNudge.publish((count) => count + 1);
+    return () => chatsWithNudge.publish((count) => count - 1);
+  }, [isShown]);
+}
 
 function useNudgeState(userId: string) {
   const [stored] = useState(() => readCreditsNudgeState(userId));
@@ -30,6 +42,7 @@ export function useProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
   const { state, take } = useNudgeState(userId);
+  const isInChat = useSyncExternalStore(chatsWithNudge.subscribe, chatsWithNudge.getSnapshot) > 0;
 
   const { claude, codex } = readiness?.machine ?? {};
   const isAiMissing =
@@ -45,6 +58,7 @@ export function useProviderNudge(userId: string) {
     canAddAi,
     /** Before the first conversation: without it nobody at all would answer there. */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
+    isInChat,
     isShown: canAddAi && state?.status === 'shown',
     state,
     take,
