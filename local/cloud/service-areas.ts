@@ -13,6 +13,7 @@ import { createInvitePage } from './conversations/invite-page';
 import { createSharing } from './conversations/sharing';
 import type { DataFolder } from './data-folder';
 import { createDelegations } from './delegations/delegations';
+import { createDeployments } from './deployments/deployments';
 import { createDiagnostics } from './diagnostics/diagnostics';
 import { createGitHost } from './git-host/git-host';
 import { createGitHub } from './github/github';
@@ -136,6 +137,7 @@ export function createServiceAreas(options: AreaOptions) {
       onPullRequest: tasks.followPullRequest,
     }),
     createGitHub(services, options.githubApp),
+    createDeployments(context, projects),
     preferences.area,
     createAvatars(accounts, conversations, context),
     createModels({ ...preferences, lastSelection: createLastSelection(context) }),

@@ -1,4 +1,5 @@
 import { DELEGATIONS } from './delegations';
+import { DEPLOYMENTS } from './deployments';
 import { FIRST_TABLES } from './first-tables';
 import { MESSAGE_INDEX } from './message-index';
 import { PULL_REQUESTS } from './pull-requests';
@@ -37,4 +38,5 @@ export const STEPS: string[] = [
      tokens TEXT
    ) WITHOUT ROWID`,
   TASKS,
+  DEPLOYMENTS,
 ];

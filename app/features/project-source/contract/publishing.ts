@@ -1,10 +1,32 @@
 import { request } from '../../../shared/channels/channel';
-import type { ServiceRecord } from '../../../shared/ipc-result';
+import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
-const onRequest = (name: string) => request<[request: ServiceRecord], ServiceRecord>(name, 1);
+export interface PublishWorkspaceRequest {
+  projectId: string;
+  /** The folder whose work is to be published: the project's own, or a chat's worktree. */
+  projectPath: string;
+}
+
+export type PublishWorkspaceResult = IpcResult<{
+  runId: string;
+  /** The deployment service's own record of the run. */
+  deployment: ServiceRecord;
+}>;
+
+export interface GitHubDeploymentRequest {
+  projectId: string;
+  repositoryFullName: string;
+}
 
 /** Bringing a checkout to the public. */
 export const publishingChannels = {
-  publishWorkspace: onRequest('deployment:publish-current-workspace'),
-  prepareGitHubDeployment: onRequest('deployment:prepare-github-installation'),
+  /** Answers once the deployment service has taken the run. */
+  publishWorkspace: request<[request: PublishWorkspaceRequest], PublishWorkspaceResult>(
+    'deployment:publish-current-workspace',
+    1,
+  ),
+  prepareGitHubDeployment: request<[request: GitHubDeploymentRequest], IpcResult>(
+    'deployment:prepare-github-installation',
+    1,
+  ),
 };

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
-import type { ServiceRecord } from '../../../../shared/ipc-result';
+import type { IpcResult } from '../../../../shared/ipc-result';
 import { installationPage } from '../custody/github/describe-status';
 import { PublishPreparationError } from './github-publish-state';
 import { responseJson } from './response-json';
@@ -94,7 +94,7 @@ export async function prepareGithubDeployment(
   request: unknown,
   options: InstallationOptions,
   signal?: AbortSignal,
-): Promise<ServiceRecord> {
+): Promise<IpcResult> {
   const { projectId, repositoryFullName } = isRecord(request) ? request : {};
   const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
   try {

@@ -1,0 +1,30 @@
+import type { Deployment } from './deployment-store';
+
+export interface DeploymentView {
+  projectName: string;
+  /** Where the project is published. */
+  address: string | null;
+  log: string;
+}
+
+const LONGEST_LOG = 64 * 1024;
+
+/** A run as the project's members see it. */
+export const deploymentRecord = (
+  deployment: Deployment,
+  { projectName, address, log }: DeploymentView,
+) => ({
+  id: deployment.id,
+  project_id: deployment.project_id,
+  project_name: projectName,
+  status: deployment.status,
+  commit_sha: deployment.commit_sha,
+  failure_stage: deployment.failure_stage,
+  error: deployment.error,
+  runner_output: log.slice(-LONGEST_LOG) || null,
+  cloud_run_uri: deployment.is_deployed ? address : null,
+  deployed: deployment.is_deployed === 1,
+  cancel_requested: deployment.is_cancelled === 1,
+  created_at: deployment.created_at,
+  updated_at: deployment.updated_at,
+});

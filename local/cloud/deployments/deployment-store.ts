@@ -1,0 +1,132 @@
+import { randomBytes } from 'node:crypto';
+import type Database from 'libsql';
+import { createStatements } from '../statements';
+
+/** The stages that a run goes through, in their order. */
+export const STAGES = ['queued', 'preparing', 'building', 'deploying', 'verifying'] as const;
+export type Stage = (typeof STAGES)[number];
+
+export interface Deployment {
+  id: string;
+  project_id: string;
+  /** Who published it. */
+  account_id: string;
+  /** "vostrel" where Vostrel Git has the commit; else it lies in the user's own folder. */
+  source_provider: 'vostrel' | 'github';
+  commit_sha: string;
+  /** "live" also when the version was replaced or taken offline since. */
+  status: Stage | 'live' | 'failed' | 'cancelled';
+  failure_stage: Stage | null;
+  /** A sentence for the user. */
+  error: string | null;
+  /** What the run printed, once it has ended. */
+  log: string;
+  /** The project's address leads to this version. */
+  is_deployed: 0 | 1;
+  /** The user wants it cancelled; it may not have ended yet. */
+  is_cancelled: 0 | 1;
+  attempts: number;
+  created_at: string;
+  updated_at: string;
+}
+
+export type NewDeployment = Pick<
+  Deployment,
+  'project_id' | 'account_id' | 'source_provider' | 'commit_sha'
+>;
+
+const SHOWN_RUNS = 50;
+const RUNS_WITH_LOG = 10;
+const UNDER_WAY = `status IN (${STAGES.map((stage) => `'${stage}'`).join(', ')})`;
+const WITHOUT_LOG =
+  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, is_deployed, is_cancelled, attempts, created_at, updated_at';
+
+export const isUnderWay = ({ status }: Pick<Deployment, 'status'>) =>
+  (STAGES as readonly string[]).includes(status);
+
+export function createDeploymentStore(database: Database.Database, now: () => number) {
+  const time = () => new Date(now()).toISOString();
+  const { one, all, run } = createStatements(database);
+  const read = one<Deployment>('SELECT * FROM deployments WHERE id = ?');
+  const insert = run(
+    `INSERT INTO deployments (id, project_id, account_id, source_provider, commit_sha, status,
+       created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`,
+  );
+  const update = run(
+    `UPDATE deployments SET status = ?, failure_stage = ?, error = ?, log = ?, is_deployed = ?,
+       is_cancelled = ?, attempts = ?, updated_at = ? WHERE id = ?`,
+  );
+  const takeOthersOffline = run(
+    'UPDATE deployments SET is_deployed = 0, updated_at = ? WHERE project_id = ? AND id <> ? AND is_deployed',
+  );
+  const newest = all<Omit<Deployment, 'log'>>(
+    `SELECT ${WITHOUT_LOG} FROM deployments WHERE project_id = ? ORDER BY rowid DESC LIMIT ${SHOWN_RUNS}`,
+  );
+  const readLabel = one<{ label: string }>(
+    'SELECT label FROM deployment_addresses WHERE project_id = ?',
+  );
+  const insertLabel = run(
+    'INSERT INTO deployment_addresses (project_id, label) VALUES (?, ?) ON CONFLICT DO NOTHING',
+  );
+
+  /** Null when the run has gone with its project. */
+  function change(id: string, changes: Partial<Deployment>): Deployment | null {
+    const before = read(id);
+    if (!before) return null;
+    const next = { ...before, ...changes };
+    update(
+      next.status,
+      next.failure_stage,
+      next.error,
+      next.log,
+      next.is_deployed,
+      next.is_cancelled,
+      next.attempts,
+      time(),
+      id,
+    );
+    return read(id);
+  }
+
+  return {
+    read,
+    change,
+
+    add({ project_id, account_id, source_provider, commit_sha }: NewDeployment): Deployment {
+      const id = `dep_${randomBytes(8).toString('hex')}`;
+      insert(id, project_id, account_id, source_provider, commit_sha, time(), time());
+      return read(id) as Deployment;
+    },
+
+    /** The newest runs of a project; only the very newest bring their log. */
+    shown(projectId: string): Deployment[] {
+      return newest(projectId).map((deployment, place) => ({
+        ...deployment,
+        log: place < RUNS_WITH_LOG ? (read(deployment.id)?.log ?? '') : '',
+      }));
+    },
+    /** What has not ended, the oldest first. */
+    underWay: all<Deployment>(`SELECT * FROM deployments WHERE ${UNDER_WAY} ORDER BY rowid`),
+    /** All versions to which an address leads. */
+    deployed: all<Deployment>('SELECT * FROM deployments WHERE is_deployed'),
+
+    /** From here on the project's address leads to this version. */
+    goLive: (id: string, log: string): Deployment | null =>
+      database.transaction(() => {
+        const live = change(id, { status: 'live', is_deployed: 1, log });
+        if (live) takeOthersOffline(time(), live.project_id, id);
+        return live;
+      })(),
+
+    label: (projectId: string) => readLabel(projectId)?.label ?? null,
+    /** False when another project has the label. */
+    takeLabel: (projectId: string, label: string) => insertLabel(projectId, label) > 0,
+    deployedAt: one<Deployment>(
+      `SELECT d.* FROM deployments d JOIN deployment_addresses a ON a.project_id = d.project_id
+       WHERE a.label = ? AND d.is_deployed`,
+    ),
+  };
+}
+
+export type DeploymentStore = ReturnType<typeof createDeploymentStore>;
