@@ -145,7 +145,9 @@ describe('creating', () => {
     const { adapter, sent } = host;
     const draft = { head: 'a', base: 'b', title: 'c', body: '', draft: true };
     expect(await codeOf(adapter.createPullRequest(draft))).toBe('NOT_SUPPORTED');
-    expect(await codeOf(adapter.setPullRequestDraft())).toBe('NOT_SUPPORTED');
+    expect(await codeOf(adapter.setPullRequestDraft({ pr_number: 1, draft: true }))).toBe(
+      'NOT_SUPPORTED',
+    );
     const patch = { pr_number: 7, format: 'patch' as const };
     expect(await codeOf(adapter.getPullRequestChanges(patch))).toBe('NOT_SUPPORTED');
     expect(sent).toEqual([]);

@@ -72,7 +72,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader {
     return answerWith(seen, disposition);
   }
 
-  async setPullRequestDraft(): Promise<never> {
+  async setPullRequestDraft(_input: { pr_number: number; draft: boolean }): Promise<never> {
     throw unsupportedDraft();
   }
 

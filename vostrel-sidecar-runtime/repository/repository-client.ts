@@ -1,5 +1,6 @@
 import type { CreatedPullRequest, CreatePullRequest } from './managed-repository';
 import type { ProviderRecord } from './provider-answer';
+import type { NormalizedPullRequest } from './pull-request-records';
 
 /** An address for git, and the environment that signs in there. */
 export interface RepositoryTransport {
@@ -7,21 +8,55 @@ export interface RepositoryTransport {
   env: NodeJS.ProcessEnv;
 }
 
+export interface PullRequestFilter {
+  head?: string;
+  base?: string;
+  /** "open", "closed", "merged" or, absent, "all". */
+  state?: string;
+  /** Absent: 100. */
+  limit?: number;
+}
+
+/** A pull request as GitHub's own program describes it, whichever host it lies on. */
+export interface ReviewedPullRequest extends ProviderRecord {
+  url: unknown;
+  state: string;
+  isDraft: boolean;
+  baseRefName: unknown;
+  headRefName: unknown;
+  headRefOid: unknown;
+  headRepository: { nameWithOwner: string };
+  headRepositoryOwner: { login: string };
+  mergeable: 'MERGEABLE' | 'CONFLICTING' | 'UNKNOWN';
+  mergeStateStatus: string;
+}
+
 /**
  * The repository of one checkout, with credentials that the cloud service gives for a short time.
- * Pull requests come as their host answers them.
+ * Pull requests come as their host answers them, where nothing else is said.
  */
 export interface RepositoryClient {
-  list(filter: {
-    head?: string;
-    base?: string;
-    state?: string;
-    limit?: number;
-  }): Promise<ProviderRecord[]>;
-  raw(number: number): Promise<ProviderRecord>;
+  /** Owner and name on GitHub. */
+  readonly repository: string;
+  readonly canonicalUrl: string;
   createPullRequest(input: CreatePullRequest): Promise<CreatedPullRequest>;
+  /** Only for the repository's owner, like the next. */
   updatePullRequest(input: { pr_number: number; title?: string; body?: string }): Promise<object>;
-  mergePullRequest(number: number, expectedHead: string, method: string): Promise<object>;
-  managedTransport(url: string, env: NodeJS.ProcessEnv): Promise<RepositoryTransport>;
+  setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
+  read(number: number): Promise<{ raw: ProviderRecord; summary: NormalizedPullRequest }>;
+  raw(number: number): Promise<ProviderRecord>;
+  files(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
+  /** Writes the comment of Vostrel's own review, or replaces the earlier one. */
+  findings(number: number, body: string, commentId?: number): Promise<unknown>;
+  list(filter?: PullRequestFilter): Promise<ProviderRecord[]>;
+  comments(number: number): Promise<{ id: number; body: string }[]>;
+  /** The account on GitHub. */
+  profile(): Promise<unknown>;
+  viewPullRequest(number: number): Promise<ReviewedPullRequest>;
+  listPullRequests(filter?: PullRequestFilter): Promise<ReviewedPullRequest[]>;
+  /** Absent: "squash", which is the only one. */
+  mergePullRequest(number: number, expectedHead: string, method?: string): Promise<object>;
+  managedTransport(url: string, env?: NodeJS.ProcessEnv): Promise<RepositoryTransport>;
+  environment(env?: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv>;
   close(): Promise<void>;
 }

@@ -1,3 +1,8 @@
+export {
+  belongsToCheckout,
+  type CheckoutFolders,
+  readCheckoutFolders,
+} from './checkout-folders';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   type GitSetting,

@@ -1,5 +1,6 @@
-import { readFile, realpath } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { belongsToCheckout, readCheckoutFolders } from '../../../../../base/node/git';
 import { isPathInsideRoot } from '../files/allowed-roots';
 import { run } from '../workspace/git-context';
 import { type ListedWorktree, listWorktrees } from '../workspace/worktrees/branches';
@@ -28,33 +29,7 @@ async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
   return found.flat();
 }
 
-interface GitFolders {
-  topLevel: string;
-  own: string;
-  common: string;
-}
-
-async function readGitFolders(folder: string): Promise<GitFolders> {
-  const questions = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
-  const answer = await run('git', ['rev-parse', '--path-format=absolute', ...questions], folder);
-  const paths = await Promise.all(answer.split('\n').map((path) => realpath(path)));
-  const [topLevel = '', own = '', common = ''] = paths;
-  return { topLevel, own, common };
-}
-
-/**
- * Whatever `.git` says, anybody may have written: a checkout's git folder has to know the checkout,
- * too.
- */
-async function belongsToCheckout(
-  { topLevel, own, common }: GitFolders,
-  linked: readonly string[],
-): Promise<boolean> {
-  if (own === common) return !linked.includes(topLevel);
-  const back = await readFile(join(own, 'gitdir'), 'utf8').catch(() => '');
-  const entry = await realpath(resolve(own, back.replace(/\n$/, ''))).catch(() => null);
-  return dirname(own) === join(common, 'worktrees') && entry === join(topLevel, '.git');
-}
+const readFolders = (folder: string) => readCheckoutFolders((args) => run('git', args, folder));
 
 /** Git runs in none that is bare. */
 function ownerOf(path: string, checkouts: readonly ListedWorktree[]): string {
@@ -80,8 +55,8 @@ export async function findCheckout(
   ]);
   const [checkouts, ofFolder, ofTarget] = await Promise.all([
     listCheckouts(folder),
-    readGitFolders(folder),
-    folder === target ? null : readGitFolders(target).catch(() => null),
+    readFolders(folder),
+    folder === target ? null : readFolders(target).catch(() => null),
   ]);
   const found = folder === target ? ofFolder : ofTarget;
   const [primary, ...linked] = checkouts;

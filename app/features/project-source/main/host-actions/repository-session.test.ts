@@ -32,6 +32,10 @@ afterEach(() => {
 
 const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
   desktopRepositoryApplicationResolver({
+    host: {
+      ...{ helperProgramPath: '', gitPath: 'git' },
+      certificateOf: async () => undefined,
+    },
     apiBaseUrl: 'https://cloud.test',
     getAccountId: () => account,
     getAccessToken: async () => 'token',

@@ -1,5 +1,10 @@
 import type { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import type {
+  RepositoryApplicationOptions,
+  RepositoryTarget,
+} from 'vostrel-sidecar-runtime/repository/repository-application';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout';
 import { runGitCommand } from '../../../../../base/node/git';
 import { type GitHubBackend, githubBackendRequest } from '../custody/github-backend-request';
 import {
@@ -9,29 +14,15 @@ import {
   repositoryApplicationScope,
 } from './repository-application';
 
-export type RepositoryCredentialTarget =
-  { kind: 'conversation'; conversation_id: string } | { kind: 'project'; project_id: string };
-
-/** What opens a session, and how it asks the cloud service and the checkout. */
-export interface RepositoryApplicationConnection {
-  root: string;
-  target: RepositoryCredentialTarget;
-  request: RepositoryApplicationScope | undefined;
-  backend: (
-    phase: 'prepare' | 'credential',
-    fields?: { credential_kind?: 'api' | 'git' | 'findings' },
-  ) => Promise<unknown>;
-  runGit: (folder: string, args: readonly string[]) => Promise<string>;
-}
-
 export interface RepositorySessionOptions extends GitHubBackend {
   /** Null while the agent runtime is not ready: nobody waits for it here. */
   getRuntimeProof: () => Promise<RepositoryRuntimeProofResponse | null>;
   /** Null for a folder of no project. */
   projectId: (root: string) => Promise<string | null>;
   connectRepositoryApplication: (
-    connection: RepositoryApplicationConnection,
+    options: RepositoryApplicationOptions,
   ) => Promise<RepositoryClient>;
+  host: Omit<RepositoryApplicationOptions['host'], 'runGit'>;
 }
 
 const SESSION_LIFETIME_MS = 300_000;
@@ -39,7 +30,7 @@ const GIT_TIMEOUT_MS = 15_000;
 
 /** Git as long as the host operation still has time. */
 const gitWithin =
-  (scope: RepositoryApplicationScope | undefined): RepositoryApplicationConnection['runGit'] =>
+  (scope: RepositoryApplicationScope | undefined): RunGit =>
   async (folder, args) => {
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();
@@ -74,7 +65,7 @@ export function desktopRepositoryApplicationResolver(
   async function targetOf(
     root: string,
     scope: RepositoryApplicationScope | undefined,
-  ): Promise<RepositoryCredentialTarget | null> {
+  ): Promise<RepositoryTarget | null> {
     if (scope?.conversationId) {
       return { kind: 'conversation', conversation_id: scope.conversationId };
     }
@@ -95,7 +86,8 @@ export function desktopRepositoryApplicationResolver(
     if (!target) return null;
 
     const session = await connectRepositoryApplication({
-      ...{ root, target, request: scope, runGit: gitWithin(scope) },
+      ...{ root, target, request: { ...scope, signal } },
+      host: { ...options.host, runGit: gitWithin(scope) },
       backend: (phase, fields) =>
         githubBackendRequest(options, '/agents/sidecar/runtimes/repository-session', {
           method: 'POST',

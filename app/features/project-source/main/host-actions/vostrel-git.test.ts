@@ -1,14 +1,13 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/credential-helper-fixture';
-import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/git-credential-environment';
-import { createRepositoryGitCredentialHelper } from 'vostrel-sidecar-runtime/repository/git-credential-helper';
 import { createManagedCall } from 'vostrel-sidecar-runtime/repository/managed-call';
 import { runManaged } from 'vostrel-sidecar-runtime/repository/managed-command-line';
 import { ForgeRepositoryAdapter } from 'vostrel-sidecar-runtime/repository/managed-repository';
-import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/repository-application';
+import type { AskCloud } from 'vostrel-sidecar-runtime/repository/repository-session';
 import { runProgram } from '../../../../../base/node/run-program';
 import {
   type HostedProject,
@@ -44,14 +43,13 @@ afterAll(async () => {
   await service.close();
 });
 
-interface Context {
-  canonical_url: string;
-  provider: string;
+interface Credential {
+  username: string;
+  password: string;
 }
 
-/** What a session is made of, as far as this project needs it. */
-async function openSession() {
-  let session: { context: Context; credential: () => Promise<Credential> } | undefined;
+async function openClient() {
+  let backend: AskCloud | undefined;
   const proof = { proof: 'proof', repositoryClientAvailable: true };
   const resolve = desktopRepositoryApplicationResolver({
     apiBaseUrl: service.address,
@@ -59,60 +57,60 @@ async function openSession() {
     getAccessToken: async () => owner.token,
     getRuntimeProof: async () => RepositoryRuntimeProofResponse.fromPartial(proof),
     projectId: async () => project.id,
-    async connectRepositoryApplication({ backend }) {
-      const { repository_context } = (await backend('prepare')) as { repository_context: Context };
-      session = {
-        context: repository_context,
-        credential: async () =>
-          (await backend('credential', { credential_kind: 'git' })) as Credential,
-      };
-      return { close: async () => {} } as RepositoryClient;
+    connectRepositoryApplication(options) {
+      backend = options.backend;
+      return connectRepositoryApplication(options);
+    },
+    host: {
+      helperProgramPath: await buildCredentialHelper(project.folder),
+      gitPath: 'git',
+      certificateOf: async () => project.certificate,
     },
   });
-  await resolve(project.work);
-  if (!session) throw new Error('No session was opened.');
-  return session;
+  const client = await resolve(project.work);
+  if (!client || !backend) throw new Error('No session was opened.');
+  return { client, backend };
 }
 
-interface Credential {
-  username: string;
-  password: string;
-  expires_in: number;
-}
-
-it("takes what git pushes with a session's environment and nothing else", async () => {
-  const { context, credential } = await openSession();
-  const { canonical_url: canonicalUrl, provider } = context;
-  const helper = await createRepositoryGitCredentialHelper({
-    ...{ canonicalUrl, provider, now: () => performance.now() },
-    helperProgramPath: await buildCredentialHelper(project.folder),
-    async credential() {
-      const { username, password, expires_in } = await credential();
-      const expiresAtMonotonic = performance.now() + expires_in * 1000;
-      return { username, password, expiresAtMonotonic };
-    },
-  });
-  onTestFinished(() => helper.close());
-  await configureManagedRemote(project.work, {
-    ...{ remoteUrl: canonicalUrl, credentialHelper: '' },
+/** Without a way to sign in there. */
+const connectCheckout = (remoteUrl: string) =>
+  configureManagedRemote(project.work, {
+    ...{ remoteUrl, credentialHelper: '' },
     certificate: join(project.folder, 'certificate.pem'),
   });
+
+it("takes what git pushes with a session's environment and nothing else", async () => {
+  const { client } = await openClient();
+  await connectCheckout(client.canonicalUrl);
   const first = await project.commit('a.txt', 'first');
   const push = (env: NodeJS.ProcessEnv) =>
     runProgram('git', ['push', 'origin', 'main'], { cwd: project.work, env });
   expect((await push({ GIT_TERMINAL_PROMPT: '0' })).code).not.toBe(0);
-  const env = gitCredentialHelperEnvironment(helper, [canonicalUrl]);
-  expect(await push(env)).toMatchObject({ code: 0 });
+  expect(await push(await client.environment())).toMatchObject({ code: 0 });
   expect(await project.git('rev-parse', 'origin/main')).toBe(first);
+
+  const base = {
+    ...{ GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'user.name', GIT_CONFIG_VALUE_0: 'Ada' },
+    GH_TOKEN: 'secret',
+  };
+  const { env } = await client.managedTransport(client.canonicalUrl, base);
+  expect(env).toMatchObject({ GIT_CONFIG_COUNT: '8', GIT_CONFIG_VALUE_0: 'Ada' });
+  expect(env).not.toHaveProperty('GH_TOKEN');
+  await client.close();
+  expect(await push(env)).not.toMatchObject({ code: 0 });
 });
 
 it('does all that an agent can write on its command line', async () => {
-  const { context, credential } = await openSession();
+  const { client, backend } = await openClient();
   const { certificate, git } = project;
   const adapter = new ForgeRepositoryAdapter({
-    repository: new URL(context.canonical_url).pathname.slice(1).replace('.git', ''),
+    repository: client.repository,
     prUrl: (number) => `${project.origin}/pulls/${number}`,
-    call: createManagedCall({ canonicalUrl: context.canonical_url, credential, certificate }),
+    call: createManagedCall({
+      ...{ canonicalUrl: client.canonicalUrl, certificate },
+      credential: async () =>
+        (await backend('credential', { credential_kind: 'api' })) as Credential,
+    }),
   });
   const run = async (line: string, stdin?: string) => {
     const { exit_code, stderr, stdout } = await runManaged(adapter, {

@@ -1,0 +1,207 @@
+import { realpath } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isRecord } from '../../base/common/is-record';
+import { SharedFlights } from '../../base/common/single-flight';
+import { gitCredentialHelperEnvironment } from './git-credential-environment';
+import {
+  createRepositoryGitCredentialHelper,
+  type RepositoryGitCredentialHelper,
+} from './git-credential-helper';
+import type { RepositoryTransport } from './repository-client';
+import { type RepositoryContext, readContext, remoteSpellings } from './repository-context';
+import { RepositoryFailure } from './repository-failure';
+import { type RunGit, verifyCheckout } from './verify-checkout';
+
+/** "api" for the provider's answers, "git" for its files, "findings" for what a review has found. */
+export type CredentialKind = 'api' | 'git' | 'findings';
+
+/** Asks the cloud service for the repository of a session, or for a credential there. */
+export type AskCloud = (
+  phase: 'prepare' | 'credential',
+  fields?: { credential_kind?: CredentialKind },
+) => Promise<unknown>;
+
+export interface SessionCredential {
+  username: string;
+  password: string;
+  /** By the clock that nobody can set. */
+  expiry: number;
+  unixExpiry: number;
+}
+
+/** With which git works on the repository, and no other program has to know of a credential. */
+export interface GitExecution {
+  environment: NodeJS.ProcessEnv;
+  program: string;
+  socket: string;
+  /** The application's own folder, from which the program is run. */
+  runtime_root: string;
+}
+
+export interface RepositorySessionOptions {
+  /** Without links. */
+  root: string;
+  boundPath: () => string | null | undefined;
+  ask: AskCloud;
+  /** What the session must turn out to be bound to, where that is known. */
+  expected: RepositoryContext | null;
+  runGit: RunGit;
+  gitPath: string;
+  helperProgramPath: string;
+}
+
+const VERIFIED_FOR_MS = 60_000;
+const RENEWED_BEFORE_MS = 30_000;
+
+const closed = () => new RepositoryFailure('EXECUTION_UNAVAILABLE', 'Repository session closed.');
+
+async function findRuntimeRoot(): Promise<string> {
+  const executable = await realpath(process.execPath);
+  const folder = dirname(dirname(executable));
+  return executable.includes('/Contents/MacOS/') ? dirname(folder) : folder;
+}
+
+/** The permission to work on one repository from one checkout. It is proven anew every minute. */
+export class RepositorySession {
+  private context: RepositoryContext | null;
+  private commonFolder = '';
+  private verifiedAt = Number.NEGATIVE_INFINITY;
+  private isClosed = false;
+  private readonly verifications = new SharedFlights<void>();
+  private readonly credentials = new Map<CredentialKind, Promise<SessionCredential>>();
+  private helper: Promise<RepositoryGitCredentialHelper> | null = null;
+
+  constructor(private readonly options: RepositorySessionOptions) {
+    this.context = options.expected;
+  }
+
+  get descriptor(): RepositoryContext {
+    if (!this.context) throw closed();
+    return this.context;
+  }
+
+  /** The git folder that the checkout shares with its worktrees. */
+  get commonDirectory(): string {
+    return this.commonFolder;
+  }
+
+  async check(): Promise<void> {
+    if (this.isClosed) throw closed();
+    if (performance.now() - this.verifiedAt < VERIFIED_FOR_MS) return;
+    await this.verifications.run('', () => this.verify());
+    if (this.isClosed) throw closed();
+  }
+
+  async credential(kind: CredentialKind): Promise<SessionCredential> {
+    await this.check();
+    for (;;) {
+      const known = this.credentials.get(kind);
+      if (!known) return this.fetchCredential(kind);
+      const credential = await known;
+      if (this.credentials.get(kind) !== known) continue;
+      if (credential.expiry > performance.now() + RENEWED_BEFORE_MS) return credential;
+      return this.fetchCredential(kind);
+    }
+  }
+
+  /** The provider no longer takes them. */
+  erase(): void {
+    this.credentials.clear();
+  }
+
+  async gitExecution(): Promise<GitExecution> {
+    const helper = await this.credentialHelper();
+    return {
+      environment: this.environmentFor(helper, remoteSpellings(helper.canonicalUrl)),
+      program: helper.programPath,
+      socket: helper.socketPath,
+      runtime_root: await findRuntimeRoot(),
+    };
+  }
+
+  /** The repository's one address, whichever way the checkout spells it. */
+  async managedTransport(url: string): Promise<RepositoryTransport> {
+    const helper = await this.credentialHelper();
+    const { canonicalUrl } = helper;
+    if (!remoteSpellings(canonicalUrl).includes(url)) {
+      const message = 'The Git destination differs from the canonical repository.';
+      throw new RepositoryFailure('REMOTE_MISMATCH', message);
+    }
+    return { url: canonicalUrl, env: this.environmentFor(helper, [canonicalUrl]) };
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true;
+    const helper = await this.helper?.catch(() => null);
+    this.erase();
+    await helper?.close();
+  }
+
+  private async verify(): Promise<void> {
+    const { ask, root, boundPath, runGit } = this.options;
+    const startedAt = performance.now();
+    const found = readContext(await ask('prepare'));
+    const { context } = this;
+    const isSame =
+      !context ||
+      (context.canonical_url === found.canonical_url &&
+        context.repositoryId === found.repositoryId);
+    if (!isSame) {
+      throw new RepositoryFailure('REMOTE_MISMATCH', 'The repository binding changed.');
+    }
+    this.commonFolder = await verifyCheckout(root, boundPath(), found, runGit);
+    this.context = found;
+    this.verifiedAt = startedAt;
+  }
+
+  private fetchCredential(kind: CredentialKind): Promise<SessionCredential> {
+    const fetched = this.askForCredential(kind);
+    this.credentials.set(kind, fetched);
+    fetched.catch(() => {
+      if (this.credentials.get(kind) === fetched) this.credentials.delete(kind);
+    });
+    return fetched;
+  }
+
+  private async askForCredential(credential_kind: CredentialKind): Promise<SessionCredential> {
+    const askedAt = performance.now();
+    const answer = await this.options.ask('credential', { credential_kind });
+    const { username, password, expires_in, expires_at } = isRecord(answer) ? answer : {};
+    return {
+      username: String(username),
+      password: String(password),
+      expiry: askedAt + Number(expires_in) * 1000,
+      unixExpiry: Math.floor(Date.parse(String(expires_at)) / 1000),
+    };
+  }
+
+  private async credentialHelper(): Promise<RepositoryGitCredentialHelper> {
+    await this.check();
+    if (!this.helper) {
+      const { canonical_url: canonicalUrl, provider } = this.descriptor;
+      const made = createRepositoryGitCredentialHelper({
+        ...{ canonicalUrl, provider, helperProgramPath: this.options.helperProgramPath },
+        now: () => performance.now(),
+        credential: async () => {
+          const { username, password, expiry, unixExpiry } = await this.credential('git');
+          return {
+            ...{ username, password, expiresAtMonotonic: expiry },
+            expiresAtUnixSeconds: unixExpiry,
+          };
+        },
+      });
+      this.helper = made;
+      made.catch(() => {
+        if (this.helper === made) this.helper = null;
+      });
+    }
+    return this.helper;
+  }
+
+  private environmentFor(helper: RepositoryGitCredentialHelper, spellings: readonly string[]) {
+    return {
+      ...gitCredentialHelperEnvironment(helper, spellings),
+      VOSTREL_GIT_BIN: this.options.gitPath,
+    };
+  }
+}

@@ -1,0 +1,71 @@
+import { realpath } from 'node:fs/promises';
+import { belongsToCheckout, readCheckoutFolders } from '../../base/node/git';
+import { isOnGitHub, type RepositoryContext, remoteSpellings } from './repository-context';
+import { RepositoryFailure } from './repository-failure';
+
+/** Runs git in a folder and answers what it printed; fails when git does. */
+export type RunGit = (folder: string, args: readonly string[]) => Promise<string>;
+type Ask = (args: readonly string[]) => Promise<string>;
+
+const changed = () =>
+  new RepositoryFailure('EXECUTION_UNAVAILABLE', 'The conversation checkout changed.');
+
+async function linkedWorktrees(ask: Ask): Promise<string[]> {
+  const start = 'worktree ';
+  const fields = (await ask(['worktree', 'list', '--porcelain', '-z'])).split('\0');
+  const [, ...linked] = fields.filter((field) => field.startsWith(start));
+  const paths = linked.map((field) => realpath(field.slice(start.length)).catch(() => null));
+  return (await Promise.all(paths)).filter((path) => path !== null);
+}
+
+/** Answers the checkout's git folders, once it is certain that they are its own. */
+export async function verifyCheckoutGitDirectory(
+  ask: Ask,
+): Promise<{ topLevel: string; gitDirectory: string; commonDirectory: string }> {
+  const folders = await readCheckoutFolders(ask);
+  const linked = folders.own === folders.common ? await linkedWorktrees(ask) : [];
+  if (!(await belongsToCheckout(folders, linked))) {
+    throw new Error('Git directory does not belong to this checkout.');
+  }
+  const { topLevel, own, common } = folders;
+  return { topLevel, gitDirectory: own, commonDirectory: common };
+}
+
+/** A checkout that had another remote before it came to Vostrel Git has that under a name of its own. */
+async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<string> {
+  if (isOnGitHub(context)) return 'origin';
+  const noted = await ask(['config', '--default', 'origin', '--get', 'vostrel.remote']);
+  return noted.trim();
+}
+
+/**
+ * Makes sure that the folder still is the conversation's checkout, and that all it fetches and pushes
+ * goes to this repository. Answers the git folder that its worktrees share.
+ */
+export async function verifyCheckout(
+  root: string,
+  boundPath: string | null | undefined,
+  context: RepositoryContext,
+  runGit: RunGit,
+): Promise<string> {
+  const ask: Ask = (args) => runGit(root, args);
+  const bound = boundPath ? await realpath(boundPath).catch(() => null) : null;
+  if (bound !== root) throw changed();
+  const { topLevel, commonDirectory } = await verifyCheckoutGitDirectory(ask);
+  if (topLevel !== root) throw changed();
+
+  const remote = await remoteNameOf(context, ask);
+  const urlsOf = async (...which: string[]) => {
+    const answer = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(() => '');
+    return answer.split('\n').filter(Boolean);
+  };
+  const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);
+  const spellings = remoteSpellings(context.canonical_url);
+  const isBound =
+    fetched.length > 0 &&
+    pushed.length > 0 &&
+    [...fetched, ...pushed].every((url) => spellings.includes(url));
+  if (isBound) return commonDirectory;
+  const message = 'The effective Git destination differs from the canonical repository.';
+  throw new RepositoryFailure('REMOTE_MISMATCH', message);
+}
