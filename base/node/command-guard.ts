@@ -11,6 +11,7 @@ while read -r sign group; do
   esac
 done
 for group in $groups; do kill -s KILL -- "-$group"; done
+[ -n "$1" ] || exit 0
 # Those that left their group are known by their environment; one may have just started another.
 for round in 1 2 3 4 5; do
   found=$(grep -lasF -- "$1" /proc/[0-9]*/environ)
@@ -29,8 +30,8 @@ done
 export class CommandGuard {
   #input: Writable | null = null;
 
-  /** `mark` begins a variable that all commands of this process have in their environment. */
-  constructor(private readonly mark: string) {}
+  /** `mark` begins a variable that all commands of this process have in their environment, if any. */
+  constructor(private readonly mark = '') {}
 
   begun(group: number): void {
     this.#input ??= this.#start();

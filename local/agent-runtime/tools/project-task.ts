@@ -122,7 +122,10 @@ export class ProjectTask {
   }
 
   async #endAll(): Promise<void> {
-    if (this.#child.pid) await endProcessTree(this.#child.pid, this.mark);
+    if (!this.#child.pid) return;
+    await endProcessTree(this.#child.pid, this.mark).catch((error) => {
+      console.warn('[tools] What a command left running could not be ended:', error);
+    });
   }
 
   #end(code: number | null, reason: string): void {

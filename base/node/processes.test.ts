@@ -1,0 +1,22 @@
+import { describe, expect, it } from 'vitest';
+import { listProcesses, parseProcessList } from './processes';
+
+describe('processes', () => {
+  it('reads the list of macOS without those that have ended', () => {
+    const recorded = [
+      '    1     0     1 Ss   Mon Dec 21 09:14:02 2026    ',
+      '  812     1   812 S+   Thu Dec 24 17:01:44 2026    ',
+      '  813   812   812 Z    Thu Dec 24 17:01:45 2026    ',
+      '',
+    ].join('\n');
+    expect(parseProcessList(recorded)).toEqual([
+      { pid: 1, parent: 0, group: 1, started: 'Mon Dec 21 09:14:02 2026' },
+      { pid: 812, parent: 1, group: 812, started: 'Thu Dec 24 17:01:44 2026' },
+    ]);
+  });
+
+  it('lists this very process with its parent', async () => {
+    const own = (await listProcesses()).find(({ pid }) => pid === process.pid);
+    expect(own).toMatchObject({ parent: process.ppid, started: expect.stringMatching(/\d/) });
+  });
+});
