@@ -98,7 +98,7 @@ const CONVERSATION: Endpoint[] = [
   ['GET', '/agents/conversations/C/delegations/none', undefined, 404],
   ['POST', '/agents/conversations/C/delegations/none/cancel', undefined, 404],
   ['GET', '/agents/chat/C/context-usage'],
-  ['GET', '/runtime-handoff/C/status', undefined, 404],
+  ['GET', '/runtime-handoff/C/status'],
   ['POST', '/runtime-handoff/C/start', {}, 409],
   ['POST', '/runtime-handoff/C/resume-local', {}, 409],
   ['POST', '/runtime-handoff/C/retry-recovery', {}, 409],

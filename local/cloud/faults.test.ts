@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { eventually } from '../../tests/eventually';
 import type { Fault } from './faults';
@@ -39,6 +41,23 @@ describe('faults on demand', () => {
     await cause({ kind: 'drop-after', path: '/chat/conversations', method: 'POST', times: 1 });
     await expect(newChat()).rejects.toThrow();
     expect(await countChats()).toBe(before + 1);
+  });
+
+  it('let another server answer, which may ask the service itself', async () => {
+    const other = createServer((request, response) => {
+      const headers = request.headers as Record<string, string>;
+      void fetch(service.address + request.url, { headers }).then(async (answer) => {
+        response.writeHead(answer.status).end((await answer.text()).replace('"host"', '"guest"'));
+      });
+    });
+    await new Promise<void>((listens) => other.listen(0, '127.0.0.1', listens));
+    const { port } = other.address() as AddressInfo;
+    const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
+    const path = `/chat/conversations/${id}`;
+    await cause({ kind: 'forward', to: `http://127.0.0.1:${port}`, path, method: 'GET' });
+    expect(await host.json('GET', path)).toMatchObject({ id, access_role: 'guest' });
+    other.close();
+    other.closeAllConnections();
   });
 
   it('expire the tokens of everybody, who can then renew them', async () => {

@@ -1,4 +1,4 @@
-import type { Hono, MiddlewareHandler } from 'hono';
+import type { Context, Hono, MiddlewareHandler } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { z } from 'zod';
 import type { CloudContext, CloudEnvironment } from './area';
@@ -23,6 +23,8 @@ const faultSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('drop-before'), ...requestFault }),
   /** The request is carried out; its answer never arrives. */
   z.object({ kind: z.literal('drop-after'), ...requestFault }),
+  /** Another server answers. It may ask here in turn, with the headers that it was sent. */
+  z.object({ kind: z.literal('forward'), to: z.url(), ...requestFault }),
   /** The next publications of a type on a channel are lost. */
   z.object({
     kind: z.literal('skip-frame'),
@@ -42,6 +44,24 @@ const faultSchema = z.discriminatedUnion('kind', [
 
 export type Fault = z.input<typeof faultSchema>;
 type ActiveFault = z.output<typeof faultSchema> & { times?: number };
+
+/** On a request that was handed on once already. */
+const FORWARDED = 'X-Vostrel-Forwarded';
+
+async function forward(c: Context<CloudEnvironment>, to: string): Promise<Response> {
+  const { method, url } = c.req;
+  const { pathname, search } = new URL(url);
+  const headers = new Headers(c.req.raw.headers);
+  for (const name of ['host', 'connection', 'content-length']) headers.delete(name);
+  headers.set(FORWARDED, '1');
+  const body = c.get('body');
+  const isSent = method !== 'GET' && method !== 'HEAD' && body.byteLength > 0;
+  const answer = await fetch(to + pathname + search, { method, headers, ...(isSent && { body }) });
+  const type = answer.headers.get('Content-Type') ?? 'application/json';
+  return c.body(await answer.arrayBuffer(), answer.status as ContentfulStatusCode, {
+    'Content-Type': type,
+  });
+}
 
 function matches(pattern: string, path: string): boolean {
   const parts = pattern.split('/');
@@ -88,6 +108,7 @@ export function createFaults(now: () => number): Faults {
         (candidate) =>
           'path' in candidate &&
           (!candidate.method || candidate.method === c.req.method) &&
+          !(candidate.kind === 'forward' && c.req.header(FORWARDED)) &&
           matches(candidate.path, c.req.path),
       );
       if (!fault || c.req.path === '/test/faults') return next();
@@ -101,6 +122,8 @@ export function createFaults(now: () => number): Faults {
         case 'drop-before':
           c.env.incoming.socket.destroy();
           return c.body(null);
+        case 'forward':
+          return forward(c, fault.to);
         case 'drop-after':
           await next();
           c.env.incoming.socket.destroy();

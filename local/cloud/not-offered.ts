@@ -21,8 +21,8 @@ export function createNotOffered(context: CloudContext): CloudArea {
         }),
       );
       app.get('/runtime-handoff/:id/status', (c) => {
-        requireParticipant(context, c);
-        throw new CloudError(404, 'handoff_not_found', 'This chat has no cloud sandbox.');
+        const { id } = requireParticipant(context, c);
+        return c.json({ conversation_id: id, phase: 'idle' });
       });
       app.all('/runtime-handoff/:id/*', (c) => {
         requireParticipant(context, c);

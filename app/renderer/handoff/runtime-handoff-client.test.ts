@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { RuntimeHandoffStatus } from '../../shared/runtime-handoff';
 import { reply, stubService } from '../services/cloud/service-fixture';
-import type { RuntimeHandoffStatus } from './handoff-status';
 import { RuntimeHandoffClient } from './runtime-handoff-client';
 
 const status = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({

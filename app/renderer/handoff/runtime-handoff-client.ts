@@ -1,22 +1,28 @@
+import { isRecord } from '../../../base/common/is-record';
+import {
+  CLOUD_WAKE,
+  type CloudActivity,
+  INCOMPATIBLE_CLOUD,
+  isCloudAuthority,
+  isHandoffInFlight,
+  type RuntimeHandoffStatus,
+  supportsStrictActorPlacement,
+  wakeFailure,
+} from '../../shared/runtime-handoff';
 import { apiPath, read, send, withMessage, withSentence } from '../services/cloud/request';
 import { wait } from '../services/cloud/wait';
 import { apiFetch, jsonRequest } from '../services/session/api-fetch';
-import {
-  isCloudAuthority,
-  isHandoffInFlight,
-  parseRuntimeHandoffStatus,
-  type RuntimeHandoffStatus,
-} from './handoff-status';
 
 const MOST_KNOWN = 256;
-const WAKE_DEADLINE_MS = 22 * 60_000;
-const FIRST_POLL_DELAY_MS = 1000;
-const LONGEST_POLL_DELAY_MS = 10_000;
 
-interface CloudActivity {
-  ready?: boolean;
-  state?: string;
-  failure_reason?: string | null;
+/** No work may move to a cloud that would let both sides take prompts. */
+function parseRuntimeHandoffStatus(value: unknown): RuntimeHandoffStatus {
+  if (!isRecord(value)) throw new Error('The cloud runtime returned an invalid response.');
+  const status = value as unknown as RuntimeHandoffStatus;
+  const movesToCloud =
+    status.direction === 'to_cloud' && status.phase !== 'idle' && status.phase !== 'failed';
+  if (movesToCloud && !supportsStrictActorPlacement(status)) throw new Error(INCOMPATIBLE_CLOUD);
+  return status;
 }
 
 const pathOf = (conversationId: string) => apiPath`/runtime-handoff/${conversationId}`;
@@ -130,8 +136,8 @@ export class RuntimeHandoffClient {
     conversationId: string,
     signal?: AbortSignal,
   ): Promise<RuntimeHandoffStatus> {
-    const deadline = performance.now() + WAKE_DEADLINE_MS;
-    let delay = FIRST_POLL_DELAY_MS;
+    const deadline = performance.now() + CLOUD_WAKE.deadlineMs;
+    let delay = CLOUD_WAKE.firstDelayMs;
     while (performance.now() < deadline) {
       signal?.throwIfAborted();
       const activity = await read<CloudActivity>(
@@ -139,15 +145,15 @@ export class RuntimeHandoffClient {
         withMessage('Could not check cloud wake progress.'),
         { signal },
       );
-      const { failure_reason: reason, state } = activity;
-      if (reason && (state === 'suspended' || state === 'degraded')) {
+      const reason = wakeFailure(activity);
+      if (reason) {
         this.projectCloudRuntimeState(conversationId, 'degraded', reason);
         throw new Error(reason);
       }
       const woken = activity.ready && (await this.connectedStatus(conversationId, signal));
       if (woken) return woken;
       await wait(delay, signal);
-      delay = Math.min(delay * 2, LONGEST_POLL_DELAY_MS);
+      delay = Math.min(delay * 2, CLOUD_WAKE.longestDelayMs);
     }
     throw new Error('The agent has not connected yet. Try waking it again.');
   }

@@ -40,13 +40,8 @@ export async function openHostedProject(caller: TestCaller, name: string, more =
   });
   const work = join(folder, 'work');
 
-  const mint = async (who = caller) =>
-    (
-      await who.json<{ token: string }>('POST', '/forge/tokens', {
-        project_id: id,
-        scope: 'write',
-      })
-    ).token;
+  const mint = async (who = caller, scope = 'write') =>
+    (await who.json<{ token: string }>('POST', '/forge/tokens', { project_id: id, scope })).token;
 
   const git = async (...args: string[]) => {
     const { stdout } = await run('git', args, {

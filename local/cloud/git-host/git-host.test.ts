@@ -80,6 +80,10 @@ describe('Vostrel Git', () => {
     expect(await list(token)).toBe('');
     await expect(list(token, other)).rejects.toThrow('403');
     await expect(list('invented')).rejects.toThrow('Authentication failed');
+    const readOnly = await project.mint(owner, 'read');
+    expect(await list(readOnly)).toBe('');
+    await project.commit('a.txt', 'first');
+    await expect(project.git('push', project.address(readOnly), 'main')).rejects.toThrow('403');
     await expect(list(owner.token)).rejects.toThrow('Authentication failed');
     const unknown = {
       ...project,

@@ -22,7 +22,7 @@ export interface GitHostServices extends Omit<HostedProjectServices, 'context' |
   onPullRequest: PullRequestServices['onPullRequest'];
 }
 
-const tokenBody = z.object({ project_id: z.string(), scope: z.literal('write') });
+const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'write']) });
 const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
 
 /** Vostrel Git: holds the history and the backups of projects that have no other home. */
@@ -63,7 +63,11 @@ export function createGitHost({ dataFolder, ...services }: GitHostServices): Clo
         const caller = c.get('caller');
         const { project_id, scope } = readBody(c, tokenBody);
         await openRepository(caller.userId, project_id);
-        const { token, expires_at } = await tokens.issue({ ...caller, projectId: project_id });
+        const { token, expires_at } = await tokens.issue({
+          ...caller,
+          projectId: project_id,
+          mayPush: scope === 'write',
+        });
         return c.json({ project_id, scope, token, expires_at });
       });
 

@@ -40,7 +40,11 @@ export function createGitRequests({
 }: GitRequestServices) {
   const smartHttp = createSmartHttp(repositories);
 
-  async function holderOf(request: IncomingMessage, projectId: string): Promise<TokenHolder> {
+  async function holderOf(
+    request: IncomingMessage,
+    projectId: string,
+    onlyReads = false,
+  ): Promise<TokenHolder> {
     const [, login = ''] = /^Basic (.+)$/i.exec(request.headers.authorization ?? '') ?? [];
     const [, token = ''] = /^[^:]*:(.*)$/s.exec(Buffer.from(login, 'base64').toString()) ?? [];
     const holder = await tokens.read(token);
@@ -49,6 +53,9 @@ export function createGitRequests({
     }
     if (holder.projectId !== projectId) {
       throw new CloudError(403, 'other_project', 'This sign-in is for another project.');
+    }
+    if (!onlyReads && !holder.mayPush) {
+      throw new CloudError(403, 'read_only', 'This sign-in can only read.');
     }
     return holder;
   }
@@ -79,7 +86,7 @@ export function createGitRequests({
     const wanted = readGitRequest(method, url);
     if (!wanted) throw noRepository();
     const { projectId, service, isAdvertisement } = wanted;
-    const { userId } = await holderOf(request, projectId);
+    const { userId } = await holderOf(request, projectId, service === 'git-upload-pack');
     const role = context.projectRole(userId, projectId);
     // The repository has files of his that no commit of the project has.
     if (role === 'member') {

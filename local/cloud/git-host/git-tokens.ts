@@ -7,6 +7,8 @@ const AUDIENCE = 'vostrel-git';
 /** Whoever shows a token, and the one project that it is for. */
 export interface TokenHolder extends Caller {
   projectId: string;
+  /** True unless it was asked for to read alone. */
+  mayPush?: boolean;
 }
 
 export interface GitToken {
@@ -20,10 +22,10 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
   const key = keyFor('git-tokens');
 
   return {
-    async issue({ userId, sessionId, projectId }: TokenHolder): Promise<GitToken> {
+    async issue({ userId, sessionId, projectId, mayPush = true }: TokenHolder): Promise<GitToken> {
       const issuedAt = Math.floor(now() / 1000);
       const expiresAt = issuedAt + TOKEN_SECONDS;
-      const token = await new SignJWT({ sid: sessionId, project: projectId })
+      const token = await new SignJWT({ sid: sessionId, project: projectId, push: mayPush })
         .setProtectedHeader({ alg: 'HS256' })
         .setAudience(AUDIENCE)
         .setSubject(userId)
@@ -45,8 +47,13 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
         currentDate: new Date(now()),
       }).catch(() => null);
       if (!verified) return null;
-      const { sub, sid, project } = verified.payload;
-      const holder = { userId: sub ?? '', sessionId: String(sid), projectId: String(project) };
+      const { sub, sid, project, push } = verified.payload;
+      const holder = {
+        userId: sub ?? '',
+        sessionId: String(sid),
+        projectId: String(project),
+        mayPush: push !== false,
+      };
       return isSignedIn(holder) ? holder : null;
     },
   };
