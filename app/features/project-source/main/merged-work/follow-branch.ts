@@ -1,16 +1,28 @@
-import { runGit } from '../../../../../base/node/git';
+import { GIT_HOOK_TIMEOUT_MS, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
 
+/** Brings a checkout to a commit that follows its own. */
+export type MoveForward = (root: string, commit: string) => Promise<unknown>;
+
+/** As git does it, which refuses rather than touch a file that has changes. */
+export const fastForward: MoveForward = (root, commit) => {
+  // Set aside and brought back, the user's changes could end as conflicts.
+  const settings = ['-c', 'merge.autoStash=false'];
+  const flags = ['--ff-only', '--no-edit', '--no-overwrite-ignore'];
+  return runGit([...settings, 'merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+};
+
 /**
  * Fetches the branch that is checked out from exactly this address, and brings the checkout forward to
- * it. It never makes a merge of its own. The caller holds the checkout's lock.
+ * it; nothing is ever merged here. The caller holds the checkout's lock.
  */
 export async function followBranch(
   root: string,
   remote: PinnedRemote,
   branch: string,
+  moveForward = fastForward,
 ): Promise<void> {
   const before = await readHead(root);
   const fetched = await fetchPinnedGitBranch(root, remote, branch);
@@ -21,6 +33,5 @@ export async function followBranch(
       'The checkout changed while fetching. Inspect Git status before pulling again.',
     );
   }
-  // Set aside and brought back, the user's changes could end as conflicts.
-  await runGit(['-c', 'merge.autoStash=false', 'merge', '--ff-only', '--no-edit', commit], root);
+  await moveForward(root, commit);
 }

@@ -57,7 +57,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
-    'It is on the branch other. Switch it to main, then run git merge origin/main.',
+    'it is on the branch other. Switch it to main, then run git merge origin/main.',
   ],
 ])('stays as it is with %s, and says how to go on', async (_name, change, told) => {
   await change();

@@ -4,12 +4,13 @@ import type { PinnedRemote } from '../custody/pinned-remote';
 import { findCheckout } from '../host-actions/checkout';
 import { readManagedCheckout } from '../pull-requests/managed-checkout';
 import { checkedOutBranch } from '../workspace/git-context';
-import { followBranch } from './follow-branch';
+import { fastForward, followBranch } from './follow-branch';
+import { replaceCarriedFiles } from './replace-carried-files';
 
 /** What became of the project's own folder after a merge. */
 export type ProjectFolderUpdate =
   | { isUpdated: true }
-  /** Both are whole sentences for the user. */
+  /** For the user: why, and what to do. */
   | { isUpdated: false; reason: string; wayOn: string };
 
 async function remoteOf(root: string): Promise<PinnedRemote> {
@@ -17,6 +18,12 @@ async function remoteOf(root: string): Promise<PinnedRemote> {
   if (managed) return managed.remote;
   return { name: 'origin', url: await runGit(['config', '--get', 'remote.origin.url'], root) };
 }
+
+const follows = (root: string, commit: string): Promise<boolean> =>
+  runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root).then(
+    () => true,
+    () => false,
+  );
 
 /**
  * Brings what was merged into a branch to the project's own folder, when that branch is checked out
@@ -32,14 +39,18 @@ export async function updateProjectFolder(
     const { repoRoot } = await findCheckout(checkout, checkout);
     return await withProjectGitLock(repoRoot, async () => {
       const remote = await remoteOf(repoRoot);
+      wayOn = `Run git pull ${remote.name} ${branch} there.`;
       const merge = `run git merge ${remote.name}/${branch}`;
       const current = await checkedOutBranch(repoRoot);
       if (current !== branch) {
-        const reason = current ? `It is on the branch ${current}.` : 'It is on no branch.';
+        const reason = current ? `it is on the branch ${current}.` : 'it is on no branch.';
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
       }
-      wayOn = `Commit your changes there, then ${merge}.`;
-      await followBranch(repoRoot, remote, branch);
+      await followBranch(repoRoot, remote, branch, async (root, commit) => {
+        wayOn = `Commit your changes there, then ${merge}.`;
+        if (!(await follows(root, commit))) throw new Error('it has commits of its own.');
+        await fastForward(root, commit).catch(() => replaceCarriedFiles(root, commit));
+      });
       return { isUpdated: true };
     });
   } catch (error) {

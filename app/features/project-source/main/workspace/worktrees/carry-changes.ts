@@ -112,8 +112,9 @@ export async function addSubmodules(source: string, worktree: string): Promise<v
  * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
  * that differ. What git ignores stays behind, repositories that it does not know, and conflicts. Git
  * lists no file that lies behind a link, so neither removing nor copying can leave the two folders.
+ * Answers the names of what differed, those in submodules aside.
  */
-export async function copyWorktreeFiles(source: string, worktree: string): Promise<void> {
+export async function copyWorktreeFiles(source: string, worktree: string): Promise<string[]> {
   const [commit] = await listOf(worktree, 'rev-parse', '--revs-only', 'HEAD');
   const [nothing] = commit ? [] : await listOf(source, 'hash-object', '-t', 'tree', '/dev/null');
   const start = (commit ?? nothing ?? '').trim();
@@ -141,4 +142,5 @@ export async function copyWorktreeFiles(source: string, worktree: string): Promi
     const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
     if (await addSubmodule(from, to, 'HEAD')) await copyWorktreeFiles(from, to);
   }
+  return [...new Set([...changed.map(({ path }) => path), ...toCopy])];
 }

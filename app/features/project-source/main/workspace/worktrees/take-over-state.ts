@@ -3,6 +3,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { checkedOutBranch, run } from '../git-context';
+import { noteCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyWorktreeFiles } from './carry-changes';
 
 const MOST_BEGINNINGS = 20;
@@ -59,18 +60,22 @@ export async function takeOverState(source: string, worktree: string): Promise<C
     const version = await versionOf(index);
     const head = await readHead(source);
     if (head.commit) await checkOutFiles(worktree, head.commit);
-    const failure = await copyWorktreeFiles(source, worktree).then(
-      () => null,
-      (error: Error) => error,
-    );
+    const carried = await copyWorktreeFiles(source, worktree).catch((error: Error) => error);
     await waitForGit(lock);
     const now = await readHead(source);
     const hasStayed =
       now.commit === head.commit &&
       now.branch === head.branch &&
       (await versionOf(index)) === version;
-    if (hasStayed && !failure) return head;
-    if (hasStayed) throw failure;
+    if (!hasStayed) continue;
+    if (carried instanceof Error) throw carried;
+    if (head.commit) {
+      // The chat itself does without it.
+      await noteCarriedChanges(worktree, carried).catch((error) =>
+        console.warn(`What was taken along to ${worktree} could not be noted:`, error),
+      );
+    }
+    return head;
   }
   throw new Error('Git keeps changing the project. Wait for it to stop, then retry.');
 }

@@ -1,0 +1,135 @@
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runProgram } from '../../../../../base/node/run-program';
+import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
+import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { replaceCarriedFiles } from './replace-carried-files';
+
+let outside: string;
+let folder: string;
+let chats: number;
+const git = (...args: string[]) => runGit(args, folder);
+const write = (name: string, text: string) => writeFile(join(folder, name), text);
+const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => null);
+
+/** The user has begun something when the chat begins. */
+beforeEach(async () => {
+  outside = await makeFolder(onTestFinished);
+  folder = join(outside, 'shop');
+  await runGit(['init', '-qb', 'main', folder], outside);
+  await setGitIdentity(folder);
+  for (const name of ['page', 'gone', 'other']) await commitFile(folder, name, 'old');
+  chats = 0;
+  await write('page', 'begun');
+  await write('new ü', 'begun');
+  await rm(join(folder, 'gone'));
+  await write('other', 'mine');
+});
+
+const beginChat = async () => {
+  chats += 1;
+  const chat = join(outside, `chat-${chats}`);
+  await git('worktree', 'add', '-q', '--no-checkout', '-b', `chat-${chats}`, chat);
+  await takeOverState(folder, chat);
+  // It leaves alone what it has no need of.
+  await runGit(['checkout', '-q', '--', 'other'], chat);
+  return chat;
+};
+
+/** What the trunk is after a squash. */
+const merge = async (chat: string, changes: Record<string, string>) => {
+  for (const [name, text] of Object.entries(changes)) await writeFile(join(chat, name), text);
+  await runGit(['add', '--all'], chat);
+  await runGit(['commit', '-qm', 'Work'], chat);
+  return runGit(['commit-tree', 'HEAD^{tree}', '-p', 'main', '-m', 'Squashed'], chat);
+};
+
+const finished = async (merged: string) => {
+  expect(await git('rev-parse', 'main')).toBe(merged);
+  expect([await read('page'), await read('new ü')]).toEqual(['done', 'done']);
+  expect([await read('gone'), await read('other')]).toEqual([null, 'mine']);
+  expect(await git('status', '--porcelain')).toBe('M other');
+  expect((await git('stash', 'list')).split('\n')).toHaveLength(1);
+  expect(await git('show', 'stash:page')).toBe('begun');
+  expect(await git('show', 'stash:new ü')).toBe('begun');
+};
+
+/** Lets something happen before each command of git. */
+async function wrapGit(before: string) {
+  const bin = await makeFolder(onTestFinished);
+  const { stdout } = await runProgram('sh', ['-c', 'command -v git'], { env: process.env });
+  const script = `#!/bin/sh\n${before}\nexec ${stdout.toString().trim()} "$@"`;
+  await writeFile(join(bin, 'git'), script, { mode: 0o755 });
+  return <Result>(work: () => Promise<Result>): Promise<Result> => {
+    vi.stubEnv('PATH', bin + delimiter + process.env.PATH);
+    return work().finally(() => vi.unstubAllEnvs());
+  };
+}
+
+it('puts the merged version in the place of what the chat took along', async () => {
+  await git('add', 'page');
+  const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
+  await replaceCarriedFiles(folder, merged);
+  await finished(merged);
+});
+
+it('goes on wherever it was cut off', async () => {
+  const chat = await beginChat();
+  const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
+  const left = join(outside, 'left');
+  // From the last command on that it may run, nothing happens any more.
+  const withWrapped = await wrapGit(`read -r left < '${left}'; [ "$left" -gt 0 ] || exit 137
+echo $((left - 1)) > '${left}'`);
+
+  for (let commands = 8; ; commands += 1) {
+    await writeFile(left, `${commands}\n`);
+    const replacing = withWrapped(() => replaceCarriedFiles(folder, merged));
+    const isDone = await replacing.then(
+      () => true,
+      () => false,
+    );
+    if (isDone) break;
+    expect(['begun', 'done']).toContain(await read('page'));
+    expect(await read('other')).toBe('mine');
+  }
+  await finished(merged);
+});
+
+describe('changes nothing', () => {
+  const stays = async (merged: string, reason: string) => {
+    const state = () =>
+      Promise.all([git('rev-parse', 'HEAD'), git('status', '--porcelain'), git('diff', 'HEAD')]);
+    const before = await state();
+    await expect(replaceCarriedFiles(folder, merged)).rejects.toThrow(reason);
+    expect(await state()).toEqual(before);
+    expect(await git('stash', 'list')).toBe('');
+  };
+
+  it('when a file has been changed since, also when another chat took that along', async () => {
+    const chat = await beginChat();
+    await write('page', 'more');
+    const merged = await merge(chat, { page: 'done' });
+    await stays(merged, 'it has other changes to page.');
+    await beginChat();
+    await stays(merged, 'it has other changes to page.');
+  });
+
+  it('when a merge is under way', async () => {
+    const merged = await merge(await beginChat(), { page: 'done' });
+    await git('update-ref', 'MERGE_HEAD', 'HEAD');
+    await stays(merged, 'is not finished there.');
+  });
+
+  it('but what somebody saves at the last moment', async () => {
+    const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
+    const before = await git('status', '--porcelain');
+    const withWrapped = await wrapGit(`case "$*" in *"-m -u"*) echo late > '${folder}/page'; esac`);
+    const replacing = withWrapped(() => replaceCarriedFiles(folder, merged));
+    await expect(replacing).rejects.toThrow('page');
+    expect(await read('page')).toBe('late\n');
+    expect(await git('status', '--porcelain')).toBe(before);
+    expect(await git('stash', 'list')).toBe('');
+  });
+});

@@ -1,0 +1,123 @@
+import { resolve } from 'node:path';
+import {
+  assertNoGitOperationInProgress,
+  GIT_HOOK_TIMEOUT_MS,
+  mergeTrees,
+  resolvedGitPath,
+} from '../../../../../base/node/git';
+import { splitPaths } from '../publishing/commit';
+import {
+  answerOf,
+  pathInput,
+  readablePath,
+  runCheckpointGit,
+} from '../workspace/checkpoints/checkpoint-git';
+import { listWorktrees } from '../workspace/worktrees/branches';
+import { readCarriedChanges } from '../workspace/worktrees/carried-changes';
+import { parseRawList, RAW_LIST, storeOpenVersions } from '../workspace/worktrees/file-versions';
+
+type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
+
+const gitIn =
+  (folder: string): Git =>
+  async (args, names) => {
+    const stdin = names && pathInput(names);
+    const options = { stdin, timeoutMs: GIT_HOOK_TIMEOUT_MS };
+    const answer = await answerOf(runCheckpointGit(args, folder, options));
+    return answer.replace(/\n$/, '');
+  };
+
+/** Whether a commit has all that another one would bring, also when it came by a squash. */
+async function hasWorkOf(folder: string, git: Git, merged: string, head: string): Promise<boolean> {
+  const gitFolder = resolve(folder, await git(['rev-parse', '--git-common-dir']));
+  const repository = { gitPath: resolvedGitPath, gitFolder, env: process.env };
+  const both = await mergeTrees(repository, { base: merged, head });
+  return 'tree' in both && both.tree === (await git(['rev-parse', `${merged}^{tree}`]));
+}
+
+/** The versions, as "name version", with which chats began whose work on these files was merged. */
+async function findMergedBeginnings(folder: string, git: Git, merged: string) {
+  const known = new Set<string>();
+  for (const { path } of await listWorktrees(folder)) {
+    const carried = await readCarriedChanges(path).catch(() => null);
+    if (!carried?.size) continue;
+    const head = await gitIn(path)(['rev-parse', 'HEAD']);
+    const changes = await git(['diff', '--name-only', '--no-renames', '-z', `HEAD...${head}`]);
+    if (!changes || !(await hasWorkOf(folder, git, merged, head))) continue;
+    for (const name of splitPaths(changes)) known.add(`${name} ${carried.get(name)}`);
+  }
+  return known;
+}
+
+function listNames(names: readonly string[]): string {
+  const [first = '', ...others] = names.map(readablePath);
+  return others.length > 0 ? `${first} and ${others.length} more` : first;
+}
+
+const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
+const KEPT = 'Your files before merged work replaced them';
+
+interface State {
+  head: string;
+  /** Trees: the files that lie open, and what git had noted of the next commit. */
+  files: string;
+  staged: string;
+}
+
+/** Answers how to take that back. */
+async function keepInStash(git: Git, { head, files, staged }: State): Promise<() => Promise<void>> {
+  const newest = await git(['rev-parse', '--verify', '--quiet', 'refs/stash^{tree}']).catch(
+    () => '',
+  );
+  // An earlier attempt was cut off.
+  if (newest === files) return async () => {};
+  const commit = (tree: string, ...parents: string[]) =>
+    git([...NOBODY, 'commit-tree', tree, ...parents.flatMap((one) => ['-p', one]), '-m', KEPT]);
+  const kept = await commit(files, head, await commit(staged, head));
+  await git([...NOBODY, 'stash', 'store', '-m', KEPT, kept]);
+  return async () => {
+    if ((await git(['rev-parse', 'refs/stash'])) === kept) await git(['stash', 'drop', '--quiet']);
+  };
+}
+
+/**
+ * Brings a folder to a commit that follows its own, though files lie open there that the commit changes:
+ * those that a chat took along, and whose newer version has come back with its work. The old version
+ * goes into the stash. Fails, and changes nothing, when any of them has been changed since.
+ */
+export async function replaceCarriedFiles(folder: string, merged: string): Promise<void> {
+  await assertNoGitOperationInProgress(
+    folder,
+    'a merge, rebase or the like is not finished there.',
+  );
+  const git = gitIn(folder);
+  const head = await git(['rev-parse', '--verify', 'HEAD']);
+  const list = (...args: string[]) => git(args).then(splitPaths);
+  const range = ['-r', '--no-renames', '-z', head, merged];
+  const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
+  const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
+  const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
+  const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
+
+  const { versions, tree: files } = await storeOpenVersions(folder, names);
+  const replaced = [...versions].filter(([name, version]) => coming.get(name) !== version);
+  const staged = await git(['write-tree']);
+  let takeBack = async () => {};
+  if (replaced.length > 0) {
+    const known = await findMergedBeginnings(folder, git, merged);
+    const changed = replaced.filter(([name, version]) => !known.has(`${name} ${version}`));
+    if (changed.length > 0) {
+      throw new Error(`it has other changes to ${listNames(changed.map(([name]) => name))}.`);
+    }
+    takeBack = await keepInStash(git, { head, files, staged });
+  }
+  try {
+    await git(['update-index', '--add', '--remove', '-z', '--stdin'], names);
+    await git(['read-tree', '-m', '-u', files, merged]);
+  } catch (error) {
+    await git(['read-tree', '--reset', staged]).catch(() => {});
+    await takeBack().catch(() => {});
+    throw error;
+  }
+  await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', merged, head]);
+}
