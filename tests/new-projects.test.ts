@@ -81,9 +81,6 @@ it('a new project has its first commit, and an agent that works in it', async ()
   });
   expect(await runGit(['status', '--porcelain'], folder)).toBe('');
 
-  expect(await working.call('session.createProjectFolder', "my 'app", 'nextjs')).toMatchObject({
-    code: 'LEAN_PUBLISH_DISABLED',
-  });
   await writeFile(join(folder, 'own.txt'), 'mine');
   expect(await working.call('session.createProjectFolder', 'my app')).toMatchObject({
     code: 'EEXIST',

@@ -48,12 +48,6 @@ it('makes projects from starters', async () => {
     BLOCKS_FILE: file,
     NODE_OPTIONS: `--import ${join(import.meta.dirname, 'block-monitor.mjs')}`,
   });
-  await working.cloud.fault({
-    kind: 'status',
-    status: 200,
-    path: '/deployments/capabilities',
-    body: { lean_publish_enabled: true },
-  });
   const blocks: number[] = [];
   for (let round = 0; round < STARTERS; round += 1) {
     const begun = Date.now();

@@ -15,16 +15,8 @@ afterEach(() => working.stop());
 const create = (name: string, starter: string) =>
   working.call('session.createProjectFolder', name, starter);
 
-it('a new project begins with a starter as soon as the service offers them', async () => {
+it('a new project begins with the files of a starter', async () => {
   const projects = join(working.application.home, 'vostrel-projects');
-  expect(await create('Shop', 'nextjs')).toMatchObject({ code: 'LEAN_PUBLISH_DISABLED' });
-
-  await working.cloud.fault({
-    kind: 'status',
-    status: 200,
-    path: '/deployments/capabilities',
-    body: { lean_publish_enabled: true },
-  });
   for (const starter of ['nextjs', 'vite-fastapi']) {
     const folder = join(projects, starter);
     expect(await create(starter, starter)).toEqual({ success: true, path: folder });

@@ -66,7 +66,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   const pageOrigins = [RELEASE_ORIGIN, ...browserOrigins];
   let port = 0;
 
-  const { context, areas } = createServiceAreas({
+  const { context, areas, sites } = createServiceAreas({
     data,
     dataFolder: options.dataFolder,
     address: () => `http://127.0.0.1:${port}`,
@@ -75,6 +75,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     applicationScheme: options.applicationScheme ?? 'vostrel-dev',
     diagnosticsFolder: options.diagnosticsFolder ?? null,
     githubApp: options.githubApp ?? null,
+    holdService: leases.take,
     tokensExpiredBefore: faults.tokensExpiredBefore,
     skipsFrame: faults.skipsFrame,
   });
@@ -122,6 +123,7 @@ export async function startCloudService(options: CloudServiceOptions) {
 
   const listener = getRequestListener(app.fetch, { overrideGlobalObjects: false });
   const server = createServer((request, response) => {
+    if (sites.answer(request, response)) return;
     // Clients show the reason phrase where an answer has no text of its own; ours always means that.
     const writeHead = response.writeHead.bind(response) as (
       status: number,
@@ -132,7 +134,10 @@ export async function startCloudService(options: CloudServiceOptions) {
       writeHead(status, '', headers)) as typeof response.writeHead;
     void listener(request, response);
   });
-  openWebsockets(server, areas, (request) => isRefusedSource(sourceOf(request), allowed()));
+  openWebsockets(server, areas, {
+    isRefused: (request) => isRefusedSource(sourceOf(request), allowed()),
+    takeFirst: sites.upgrade,
+  });
 
   async function close() {
     leases.close();

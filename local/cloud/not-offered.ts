@@ -43,9 +43,6 @@ export function createNotOffered(context: CloudContext): CloudArea {
           'Speech cannot be turned into text here. Type your message instead.',
         );
       });
-      app.get('/deployments/capabilities', (c) =>
-        c.json({ lean_publish_enabled: false, github_app_required: false }),
-      );
     },
   };
 }

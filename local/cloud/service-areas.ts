@@ -45,6 +45,8 @@ export interface AreaOptions {
   diagnosticsFolder: string | null;
   /** The user's own GitHub App; without one nobody can connect GitHub. */
   githubApp: GitHubApp | null;
+  /** Keeps the service from ending; answers how to give that up. */
+  holdService(): () => void;
   tokensExpiredBefore(): number;
   /** Whether a message is lost on its way, for tests. */
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
@@ -106,6 +108,10 @@ export function createServiceAreas(options: AreaOptions) {
   });
   const preferences = createPreferences(context);
   const tasks = createTasks(context, projects);
+  const deployments = createDeployments({
+    ...{ context, projects, dataFolder: options.dataFolder },
+    holdService: options.holdService,
+  });
 
   const areas: CloudArea[] = [
     createSignIn({
@@ -129,7 +135,7 @@ export function createServiceAreas(options: AreaOptions) {
     actors.area,
     createDelegations(context, conversations, actors),
     createHostActions(context, { actors, directory, folder: options.dataFolder }),
-    createProjects({ ...services, chats }),
+    createProjects({ ...services, chats, onRemoved: deployments.tidy }),
     tasks.area,
     createGitHost({
       ...services,
@@ -137,7 +143,7 @@ export function createServiceAreas(options: AreaOptions) {
       onPullRequest: tasks.followPullRequest,
     }),
     createGitHub(services, options.githubApp),
-    createDeployments(context, projects),
+    deployments.area,
     preferences.area,
     createAvatars(accounts, conversations, context),
     createModels({ ...preferences, lastSelection: createLastSelection(context) }),
@@ -147,5 +153,5 @@ export function createServiceAreas(options: AreaOptions) {
     createNotOffered(context),
   ];
 
-  return { context, areas };
+  return { context, areas, sites: deployments };
 }

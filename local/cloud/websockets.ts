@@ -5,20 +5,27 @@ import type { CloudArea } from './area';
 export const refuseWebsocket = (socket: Duplex, status: string) =>
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
 
+export interface WebsocketDoor {
+  isRefused?(request: IncomingMessage): boolean;
+  /** True for what belongs to a published app. */
+  takeFirst?(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
+}
+
 /** Brings each websocket to its area. Whatever a request holds, it ends nothing but itself. */
 export function openWebsockets(
   server: Server,
   areas: CloudArea[],
-  isRefused: (request: IncomingMessage) => boolean = () => false,
+  { isRefused, takeFirst }: WebsocketDoor = {},
 ): void {
   const takers = new Map(areas.flatMap((area) => Object.entries(area.websockets ?? {})));
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => socket.destroy());
     try {
+      if (takeFirst?.(request, socket, head)) return;
       // A client can ask for what is no address, and parsing it would throw.
       const [path = ''] = (request.url ?? '').split('?', 1);
       const take = takers.get(path);
-      if (isRefused(request)) refuseWebsocket(socket, '403 Forbidden');
+      if (isRefused?.(request)) refuseWebsocket(socket, '403 Forbidden');
       else if (take) await take(request, socket, head);
       else refuseWebsocket(socket, '404 Not Found');
     } catch (error) {

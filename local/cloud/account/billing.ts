@@ -10,7 +10,7 @@ const LOCAL_PLAN = {
   price: { amount_cents: 0, interval_count: 1 },
   monthly_credit_cents: 0,
   top_up_enabled: false,
-  features: { deployed_sites: 0, cloud_agents: false },
+  features: { deployed_sites: null, cloud_agents: false },
   is_current: true,
   can_purchase: false,
   lookup_key: null,

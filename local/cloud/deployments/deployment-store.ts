@@ -108,8 +108,8 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     },
     /** What has not ended, the oldest first. */
     underWay: all<Deployment>(`SELECT * FROM deployments WHERE ${UNDER_WAY} ORDER BY rowid`),
-    /** All versions to which an address leads. */
-    deployed: all<Deployment>('SELECT * FROM deployments WHERE is_deployed'),
+    /** The version to which a project's address leads. */
+    deployedOf: one<Deployment>('SELECT * FROM deployments WHERE project_id = ? AND is_deployed'),
 
     /** From here on the project's address leads to this version. */
     goLive: (id: string, log: string): Deployment | null =>

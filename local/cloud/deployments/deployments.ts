@@ -1,38 +1,164 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
+import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudArea, type CloudContext, CloudError } from '../area';
+import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import type { ProjectStore } from '../projects/project-store';
-import { readQuery } from '../request-body';
+import { readBody, readQuery } from '../request-body';
+import { createCommitSource } from './commit-source';
 import { deploymentRecord } from './deployment-record';
-import { createDeploymentStore, type Deployment } from './deployment-store';
+import { createDeploymentRuns } from './deployment-runs';
+import { createDeploymentStore, type Deployment, isUnderWay } from './deployment-store';
+import { createLiveSites } from './live-sites';
+import { startSite } from './site';
+import { labelFrom, labelOfHost } from './site-label';
+import { createVersionCommands } from './version-commands';
+
+export interface DeploymentServices {
+  context: CloudContext;
+  projects: ProjectStore;
+  dataFolder: string;
+  /** Keeps the service from ending; answers how to give that up. */
+  holdService(): () => void;
+}
 
 const listQuery = z.object({ project_id: z.string() });
+const publishBody = z.object({
+  project_id: z.string(),
+  expected_sha: z.string().regex(/^[0-9a-f]{40,64}$/),
+  source_provider: z.literal('vostrel').optional(),
+});
 
-/** Builds projects and brings them to addresses of their own. */
-export function createDeployments(context: CloudContext, projects: ProjectStore): CloudArea {
+/** Builds projects, and brings them to addresses of their own on this computer. */
+export function createDeployments(services: DeploymentServices) {
+  const { context, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
+  const startCommand = createVersionCommands();
+  const folder = join(dataFolder, 'deployments');
+  const port = () => Number(new URL(context.address()).port);
+  const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
 
-  function addressOf(projectId: string): string | null {
-    const label = store.label(projectId);
-    return label && context.address().replace('127.0.0.1', `${label}.localhost`);
+  const sites = createLiveSites({
+    store,
+    start: ({ id }, signal) =>
+      startSite({ folder: join(folder, id), startCommand, signal, onOutput() {} }),
+  });
+  const runs = createDeploymentRuns({
+    ...{ store, sites, startCommand, folder, hostOf, holdService },
+    findRepository: createCommitSource(dataFolder, projects),
+  });
+
+  /** The address stays the same whatever the project is called later. */
+  function settleAddress(projectId: string): void {
+    if (store.label(projectId)) return;
+    const label = labelFrom(projects.project(projectId)?.name ?? '');
+    for (let count = 1; ; count += 1) {
+      if (store.takeLabel(projectId, count === 1 ? label : `${label}-${count}`)) return;
+    }
   }
 
-  const describe = (deployment: Deployment) =>
-    deploymentRecord(deployment, {
-      projectName: projects.project(deployment.project_id)?.name ?? '',
-      address: addressOf(deployment.project_id),
-      log: deployment.log,
+  const describe = (run: Deployment) =>
+    deploymentRecord(run, {
+      projectName: projects.project(run.project_id)?.name ?? '',
+      address: `http://${hostOf(run.project_id)}`,
+      log: runs.logOf(run),
     });
 
-  return {
+  function requireMember(c: Context<CloudEnvironment>, projectId: string): void {
+    if (context.projectRole(c.get('caller').userId, projectId)) return;
+    throw new CloudError(404, 'project_not_found', 'Project not found.');
+  }
+
+  function requestedRun(c: Context<CloudEnvironment>): Deployment {
+    const run = store.read(c.req.param('run') ?? '');
+    if (run && context.projectRole(c.get('caller').userId, run.project_id)) return run;
+    throw new CloudError(404, 'deployment_not_found', 'This publish was not found.');
+  }
+
+  const area: CloudArea = {
     name: 'deployments',
+    start() {
+      void runs.tidy().finally(runs.wake);
+    },
     routes(app) {
+      app.get('/deployments/capabilities', (c) =>
+        c.json({ lean_publish_enabled: true, github_app_required: false }),
+      );
+
+      app.get('/deployments/usage', (c) => {
+        const published = projects
+          .projectsOf(c.get('caller').userId)
+          .filter(({ id }) => store.deployedOf(id));
+        return c.json({
+          plan_name: 'Local',
+          limit: null,
+          available: 1,
+          projects: published.map(({ id, name }) => ({ project_id: id, project_name: name })),
+        });
+      });
+
       app.get('/deployments', (c) => {
         const { project_id } = readQuery(c, listQuery);
-        if (!context.projectRole(c.get('caller').userId, project_id)) {
-          throw new CloudError(404, 'project_not_found', 'Project not found.');
-        }
+        requireMember(c, project_id);
         return c.json({ runs: store.shown(project_id).map(describe) });
       });
+
+      app.post('/deployments', (c) => {
+        const { project_id, expected_sha, source_provider = 'github' } = readBody(c, publishBody);
+        requireMember(c, project_id);
+        // Whoever did not hear the answer asks again.
+        const known = store
+          .underWay()
+          .find((run) => run.project_id === project_id && run.commit_sha === expected_sha);
+        if (known && !known.is_cancelled) return c.json(describe(known));
+        settleAddress(project_id);
+        const run = store.add({
+          ...{ project_id, source_provider, commit_sha: expected_sha },
+          account_id: c.get('caller').userId,
+        });
+        runs.wake();
+        return c.json(describe(run));
+      });
+
+      app.post('/deployments/:run/cancel', (c) => {
+        const run = requestedRun(c);
+        if (!isUnderWay(run)) {
+          throw new CloudError(409, 'deployment_ended', 'This publish has ended already.');
+        }
+        runs.cancel(run);
+        return c.json(describe(store.read(run.id) ?? run));
+      });
+
+      app.post('/deployments/:run/undeploy', (c) => {
+        const run = requestedRun(c);
+        if (!run.is_deployed) {
+          throw new CloudError(409, 'not_published', 'This version is not published.');
+        }
+        const offline = store.change(run.id, { is_deployed: 0 });
+        void runs.removeVersion(run.id);
+        return c.json(describe(offline ?? run));
+      });
+    },
+    async close() {
+      await Promise.all([runs.close(), sites.close()]);
+    },
+  };
+
+  return {
+    area,
+    /** After a project was removed: what ran of it ends. */
+    tidy: () => void runs.tidy(),
+    /** False for requests to the service itself. */
+    answer(request: IncomingMessage, response: ServerResponse): boolean {
+      const label = labelOfHost(request.headers.host, port());
+      if (label) void sites.answer(label, request, response);
+      return label !== null;
+    },
+    upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
+      const label = labelOfHost(request.headers.host, port());
+      if (label) void sites.upgrade(label, request, socket, head);
+      return label !== null;
     },
   };
 }

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { z } from 'zod';
 import { type CloudArea, type CloudContext, CloudError } from '../area';
 import type { ConversationActors } from '../conversation-actor';
@@ -10,7 +9,7 @@ import { createGitRequests } from './git-requests';
 import { createGitTokens } from './git-tokens';
 import { createHostedProjects, type HostedProjectServices } from './hosted-projects';
 import { createPullRequests, type PullRequestServices } from './pull-requests/pull-requests';
-import { createRepositories } from './repositories';
+import { createRepositories, repositoriesIn } from './repositories';
 import { createRepositorySession, sessionBody } from './repository-session';
 
 export interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repositories'> {
@@ -29,7 +28,7 @@ const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string
 export function createGitHost({ dataFolder, ...services }: GitHostServices): CloudArea {
   const { context } = services;
   const tokens = createGitTokens(context);
-  const repositories = createRepositories(join(dataFolder, 'repositories'));
+  const repositories = createRepositories(repositoriesIn(dataFolder));
   const openRepository = createHostedProjects({ ...services, repositories });
 
   async function address(): Promise<string> {

@@ -30,6 +30,8 @@ echo "Backups can only be added to." >&2
 exit 1
 `;
 
+export const repositoriesIn = (dataFolder: string) => join(dataFolder, 'repositories');
+
 /** One bare repository for each project. Those of removed projects stay: somebody may want them back. */
 export function createRepositories(folder: string) {
   const hooks = join(folder, 'hooks');

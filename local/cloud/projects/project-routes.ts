@@ -124,6 +124,7 @@ export function projectRoutes(
     const members = projects.members(id);
     chats.deleteConversations(conversations.ofProject(id), () => projects.delete(id));
     for (const member of members) access.project(member.account_id, id, 'revoked');
+    services.onRemoved();
     return c.body(null, 204);
   });
 

@@ -18,6 +18,7 @@ export interface ProjectServices {
   access: AccessChanges;
   chats: Pick<Conversations, 'deleteConversations' | 'handOver'>;
   actors: Pick<ConversationActors, 'followHosts'>;
+  onRemoved(): void;
 }
 
 export function createProjects(services: ProjectServices): CloudArea {

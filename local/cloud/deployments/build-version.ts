@@ -1,0 +1,37 @@
+import { readProjectCommands, withOwnPrograms } from './project-commands';
+import { namedError } from './run-failure';
+import type { RunLog } from './run-log';
+import type { StartCommand } from './version-commands';
+
+export interface BuildOptions {
+  folder: string;
+  startCommand: StartCommand;
+  log: RunLog;
+  signal: AbortSignal;
+}
+
+async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: BuildOptions) {
+  const { folder, startCommand, log, signal } = options;
+  signal.throwIfAborted();
+  log.heading(script);
+  const begin = log.text.length;
+  const command = startCommand({ script, folder, env, onOutput: (text) => log.append(text) });
+  const cancel = () => void command.end();
+  signal.addEventListener('abort', cancel, { once: true });
+  const code = await command.ended;
+  signal.removeEventListener('abort', cancel);
+  signal.throwIfAborted();
+  if (code === 0) return;
+  const reason = namedError(log.text.slice(begin));
+  const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
+  throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
+}
+
+/** Installs a version's packages and builds it, as far as its own files ask for that. */
+export async function buildVersion(options: BuildOptions): Promise<void> {
+  const { install, build } = await readProjectCommands(options.folder);
+  // Production would leave out the packages that build it.
+  if (install) await runToItsEnd(install, {}, options);
+  const env = { NODE_ENV: 'production', PATH: withOwnPrograms(options.folder) };
+  if (build) await runToItsEnd(build, env, options);
+}

@@ -1,0 +1,109 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { checkoutFacts, type TestCaller } from '../test-service';
+
+export interface Run {
+  id: string;
+  status: string;
+  failure_stage: string | null;
+  error: string | null;
+  runner_output: string | null;
+  cloud_run_uri: string | null;
+  deployed: boolean;
+}
+
+/** A server that says who it is, in plain Node. */
+export const serverSaying = (words: string) => ({
+  'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
+  'server.js': `require('node:http').createServer((request, response) => {
+    response.setHeader('Content-Type', 'text/plain');
+    response.end(${JSON.stringify(words)} + ' ' + process.pid + ' ' + request.url);
+  }).listen(process.env.PORT, process.env.HOST);`,
+});
+
+/** A project with a folder on this computer, of which commits can be published. */
+export async function openPublishedProject(owner: TestCaller, name: string) {
+  const folder = mkdtempSync(join(tmpdir(), 'published-'));
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', ...args], {
+      cwd: folder,
+      encoding: 'utf8',
+    }).trim();
+  git('init', '--quiet', '--initial-branch=main');
+  const { id } = await owner.json<{ id: string }>('POST', '/projects', {
+    name,
+    source_provider: 'github',
+    checkout: { ...checkoutFacts('laptop', name), local_path: folder },
+  });
+  const list = async () =>
+    (await owner.json<{ runs: Run[] }>('GET', `/deployments?project_id=${id}`)).runs;
+
+  return {
+    id,
+    folder,
+    git,
+    list,
+    /** Commits these files, and nothing else; a name that ends with "@" is a link to its text. */
+    commit(files: Record<string, string>): string {
+      git('rm', '-r', '--quiet', '--ignore-unmatch', '.');
+      for (const [file, content] of Object.entries(files)) {
+        const path = join(folder, file);
+        mkdirSync(dirname(path), { recursive: true });
+        if (file.endsWith('@')) symlinkSync(content, path.slice(0, -1));
+        else writeFileSync(path, content);
+      }
+      git('add', '--all');
+      git('commit', '--quiet', '--allow-empty', '--message', 'Change the app');
+      return git('rev-parse', 'HEAD');
+    },
+    publish: (commit: string) =>
+      owner.json<Run>('POST', '/deployments', {
+        ...{ project_id: id, expected_sha: commit, branch: 'main' },
+        repository_full_name: 'ann/app',
+      }),
+    /** The run, once it is in one of these states. */
+    async until(run: { id: string }, ...statuses: string[]): Promise<Run> {
+      for (;;) {
+        const found = (await list()).find((other) => other.id === run.id);
+        if (found && statuses.includes(found.status)) return found;
+        if (found && ['live', 'failed', 'cancelled'].includes(found.status)) {
+          throw new Error(`${found.status}: ${found.error}\n${found.runner_output}`);
+        }
+        await wait(20);
+      }
+    },
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
+
+export interface Visit {
+  status: number;
+  text: string;
+  headers: Record<string, unknown>;
+}
+
+/** What a browser gets: it finds such names on this computer by itself, which Node does not. */
+export function visit(url: string, headers: Record<string, string> = {}): Promise<Visit> {
+  const { host, port, pathname } = new URL(url);
+  return new Promise((resolve, reject) => {
+    request(
+      {
+        ...{ host: '127.0.0.1', port, path: pathname },
+        headers: { Host: host, Accept: 'text/html', ...headers },
+      },
+      async (answer) =>
+        resolve({
+          status: answer.statusCode ?? 0,
+          text: await text(answer),
+          headers: answer.headers,
+        }),
+    )
+      .once('error', reject)
+      .end();
+  });
+}

@@ -1,0 +1,159 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { buildVersion } from './build-version';
+import type { Deployment, DeploymentStore, Stage } from './deployment-store';
+import { fetchCommit } from './fetch-commit';
+import type { LiveSites } from './live-sites';
+import { describeRunFailure } from './run-failure';
+import { RunLog } from './run-log';
+import { startSite } from './site';
+import type { StartCommand } from './version-commands';
+
+export interface DeploymentRunOptions {
+  store: DeploymentStore;
+  sites: LiveSites;
+  startCommand: StartCommand;
+  /** Holds a folder for each version. */
+  folder: string;
+  /** The repository that has the commit; fails with a sentence for the user. */
+  findRepository(deployment: Deployment): Promise<string>;
+  /** The name and port under which the app will be found. */
+  hostOf(projectId: string): string;
+  /** Keeps the service from ending; answers how to give that up. */
+  holdService(): () => void;
+}
+
+interface RunUnderWay {
+  id: string;
+  log: RunLog;
+  controller: AbortController;
+  ended: Promise<void>;
+}
+
+const MOST_ATTEMPTS = 2;
+const RETRY_MS = 5000;
+const INTERRUPTED =
+  'The publish was interrupted twice. Publish again when this computer has less to do.';
+
+/** Takes one run after the other from its commit to its address. */
+export function createDeploymentRuns(options: DeploymentRunOptions) {
+  const { store, sites, startCommand, folder } = options;
+  let current: RunUnderWay | null = null;
+  let isClosed = false;
+
+  async function build(run: Deployment, { log, controller }: RunUnderWay): Promise<void> {
+    const { signal } = controller;
+    const version = join(folder, run.id);
+    const enter = (status: Stage) => {
+      signal.throwIfAborted();
+      store.change(run.id, { status });
+    };
+    enter('preparing');
+    const repository = await options.findRepository(run);
+    await fetchCommit(repository, run.commit_sha, version, signal);
+
+    enter('building');
+    await buildVersion({ folder: version, startCommand, log, signal });
+
+    enter('deploying');
+    const onOutput = (text: string) => log.append(text);
+    const site = await startSite({ folder: version, startCommand, signal, onOutput });
+    try {
+      enter('verifying');
+      await site.verify(options.hostOf(run.project_id), signal);
+      signal.throwIfAborted();
+      const earlier = store.deployedOf(run.project_id);
+      store.goLive(run.id, log.text);
+      sites.take(run.id, site);
+      if (earlier) void removeVersion(earlier.id);
+    } catch (error) {
+      await site.end();
+      throw error;
+    }
+  }
+
+  async function removeVersion(id: string): Promise<void> {
+    await sites.retire(id);
+    await rm(join(folder, id), { recursive: true, force: true }).catch((error) =>
+      console.error('[deployments] a version could not be removed', error),
+    );
+  }
+
+  async function follow(run: Deployment, underWay: RunUnderWay): Promise<void> {
+    const { log, controller } = underWay;
+    try {
+      if (run.attempts >= MOST_ATTEMPTS) throw new Error(INTERRUPTED);
+      store.change(run.id, { attempts: run.attempts + 1 });
+      await build(run, underWay);
+    } catch (error) {
+      await removeVersion(run.id);
+      // The next start begins it anew.
+      if (isClosed) return;
+      const stage = store.read(run.id)?.status as Stage | undefined;
+      const isCancelled = controller.signal.aborted;
+      store.change(run.id, {
+        status: isCancelled ? 'cancelled' : 'failed',
+        failure_stage: stage,
+        error: isCancelled ? null : describeRunFailure(error, log.text),
+        log: log.text,
+      });
+    }
+  }
+
+  function wake(): void {
+    if (current || isClosed) return;
+    const [next] = store.underWay();
+    if (!next) return;
+    const release = options.holdService();
+    const underWay: RunUnderWay = {
+      ...{ id: next.id, log: new RunLog() },
+      controller: new AbortController(),
+      ended: Promise.resolve(),
+    };
+    current = underWay;
+    underWay.ended = follow(next, underWay)
+      .catch(async (error) => {
+        console.error('[deployments] a run could not be recorded', error);
+        await wait(RETRY_MS);
+      })
+      .finally(() => {
+        current = null;
+        release();
+        wake();
+      });
+  }
+
+  /** Ends and removes what no record knows any more, and what a killed build left behind. */
+  async function tidy(): Promise<void> {
+    if (current && !store.read(current.id)) current.controller.abort();
+    for (const id of await readdir(folder).catch(() => [])) {
+      if (!store.read(id)?.is_deployed && current?.id !== id) await removeVersion(id);
+    }
+  }
+
+  return {
+    wake,
+    removeVersion,
+    tidy,
+    /** What the run has printed so far. */
+    logOf: (run: Deployment) => (current?.id === run.id ? current.log.text : run.log),
+
+    cancel(run: Deployment): void {
+      if (current?.id === run.id) {
+        store.change(run.id, { is_cancelled: 1 });
+        current.controller.abort();
+      } else {
+        store.change(run.id, { status: 'cancelled', failure_stage: 'queued', is_cancelled: 1 });
+      }
+    },
+
+    async close(): Promise<void> {
+      isClosed = true;
+      current?.controller.abort();
+      await current?.ended;
+    },
+  };
+}
+
+export type DeploymentRuns = ReturnType<typeof createDeploymentRuns>;

@@ -1,0 +1,182 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { isAlive } from '../../../base/node/is-alive';
+import { startTestService, type TestCaller, type TestService } from '../test-service';
+import { openPublishedProject, serverSaying, visit } from './deployment-fixture';
+
+let service: TestService;
+let host: TestCaller;
+let stranger: TestCaller;
+const opened: { remove(): void }[] = [];
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  stranger = await service.signIn('collaborator');
+});
+afterAll(async () => {
+  await service.close();
+  for (const project of opened) project.remove();
+});
+
+async function open(name: string) {
+  const project = await openPublishedProject(host, name);
+  opened.push(project);
+  return project;
+}
+
+const pidIn = (text: string) => Number(text.split(' ')[1]);
+async function untilGone(pid: number) {
+  while (isAlive(pid)) await wait(20);
+}
+const versions = () => readdirSync(join(service.dataFolder, 'deployments'));
+
+it('an app keeps its address from version to version, and goes offline when asked to', async () => {
+  const shop = await open('Café & Söhne');
+  const port = new URL(service.address).port;
+  const first = await shop.until(await shop.publish(shop.commit(serverSaying('first'))), 'live');
+  expect(first).toMatchObject({
+    deployed: true,
+    cloud_run_uri: `http://cafe-sohne.localhost:${port}`,
+  });
+  const address = String(first.cloud_run_uri);
+  const seen = await visit(`${address}/basket`);
+  expect(seen.text).toMatch(/^first \d+ \/basket$/);
+
+  // A version that doesn't build, and one that doesn't start, leave the old one where it is.
+  const unbuilt = {
+    ...serverSaying('second'),
+    'package.json': JSON.stringify({
+      scripts: { build: 'echo "Error: no such module"; exit 3', start: 'node server.js' },
+    }),
+  };
+  expect(await shop.until(await shop.publish(shop.commit(unbuilt)), 'failed')).toMatchObject({
+    failure_stage: 'building',
+    error: 'npm run build ended with exit code 3: Error: no such module',
+    runner_output: expect.stringContaining('$ npm run build'),
+  });
+  const broken = { ...serverSaying(''), 'server.js': 'throw new Error("no database")' };
+  expect(await shop.until(await shop.publish(shop.commit(broken)), 'failed')).toMatchObject({
+    failure_stage: 'deploying',
+    runner_output: expect.stringContaining('no database'),
+  });
+  expect((await visit(address)).text).toContain('first');
+
+  const second = await shop.until(await shop.publish(shop.commit(serverSaying('second'))), 'live');
+  expect(second.cloud_run_uri).toBe(address);
+  expect((await visit(address)).text).toContain('second');
+  await untilGone(pidIn(seen.text));
+
+  // After a restart the program is started by the first visitor.
+  await service.restart();
+  const again = await visit(address);
+  expect(again.text).toContain('second');
+  expect(versions()).toEqual([second.id]);
+
+  await host.json('POST', `/deployments/${second.id}/undeploy`);
+  expect(await visit(address)).toMatchObject({ status: 404 });
+  await untilGone(pidIn(again.text));
+  expect((await shop.list()).map(({ status, deployed }) => `${status} ${deployed}`)).toEqual([
+    'live false',
+    'failed false',
+    'failed false',
+    'live false',
+  ]);
+});
+
+it('serves the files of a project without a server, and only those', async () => {
+  const secret = join(mkdtempSync(join(tmpdir(), 'secret-')), 'key.txt');
+  writeFileSync(secret, 'secret');
+  const page = await open('page');
+  const run = await page.publish(
+    page.commit({
+      'dist/index.html': '<h1>Hello</h1>',
+      'dist/style.css': 'h1 { color: red }',
+      'dist/guide/index.html': 'Guide',
+      'dist/.env': 'secret',
+      'dist/key.txt@': secret,
+      'README.md': 'secret',
+    }),
+  );
+  const address = String((await page.until(run, 'live')).cloud_run_uri);
+  const cases: [string, number, string][] = [
+    ['/', 200, '<h1>Hello</h1>'],
+    ['/style.css', 200, 'h1 { color: red }'],
+    ['/guide/', 200, 'Guide'],
+    ['/guide', 301, ''],
+    // The page's own addresses.
+    ['/products/7', 200, '<h1>Hello</h1>'],
+    ['/missing.png', 404, 'Not found.\n'],
+    ['/.env', 404, 'Not found.\n'],
+    ['/key.txt', 404, 'Not found.\n'],
+    ['/..%2fREADME.md', 404, 'Not found.\n'],
+  ];
+  for (const [path, status, text] of cases) {
+    expect(await visit(address + path), path).toMatchObject({ status, text });
+  }
+  expect((await visit(`${address}/style.css`)).headers['content-type']).toContain('text/css');
+  const part = await visit(`${address}/style.css`, { Range: 'bytes=3-5' });
+  expect(part).toMatchObject({ status: 206, text: '{ c' });
+  rmSync(secret);
+
+  const empty = await page.until(await page.publish(page.commit({ 'notes.txt': 'x' })), 'failed');
+  expect(empty.error).toBe(
+    'This project needs a "start" script in package.json that listens on PORT, or an index.html.',
+  );
+});
+
+it('a cancelled build leaves no process, and the next run begins', async () => {
+  const slow = await open('slow');
+  const note = join(slow.folder, '..', `${slow.id}.pid`);
+  const build = `echo $$ > ${note}; echo waiting; sleep 1000 & sleep 1000`;
+  const endless = { ...serverSaying('x'), 'package.json': JSON.stringify({ scripts: { build } }) };
+  const commit = slow.commit(endless);
+  const run = await slow.publish(commit);
+  // Whoever did not hear the answer asks again.
+  expect((await slow.publish(commit)).id).toBe(run.id);
+  const next = await slow.publish(slow.commit(serverSaying('next')));
+  while (
+    !(await slow.until(run, 'queued', 'preparing', 'building')).runner_output?.includes('waiting')
+  )
+    await wait(20);
+  expect(existsSync(note)).toBe(true);
+
+  // Others neither see nor end it.
+  const foreign = await stranger.request('GET', `/deployments?project_id=${slow.id}`);
+  expect(foreign.status).toBe(404);
+  expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
+
+  // What is cut off begins anew, once.
+  await service.restart();
+  await slow.until(run, 'building');
+  await service.restart();
+  expect(await slow.until(run, 'failed')).toMatchObject({
+    error: expect.stringContaining('twice'),
+  });
+
+  await slow.until(next, 'live');
+  const third = await slow.publish(commit);
+  await slow.until(third, 'building');
+  await host.json('POST', `/deployments/${third.id}/cancel`);
+  expect(await slow.until(third, 'cancelled')).toMatchObject({ failure_stage: 'building' });
+  rmSync(note);
+});
+
+it('an app can not use the service in the name of its visitor', async () => {
+  const app = await open('app');
+  const run = await app.publish(app.commit({ 'index.html': 'x' }));
+  const origin = String((await app.until(run, 'live')).cloud_run_uri);
+  const asked = await fetch(`${service.address}/projects`, {
+    headers: { Origin: origin, Authorization: `Bearer ${host.token}` },
+  });
+  expect(asked.status).toBe(403);
+  // Nor does the service answer under the app's name.
+  expect((await visit(`${origin}/health`, { Accept: '*/*' })).status).toBe(404);
+
+  await host.json('DELETE', `/projects/${app.id}`);
+  expect(await visit(origin)).toMatchObject({ status: 404 });
+  while (versions().includes(run.id)) await wait(20);
+});

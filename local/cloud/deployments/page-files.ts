@@ -1,0 +1,133 @@
+import { createReadStream } from 'node:fs';
+import { access, realpath, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join, sep } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { getMimeType } from 'hono/utils/mime';
+
+const PLACES = ['dist', 'build', 'out', ''];
+
+/** The folder of a version that holds its first page, or null. */
+export async function findPages(folder: string): Promise<string | null> {
+  for (const place of PLACES) {
+    const pages = join(folder, place);
+    const found = await access(join(pages, 'index.html')).then(
+      () => true,
+      () => false,
+    );
+    if (found) return pages;
+  }
+  return null;
+}
+
+const pathOf = (request: IncomingMessage): string | null => {
+  try {
+    return decodeURIComponent(new URL(request.url ?? '/', 'http://site').pathname);
+  } catch {
+    return null;
+  }
+};
+
+/** Names with a dot in front are the project's own affair, such as its history. */
+const isHidden = (path: string) => /\/\.(?!well-known(?:\/|$))/.test(path);
+
+interface PageFile {
+  path: string;
+  size: number;
+  modified: Date;
+}
+
+async function fileAt(pages: string, path: string): Promise<PageFile | null> {
+  try {
+    const root = await realpath(pages);
+    const file = await realpath(join(root, path));
+    // A link in the project can lead anywhere on this computer.
+    if (file !== root && !file.startsWith(root + sep)) return null;
+    const { size, mtime, isFile } = await stat(file).then((found) => ({
+      ...{ size: found.size, mtime: found.mtime },
+      isFile: found.isFile(),
+    }));
+    return isFile ? { path: file, size, modified: mtime } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Pages that lead on by themselves ask the server for addresses that only they know. */
+async function findFile(pages: string, path: string, wantsPage: boolean) {
+  const candidates = path.endsWith('/') ? [`${path}index.html`] : [path, `${path}.html`];
+  for (const candidate of candidates) {
+    const file = await fileAt(pages, candidate);
+    if (file) return { file, status: 200 };
+  }
+  if (!wantsPage || extname(path) !== '') return null;
+  const own = await fileAt(pages, '404.html');
+  if (own) return { file: own, status: 404 };
+  const first = await fileAt(pages, 'index.html');
+  return first && { file: first, status: 200 };
+}
+
+/** The part of a file that a player asks for. */
+function rangeOf(header: string | undefined, size: number) {
+  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  if (!from && !to) return null;
+  const start = from ? Number(from) : Math.max(0, size - Number(to));
+  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
+  return start <= end ? { start, end } : null;
+}
+
+function answerText(response: ServerResponse, status: number, text: string): void {
+  response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' });
+  response.end(`${text}\n`);
+}
+
+/** Answers a request with a file of the version. */
+export async function answerWithFile(
+  pages: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  if (request.method !== 'GET' && request.method !== 'HEAD') {
+    answerText(response, 405, 'This app has only pages to read.');
+    return;
+  }
+  const path = pathOf(request);
+  if (path === null || path.includes('\0') || isHidden(path)) {
+    answerText(response, 404, 'Not found.');
+    return;
+  }
+  const isFolder = !path.endsWith('/') && (await fileAt(pages, `${path}/index.html`)) !== null;
+  if (isFolder) {
+    // Else what the page names beside itself would be looked for one folder above. Never another host.
+    const place = encodeURI(path.replace(/^\/+/, '/'));
+    response.writeHead(301, { Location: `${place}/` }).end();
+    return;
+  }
+  const wantsPage = (request.headers.accept ?? '').includes('text/html');
+  const found = await findFile(pages, path, wantsPage);
+  if (!found) {
+    answerText(response, 404, 'Not found.');
+    return;
+  }
+  const { file, status } = found;
+  const tag = `"${file.size.toString(36)}-${file.modified.getTime().toString(36)}"`;
+  const headers = {
+    'Content-Type': getMimeType(file.path) ?? 'application/octet-stream',
+    'Cache-Control': 'no-cache',
+    'Accept-Ranges': 'bytes',
+    ETag: tag,
+  };
+  if (status === 200 && request.headers['if-none-match'] === tag) {
+    response.writeHead(304, headers).end();
+    return;
+  }
+  const range = status === 200 ? rangeOf(request.headers.range, file.size) : null;
+  const length = range ? range.end - range.start + 1 : file.size;
+  response.writeHead(range ? 206 : status, {
+    ...headers,
+    'Content-Length': length,
+    ...(range && { 'Content-Range': `bytes ${range.start}-${range.end}/${file.size}` }),
+  });
+  if (request.method === 'HEAD' || length === 0) response.end();
+  else await pipeline(createReadStream(file.path, range ?? {}), response);
+}

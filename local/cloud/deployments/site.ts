@@ -1,0 +1,121 @@
+import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import { forwardRequest, forwardUpgrade, HERE } from './forward';
+import { answerWithFile, findPages } from './page-files';
+import { readProjectCommands, withOwnPrograms } from './project-commands';
+import type { StartCommand } from './version-commands';
+
+/** One version that answers requests. */
+export interface Site {
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
+  /** Fails with a sentence for the user unless the first page is in order. */
+  verify(host: string, signal: AbortSignal): Promise<void>;
+  /** Once the app has ended, by itself or not; never for files alone. */
+  ended: Promise<unknown>;
+  end(): Promise<void>;
+}
+
+export interface SiteStart {
+  folder: string;
+  startCommand: StartCommand;
+  signal: AbortSignal;
+  onOutput(text: string): void;
+}
+
+/** An app may install packages of its own before it answers for the first time. */
+const START_MS = 10 * 60_000;
+const LOOK_EVERY_MS = 50;
+const FIRST_PAGE_MS = 60_000;
+const NOTHING_TO_SERVE =
+  'This project needs a "start" script in package.json that listens on PORT, or an index.html.';
+
+async function findFreePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(0, HERE, resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+const isHeard = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const socket = connect(port, HERE);
+    socket.once('connect', () => resolve(true)).once('error', () => resolve(false));
+    socket.once('connect', () => socket.destroy());
+  });
+
+const firstStatus = (port: number, host: string, signal: AbortSignal) =>
+  new Promise<number>((resolve, reject) => {
+    const headers = { Host: host, Accept: 'text/html' };
+    const asked = ask({ host: HERE, port, headers, signal, agent: false }, (answer) => {
+      answer.resume();
+      resolve(answer.statusCode ?? 500);
+    });
+    asked.once('error', reject).end();
+  });
+
+async function startApp(script: string, options: SiteStart): Promise<Site> {
+  const { folder, startCommand, signal, onOutput } = options;
+  const port = await findFreePort();
+  const app = startCommand({
+    ...{ script, folder, onOutput },
+    env: {
+      PATH: withOwnPrograms(folder),
+      NODE_ENV: 'production',
+      HOST: HERE,
+      PORT: String(port),
+    },
+  });
+  let hasEnded = false;
+  void app.ended.then(() => {
+    hasEnded = true;
+  });
+  const deadline = performance.now() + START_MS;
+  try {
+    while (!(await isHeard(port))) {
+      if (hasEnded) throw new Error('The app ended before it answered. The log says more.');
+      if (performance.now() > deadline) {
+        throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
+      }
+      await wait(LOOK_EVERY_MS, undefined, { signal });
+    }
+  } catch (error) {
+    await app.end();
+    throw error;
+  }
+  return {
+    ended: app.ended,
+    end: app.end,
+    answer: (request, response) => forwardRequest(port, request, response),
+    upgrade: (request, socket, head) => forwardUpgrade(port, request, socket, head),
+    async verify(host, parent) {
+      const limit = AbortSignal.any([parent, AbortSignal.timeout(FIRST_PAGE_MS)]);
+      const status = await firstStatus(port, host, limit).catch(() => null);
+      parent.throwIfAborted();
+      if (status === null) throw new Error('The first page of the app did not load.');
+      if (status >= 500) throw new Error(`The first page of the app answers with error ${status}.`);
+    },
+  };
+}
+
+/** Brings a built version to life: by its own server, or by its files. */
+export async function startSite(options: SiteStart): Promise<Site> {
+  const { start } = await readProjectCommands(options.folder);
+  if (start) return startApp(start, options);
+  const pages = await findPages(options.folder);
+  if (!pages) throw new Error(NOTHING_TO_SERVE);
+  return {
+    answer: (request, response) => answerWithFile(pages, request, response),
+    async upgrade(_request, socket) {
+      socket.destroy();
+    },
+    async verify() {},
+    ended: new Promise(() => {}),
+    async end() {},
+  };
+}
