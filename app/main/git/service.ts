@@ -4,7 +4,6 @@ import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
-import { createManagedPullRequests } from '../../features/project-source/main/pull-requests/managed-pull-requests';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -15,18 +14,18 @@ import {
   setupGitDiffIpc,
 } from '../../features/project-source/main/workspace/diffs/diff-channels';
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
 import { createAskHost } from '../backend/ask-host';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
-import { createCommitDrafts } from '../backend/commit-drafts';
 import type { Permissions } from '../backend/permissions';
+import { createCommitDrafts } from '../backend/publication-drafts';
 import type { Conversations } from '../backend/service';
 import type { ProjectCalls } from '../projects/project-calls';
 import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
-import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
 import { gitIdentityOf } from './git-identity';
@@ -61,18 +60,9 @@ export const gitFileActions: Service<Unsubscribe, Folders> = {
 };
 
 /** What is known of checkouts, for prompts and for the window alike. */
-export const gitContext: Service<
-  GitContextService,
-  Roots & { sessionSupervisor: DesktopSessionSupervisor }
-> = {
-  create: ({ apiBaseUrl }, { projectRoots, sessionSupervisor }) =>
-    new GitContextService({
-      isProjectRootRegistered: projectRoots.isRegistered,
-      pullRequests: createManagedPullRequests({
-        apiBaseUrl,
-        getAccessToken: () => accessTokenForRequest(sessionSupervisor),
-      }),
-    }),
+export const gitContext: Service<GitContextService, Roots & { pullRequests: PullRequests }> = {
+  create: (_context, { projectRoots, pullRequests }) =>
+    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered, pullRequests }),
   close: (service) => service.dispose(),
 };
 

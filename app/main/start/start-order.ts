@@ -29,6 +29,7 @@ import {
 } from '../custody/service';
 import { headlessControl, mockedRuntime } from '../development/service';
 import { diagnosticsConsent, diagnosticsSharing, sidecarLog } from '../diagnostics/service';
+import { pullRequests } from '../git/pull-requests';
 import {
   git,
   gitActions,
@@ -85,8 +86,6 @@ export const SERVICES = {
   sessionSupervisor,
   diagnosticsSharing,
   diagnosticsConsent,
-  gitContext,
-  conversations,
   projectCalls,
   projectAccess,
   custodyClient,
@@ -108,6 +107,9 @@ export const SERVICES = {
   signIn,
   googleDriveRequests,
   runtimeProjectRoots,
+  pullRequests,
+  gitContext,
+  conversations,
   gitWork,
   gitWorktrees,
   gitActions,

@@ -47,6 +47,8 @@ export type GitOperation = 'commit' | 'commit-staged' | 'push' | 'create-pr' | '
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;
   prNumber?: number | string | null;
+  /** The commit of the pull request that the user has seen; another one is not merged. */
+  prHeadSha?: string | null;
   /** What the user saw when the action began. */
   expectedBranch?: string | null;
   latestUserText?: string | null;

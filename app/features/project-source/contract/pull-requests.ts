@@ -56,3 +56,43 @@ export interface PullRequestMetadata {
   head_sha?: string;
   updated_at: string;
 }
+
+/** A pull request as lists show it. */
+export interface RepositoryPullRequestSummary {
+  number: number;
+  url: string;
+  urlAliases?: string[];
+  title: string;
+  /** "merged", or as its host says it. */
+  state: string;
+  updatedAt: string;
+  author: string | null;
+  avatarUrl: string | null;
+}
+
+/** All that is said of one pull request, but for its files. */
+export interface RepositoryPullRequestDetails {
+  title: string;
+  body: string;
+  state: string;
+  author: string;
+  avatarUrl: string | null;
+  additions: number;
+  deletions: number;
+  /** Null while its host does not know. */
+  mergeable: boolean | null;
+  mergeableState: string | null;
+  baseBranch: string | null;
+  headBranch: string | null;
+  headSha: string | null;
+  fileCount: number;
+}
+
+export interface RepositoryPullRequestFile {
+  path: string;
+  status: 'added' | 'deleted' | 'modified';
+  additions: number;
+  deletions: number;
+  /** Empty where the lines are too many to be shown. */
+  patch: string;
+}

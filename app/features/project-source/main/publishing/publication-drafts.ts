@@ -15,7 +15,7 @@ function shortenSection(section: string, allowance: number): string {
 }
 
 /** Representative excerpts of a diff that is too long for whoever has to read it. */
-function publicationDiff(diff: string, limit = USUAL_LIMIT): string {
+export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): string {
   if (diff.length <= limit) return diff;
   if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
   const sections = diff.split(/^(?=diff --git )/m);
@@ -56,14 +56,15 @@ export async function readPublicationBranchChanges(
     git(['log', '--format=%s', `${baseRef}..HEAD`]),
     git(['diff', '--name-only', sinceBase]),
     git(['diff', '--stat', sinceBase]),
-    git(['diff', '--no-ext-diff', '--no-textconv', sinceBase]),
+    // One that is too long to be read has to do with its statistics.
+    git(['diff', '--no-ext-diff', '--no-textconv', sinceBase]).catch(() => ''),
   ]);
   const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);
   return {
     commits: linesOf(subjects, MOST_COMMITS),
     changed_files: linesOf(paths, MOST_FILES),
     diffstat: diffstat.slice(0, LONGEST_DIFFSTAT),
-    branch_diff_summary: publicationDiff(diff),
+    branch_diff_summary: shortenPublicationDiff(diff || diffstat),
   };
 }
 
@@ -72,7 +73,7 @@ export async function draftPublicationCommit<Request extends { diff: string }>(
   request: Request,
   generate: (request: Request) => Promise<{ message: string }>,
 ): Promise<string> {
-  const { message } = await generate({ ...request, diff: publicationDiff(request.diff) });
+  const { message } = await generate({ ...request, diff: shortenPublicationDiff(request.diff) });
   const text = message.trim();
   if (text) return text;
   throw new Error('Could not draft a commit message. Try again or enter one manually.');

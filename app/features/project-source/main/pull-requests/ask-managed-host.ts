@@ -17,7 +17,7 @@ export interface ManagedHostOptions {
 
 type Request = Extract<
   ManagedPullRequestAction,
-  { action: 'find' | 'get' | 'create' | 'edit' | 'merge' }
+  { action: 'find' | 'get' | 'create' | 'edit' | 'files.list' | 'merge' }
 >;
 
 const FORGE_PR_REQUEST_TIMEOUT_MS = 30_000;
@@ -40,6 +40,8 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
       await client.updatePullRequest({ pr_number: number, ...change });
       return client.raw(number);
     }
+    case 'files.list':
+      return client.files(request.number);
     case 'merge':
       return client.mergePullRequest(request.number, request.expected_head, request.method);
   }

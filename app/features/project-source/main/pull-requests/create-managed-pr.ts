@@ -1,46 +1,18 @@
 import { setTimeout } from 'node:timers/promises';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
-import type { IpcResult } from '../../../../shared/ipc-result';
-import type { GitPublishState } from '../../contract/publish-state';
-import type { PullRequestInfo } from '../../contract/pull-requests';
+import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
+import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';
+import { readPublicationBranchChanges } from '../publishing/publication-drafts';
+import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readGitPublishState } from '../publishing/publish-state';
-import type { CreatePullRequest } from '../workspace/observation/pull-requests';
+import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
+import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
-import type { ManagedCheckout } from './managed-checkout';
+import type { PullRequestWriting } from './commit-for-pr';
 import { infoOfManagedPr, isOpenAt, matchesPr } from './managed-pull-request';
-import { type CommitWriting, prepareManagedPr } from './prepare-managed-pr';
-
-export interface PullRequestText {
-  title: string;
-  body: string;
-}
-
-export type CreatedPr = IpcResult<{
-  pr: PullRequestInfo;
-  existing: boolean;
-  metadataUpdated: boolean;
-  message: string;
-}>;
-
-/** Drafts the text, and writes only if the branch is still what the text speaks of. */
-export interface PublishWithDraft {
-  branch: string;
-  /** Where the branch has to be already. */
-  remote: string;
-  git: (args: readonly string[]) => Promise<string>;
-  readCheckout: () => Promise<GitPublishState>;
-  draft: () => Promise<PullRequestText>;
-  prepareWrite: (text: PullRequestText, head: string) => Promise<() => Promise<CreatedPr>>;
-}
-
-/** Who writes the texts that a user has left empty. */
-export interface PullRequestWriting extends CommitWriting {
-  draftPullRequest(checkout: ManagedCheckout, request: CreatePullRequest): Promise<PullRequestText>;
-  publishPrWithDraft(options: PublishWithDraft): Promise<CreatedPr>;
-  /** What may be written anew without touching what people wrote. */
-  generatedPrTextUpdate(current: PullRequestText, next: PullRequestText): Partial<PullRequestText>;
-}
+import { prepareManagedPr } from './prepare-managed-pr';
+import { draftPrText } from './pull-request-drafts';
 
 const HEAD_READS = 3;
 const HEAD_PAUSE_MS = 500;
@@ -55,7 +27,7 @@ export async function createManagedPr(
   host: ManagedHostQuestions,
   request: CreatePullRequest,
   writing: PullRequestWriting,
-): Promise<CreatedPr> {
+): Promise<CreatedPullRequest> {
   const { checkout } = host;
   const { repository, root } = checkout;
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
@@ -87,12 +59,18 @@ export async function createManagedPr(
     throw new Error('Forgejo has not confirmed the normal PR and pushed head.');
   };
 
-  return writing.publishPrWithDraft({
+  const readChanges = async () => {
+    const baseRef = await fetchPinnedGitBranch(root, checkout.remote, base);
+    const maxOutputBytes = GIT_LIST_MAX_OUTPUT_BYTES;
+    return readPublicationBranchChanges((args) => runGit(args, root, { maxOutputBytes }), baseRef);
+  };
+
+  return publishPrWithDraft<CreatedPullRequest>({
     branch,
     remote: checkout.remote.url,
     git: (args) => managedGit(root, args),
     readCheckout: () => readGitPublishState(root),
-    draft: () => writing.draftPullRequest(checkout, request),
+    draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };
       const open = await host.find(target);
@@ -105,7 +83,7 @@ export async function createManagedPr(
       return async () => {
         const found = open ? await host.read(Number(open.number)) : await create(text);
         let pr = await confirmHead(ours(found), head);
-        const change = open ? writing.generatedPrTextUpdate(textOf(pr), text) : {};
+        const change = open ? generatedPrTextUpdate(textOf(pr), text) : {};
         const metadataUpdated = Object.keys(change).length > 0;
         const number = Number(pr.number);
         if (metadataUpdated) {
@@ -118,7 +96,6 @@ export async function createManagedPr(
         return {
           ...{ success: true, pr: infoOfManagedPr(pr, repository), metadataUpdated },
           existing: open !== null,
-          message: `${open ? 'Found existing' : 'Created'} PR #${number}.`,
         };
       };
     },

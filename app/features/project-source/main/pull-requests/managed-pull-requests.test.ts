@@ -11,9 +11,10 @@ import {
   type TestCaller,
   type TestService,
 } from '../../../../../local/cloud/test-service';
+import type { PullRequestInfo } from '../../contract/pull-requests';
 import { manageCheckout } from '../custody/managed-checkout-fixture';
 import type { CreatePullRequest, PullRequests } from '../workspace/observation/pull-requests';
-import type { PullRequestWriting } from './create-managed-pr';
+import type { PullRequestWriting } from './commit-for-pr';
 import { createManagedPullRequests } from './managed-pull-requests';
 
 let service: TestService;
@@ -42,14 +43,26 @@ beforeEach(async () => {
   branch = `change-${count}`;
   await git('fetch', '--quiet');
   await git('checkout', '--quiet', '--no-track', '-b', branch, 'origin/master');
+  await git('branch', '--quiet', '--force', 'master', 'origin/master');
 });
 afterAll(async () => {
   await project.remove();
   await service.close();
 });
 
+const drafted = { title: 'A change', body: 'For the shop.' };
+const writing: PullRequestWriting = {
+  getAllowedProjectRoots: () => [project.work],
+  generateCommitDraft: async () => ({ message: 'Drafted' }),
+  generatePullRequestDraft: vi.fn(async () => drafted),
+};
+
 const optionsOf = ({ address }: TestService) => ({
   apiBaseUrl: address,
+  writing,
+  async connect(): Promise<never> {
+    throw new Error('The checkout is ready.');
+  },
   /** Asked before each request. */
   async getAccessToken() {
     const fault = faults.shift();
@@ -96,9 +109,9 @@ describe('the pull request of a branch', () => {
 
   it('counts as merged when only the answer was lost', async () => {
     const number = await propose();
-    faults = [undefined, { kind: 'drop-after' }];
+    faults = [undefined, undefined, { kind: 'drop-after' }];
     expect(await merge(number)).toMatchObject({ success: true, message: `Merged PR #${number}.` });
-    faults = [undefined, { kind: 'drop-before' }];
+    faults = [undefined, undefined, { kind: 'drop-before' }];
     const other = await git('checkout', '-b', `${branch}-2`).then(() => {
       branch = `${branch}-2`;
       return propose();
@@ -125,7 +138,7 @@ describe('the pull request of a branch', () => {
 
   it('is none of a checkout that is kept elsewhere', async () => {
     await git('config', 'vostrel.managed', 'false');
-    expect(await lookUp()).toBeNull();
+    expect(await lookUp()).toMatchObject({ success: true, observation: 'none' });
     expect(await merge(1)).toMatchObject({ success: false });
     await git('config', 'vostrel.managed', 'true');
     await git('config', 'vostrel.repository', 'ab/proj_cd0123456789');
@@ -134,20 +147,15 @@ describe('the pull request of a branch', () => {
   });
 });
 
+const pr = (created: Awaited<ReturnType<PullRequests['create']>> | undefined): PullRequestInfo => {
+  if (created?.success && created.pr) return created.pr;
+  throw new Error(`None was created: ${JSON.stringify(created)}`);
+};
+
 describe('creating', () => {
-  const text = { title: 'A change', body: 'For the shop.' };
-  const writing: PullRequestWriting = {
-    draftCommitMessage: async () => 'Drafted',
-    draftPullRequest: async () => text,
-    generatedPrTextUpdate: vi.fn(() => ({ title: 'Renamed' })),
-    async publishPrWithDraft({ draft, git: ask, prepareWrite }) {
-      const write = await prepareWrite(await draft(), await ask(['rev-parse', 'HEAD']));
-      return write();
-    },
-  };
   const open = (change: Partial<CreatePullRequest> = {}) =>
-    createManagedPullRequests({ ...optionsOf(service), writing }).create?.(project.work, {
-      ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'master' },
+    createManagedPullRequests(optionsOf(service)).create(project.work, {
+      ...{ commitMessage: null, branch, baseBranch: 'master', projectId: null },
       ...{ allowCreateAfterClosed: false, conversationId: null, conversationTitle: null },
       ...{ latestUserText: null, model_selection: null, ...change },
     });
@@ -161,10 +169,62 @@ describe('creating', () => {
     expect(created).toMatchObject({ existing: false, pr: { title: 'A change', state: 'OPEN' } });
     expect(await git('log', '-1', '--format=%s')).toBe('Drafted');
     await writeFile(join(project.work, `${branch}.txt`), 'newer');
+    vi.mocked(writing.generatePullRequestDraft).mockResolvedValueOnce({ title: 'B', body: 'C' });
     expect(await open()).toMatchObject({
-      existing: true,
-      pr: { title: 'Renamed', headSha: await git('rev-parse', 'HEAD') },
+      ...{ existing: true, metadataUpdated: true },
+      pr: { title: 'B', headSha: await git('rev-parse', 'HEAD') },
     });
+  });
+
+  it('keeps what the user has written there', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    const number = pr(await open()).number;
+    const edit = { action: 'edit', number, title: 'My title' };
+    await project.ask(owner, edit);
+    vi.mocked(writing.generatePullRequestDraft).mockResolvedValueOnce({ title: 'B', body: 'C' });
+    expect(await open()).toMatchObject({ metadataUpdated: true, pr: { title: 'My title' } });
+    await project.ask(owner, { action: 'edit', number, body: 'My words' });
+    expect(await open()).toMatchObject({ metadataUpdated: false });
+    const { body } = await project.ask(owner, { action: 'get', number });
+    expect(body).toMatchObject({ title: 'My title', body: 'My words' });
+  });
+
+  it('is refused when an agent writes meanwhile', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    vi.mocked(writing.generatePullRequestDraft).mockImplementationOnce(async () => {
+      await writeFile(join(project.work, `${branch}.txt`), 'newer');
+      return drafted;
+    });
+    const error = expect.stringContaining('The branch moved while PR text was drafted.');
+    expect(await open()).toMatchObject({ success: false, error });
+    expect(await open()).toMatchObject({ success: true, existing: false });
+  });
+
+  it('happens once, however often it is asked for', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    const made = await Promise.all([open(), open()]);
+    expect(made.map((one) => pr(one).number)).toEqual([pr(made[0]).number, pr(made[0]).number]);
+  });
+
+  it("sends the user's own commits first, so that they are no part of it", async () => {
+    await git('checkout', '--quiet', '-B', 'master', 'origin/master');
+    const own = await project.commit('own.txt', branch);
+    await git('checkout', '--quiet', '-b', `${branch}-after`);
+    branch = `${branch}-after`;
+    await project.commit(`${branch}.txt`, 'new');
+    const { number } = pr(await open());
+    expect(await trunk()).toBe(own);
+    const files = await createManagedPullRequests(optionsOf(service)).readFiles(
+      project.work,
+      number,
+    );
+    expect(files).toMatchObject({ files: [{ path: `${branch}.txt`, status: 'added' }] });
+
+    await git('checkout', '--quiet', '-B', 'master', 'origin/master~1');
+    await project.commit('own.txt', `${branch} parted`);
+    await git('checkout', '--quiet', branch);
+    expect(await open()).toMatchObject({ error: expect.stringContaining('both have new commits') });
+    expect(await trunk()).toBe(own);
   });
 
   it('finds the one whose answer was lost', async () => {

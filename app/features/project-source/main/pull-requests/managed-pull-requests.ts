@@ -1,17 +1,29 @@
+import { setTimeout } from 'node:timers/promises';
+import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import type { PullRequestLookup } from '../../contract/pull-requests';
+import { repositoryApplicationSignal } from '../host-actions/repository-application';
+import type { ManagedGitConnection } from '../publishing/managed-remote';
+import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
 import type { BranchPullRequest, PullRequests } from '../workspace/observation/pull-requests';
 import { type ManagedHostOptions, ManagedHostQuestions } from './ask-managed-host';
-import { createManagedPr, type PullRequestWriting } from './create-managed-pr';
+import type { PullRequestWriting } from './commit-for-pr';
+import { createManagedPr } from './create-managed-pr';
 import { readExpectedBranch, readManagedCheckout } from './managed-checkout';
 import { infoOfManagedPr, mergeObstacle } from './managed-pull-request';
 import { mergeManagedPr } from './merge-managed-pr';
+import { detailsOf, filesOf, isMergeabilityPending, readSummaries } from './pull-request-reads';
+import { sendBaseBranch } from './send-base-branch';
 
 export interface ManagedPullRequestsOptions extends ManagedHostOptions {
-  /** Without it none can be created. */
-  writing?: PullRequestWriting;
+  writing: PullRequestWriting;
+  /** How the project's checkout reaches the host; fails for projects that are kept elsewhere. */
+  connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
+
+const DETAILS_READS = 3;
+const DETAILS_PAUSE_MS = 250;
 
 async function lookUp(
   host: ManagedHostQuestions,
@@ -34,45 +46,101 @@ async function lookUp(
   };
 }
 
+async function readFiles(host: ManagedHostQuestions, number: number) {
+  const answer = await host.ask({ action: 'files.list', number });
+  if (!isRecord(answer) || !Array.isArray(answer.items)) throw new Error('No list of files.');
+  const warnings = [
+    answer.truncated === true && 'Only the first 1,000 changed files are shown.',
+    typeof answer.warning === 'string' && answer.warning,
+  ];
+  const filesWarning = warnings.filter(Boolean).join(' ');
+  return { files: filesOf(answer.items), ...(filesWarning && { filesWarning }) };
+}
+
 const refuse = (error: string) => ({ success: false as const, error });
 const failure = (error: unknown) => refuse(messageOf(error));
 
-/** The pull requests of checkouts whose code Vostrel keeps; other checkouts have none here. */
+/** The pull requests of checkouts whose code Vostrel keeps, or is to keep. */
 export function createManagedPullRequests(options: ManagedPullRequestsOptions): PullRequests {
-  const hostOf = async (checkout: string) => {
+  const openHost = async (checkout: string) => {
     const managed = await readManagedCheckout(checkout);
-    return managed && new ManagedHostQuestions(managed, options);
+    if (!managed) throw new Error('This project has no pull requests yet.');
+    return new ManagedHostQuestions(managed, options);
   };
-  const { writing } = options;
+
   return {
     async lookUp(checkout, branch) {
-      const host = await hostOf(checkout);
-      return host && lookUp(host, branch);
+      const managed = await readManagedCheckout(checkout);
+      if (managed) return lookUp(new ManagedHostQuestions(managed, options), branch);
+      return { success: true, provider: 'vostrel', pr: null, observation: 'none', existing: false };
     },
 
     async readMergeState(checkout, { number }) {
-      const host = await hostOf(checkout);
-      if (!host) return refuse('This checkout has no pull requests.');
+      const host = await openHost(checkout);
       const { repository } = host.checkout;
       const pr = await host.read(number);
       const reason = mergeObstacle(pr, repository);
       return { success: true, canMerge: !reason, reason, pr: infoOfManagedPr(pr, repository) };
     },
 
-    merge: (checkout, { number, method }) =>
-      withProjectGitLock(checkout, async () => {
-        const host = await hostOf(checkout);
-        if (!host) return refuse('Merge this pull request where the repository is hosted.');
-        return mergeManagedPr(host, number, method);
-      }).catch(failure),
+    async create(checkout, request) {
+      const { baseBranch: base, projectId } = request;
+      try {
+        if (projectId) {
+          await readyManagedCheckout(checkout, await options.connect(projectId, checkout));
+        }
+        const host = await openHost(checkout);
+        if (!(await sendBaseBranch(host.checkout, base))) {
+          return refuse(
+            `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${host.checkout.remote.name} ${base}" in the project folder, then try again.`,
+          );
+        }
+        return await withProjectGitLock(checkout, () =>
+          createManagedPr(host, request, options.writing),
+        );
+      } catch (error) {
+        console.warn('[pull-requests] none could be created:', messageOf(error));
+        return failure(error);
+      }
+    },
 
-    ...(writing && {
-      create: (checkout, request) =>
-        withProjectGitLock(checkout, async () => {
-          const host = await hostOf(checkout);
-          if (!host) return refuse('Create pull requests where this repository is hosted.');
-          return createManagedPr(host, request, writing);
-        }).catch(failure),
-    }),
+    async merge(checkout, { number, method, expectedHead }) {
+      try {
+        const host = await openHost(checkout);
+        const { baseBranch } = infoOfManagedPr(await host.read(number), host.checkout.repository);
+        // Where the two have parted, the merge still counts; only the folder can't follow by itself.
+        if (baseBranch) await sendBaseBranch(host.checkout, baseBranch);
+        return await withProjectGitLock(checkout, () =>
+          mergeManagedPr(host, { number, method, expectedHead }),
+        );
+      } catch (error) {
+        return failure(error);
+      }
+    },
+
+    async list(checkout, numbers) {
+      const host = await openHost(checkout);
+      return readSummaries(numbers, (number) => host.read(number));
+    },
+
+    async readDetails(checkout, number) {
+      const host = await openHost(checkout);
+      let pr = await host.read(number);
+      for (let read = 1; read < DETAILS_READS && isMergeabilityPending(pr); read += 1) {
+        await setTimeout(DETAILS_PAUSE_MS);
+        pr = await host.read(number);
+      }
+      return { success: true, pullRequest: detailsOf(pr) };
+    },
+
+    async readFiles(checkout, number) {
+      const host = await openHost(checkout);
+      try {
+        return { success: true, ...(await readFiles(host, number)) };
+      } catch {
+        repositoryApplicationSignal()?.throwIfAborted();
+        return { success: true, files: [], filesError: 'Code changes could not be loaded.' };
+      }
+    },
   };
 }

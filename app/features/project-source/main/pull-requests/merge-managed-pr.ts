@@ -1,15 +1,18 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
+import type { MergePullRequest } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
 import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-request';
 
 export type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
+export const NEW_COMMITS =
+  'This PR has new commits since you looked at it. Look at them, then merge it again.';
+
 /** Merges the commit that the pull request has now, once, whatever becomes of the answer. */
 export async function mergeManagedPr(
   host: ManagedHostQuestions,
-  number: number,
-  method: string,
+  { number, method, expectedHead }: MergePullRequest,
 ): Promise<MergedPr> {
   const { repository } = host.checkout;
   const before = await host.read(number);
@@ -19,6 +22,7 @@ export async function mergeManagedPr(
   if (pr.state === 'MERGED') {
     return { success: true, existing: true, pr, message: `PR #${number} was already merged.` };
   }
+  if (expectedHead && pr.headSha !== expectedHead) throw new Error(NEW_COMMITS);
   const message = `Merged PR #${number}.`;
   const { headSha = '', headBranch = '', baseBranch = '' } = pr;
   try {

@@ -8,6 +8,7 @@ import type {
   ConversationRecord,
 } from '../../contract/conversation-record';
 import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 
 const GIT_COMMAND_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -96,8 +97,13 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
     if (ofRepository) return branchNameOf(ofRepository);
   }
 
+  const remotes = await git('config', '--get-regexp', '^remote\\..*\\.url$');
+  const isOnGitHub = (remotes ?? '')
+    .split('\n')
+    .some((line) => parseGitHubRepositoryFullName(line.replace(/^\S+ /, '')));
   const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
-  const ofGitHub = await textOrNull(run('gh', ['repo', 'view', ...question], folder));
+  const ofGitHub =
+    isOnGitHub && (await textOrNull(run('gh', ['repo', 'view', ...question], folder)));
   if (ofGitHub) return ofGitHub;
 
   for (const name of DEFAULT_BRANCHES) {

@@ -232,16 +232,27 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
     lookUp: vi.fn(async () => ({ success: true, observation: 'found' as const, pr })),
     readMergeState: vi.fn(async () => ({ success: true, canMerge: true })),
     create: vi.fn(async () => ({ success: true as const, pr, existing: false })),
-    merge: vi.fn(async () => ({ success: true as const, pr: { ...pr, state: 'MERGED' } })),
+    merge: vi.fn(async () => ({
+      ...{ success: true as const, pr: { ...pr, state: 'MERGED' }, message: 'Merged PR #7.' },
+    })),
   };
-  start(pullRequests);
+  const binding: ConversationGitMetadata = {
+    ...{ mode: 'worktree', branch: 'main', base_branch: 'release', updated_at: '' },
+    ...{ resolved_project_path: project, repo_root: project, worktree_path: project },
+  };
+  stored = { ...stored, metadata: { git: binding } };
+  start(pullRequests as Partial<PullRequests> as PullRequests);
   expect(await act('create-pr', { latestUserText: 'Add a login' })).toMatchObject({
     message: 'Created PR #7: u',
     conversation: { metadata: { pull_request: { number: 7, branch: 'main' } } },
   });
   expect(pullRequests.create).toHaveBeenCalledWith(
     project,
-    expect.objectContaining({ branch: 'main', baseBranch: 'main', latestUserText: 'Add a login' }),
+    expect.objectContaining({
+      branch: 'main',
+      baseBranch: 'release',
+      latestUserText: 'Add a login',
+    }),
   );
   expect(await act('merge-pr', { prNumber: '7' })).toMatchObject({
     error: 'The saved project repository is unavailable for this PR merge.',

@@ -100,6 +100,9 @@ export class GitActionService {
       {
         ...{ operation, projectPath, prNumber, mergeTarget },
         expectedBranch: request.expectedBranch ?? null,
+        prHeadSha: request.prHeadSha,
+        projectId: before?.project_id,
+        baseBranch: before?.metadata?.git?.base_branch,
         conversationId: before?.id ?? request.conversationId ?? null,
         conversationTitle: before?.title ?? null,
         latestUserText: request.latestUserText ?? null,

@@ -7,6 +7,7 @@ import type {
   GitContextProgressSnapshot,
   GitContextSnapshot,
 } from '../observation/observe-checkout';
+import { HOSTED_ELSEWHERE } from '../observation/pull-requests';
 
 const STATUS_UNAVAILABLE = 'Git status is unavailable.';
 const NO_PULL_REQUEST = 'No open PR found for this branch.';
@@ -36,19 +37,20 @@ export const emptyView = (known: Partial<GitActionView> = {}): GitActionView => 
   ...known,
 });
 
-export type SeenCheckout = Pick<GitContextSnapshot, 'git' | 'publishState' | 'pr' | 'mergeState'>;
+export type SeenCheckout = Pick<
+  GitContextSnapshot,
+  'git' | 'publishState' | 'pr' | 'prLookup' | 'mergeState'
+>;
 
 export interface ViewFacts {
   freshness?: GitActionView['freshness'];
   isRefreshing?: boolean;
-  /** False while nothing can open pull requests. */
-  offersPullRequests: boolean;
 }
 
 /** Which actions a checkout allows, and why not the others. */
 export function viewFromSnapshot(
-  { git, publishState, pr, mergeState }: SeenCheckout,
-  { freshness = 'fresh', isRefreshing = false, offersPullRequests }: ViewFacts,
+  { git, publishState, pr, prLookup, mergeState }: SeenCheckout,
+  { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
   const { hasChanges, hasHead, ahead } = publishState;
   const isOpen = pr?.state === 'OPEN';
@@ -59,6 +61,7 @@ export function viewFromSnapshot(
   // A push commits first: changes are enough.
   const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
+  const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && HOSTED_ELSEWHERE) || undefined;
   return {
     ...{ freshness, isRefreshing, git, publishState, mergeState },
     canRunGitAction: true,
@@ -69,8 +72,8 @@ export function viewFromSnapshot(
     commitDisabledReason: hasChanges ? undefined : 'No local changes to commit.',
     pushDisabled: pushBlock !== undefined,
     pushDisabledReason: pushBlock,
-    createPrDisabled: !hasHead || !offersPullRequests,
-    createPrDisabledReason: hasHead ? undefined : NEEDS_COMMIT,
+    createPrDisabled: createBlock !== undefined,
+    createPrDisabledReason: createBlock,
     mergePrDisabled: !isOpen || !git.branch || mergeBlock !== undefined,
     mergePrDisabledReason: isOpen ? mergeBlock : NO_PULL_REQUEST,
     errorCode: null,
@@ -129,7 +132,6 @@ export async function readGitActionViewForProject(
     const view = viewFromSnapshot(snapshot, {
       freshness: stale ? 'cached' : 'fresh',
       isRefreshing: refreshInProgress,
-      offersPullRequests: gitContextService.pullRequests?.create !== undefined,
     });
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }

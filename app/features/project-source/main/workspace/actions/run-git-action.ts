@@ -34,7 +34,12 @@ export interface GitActionRunRequest {
   conversationTitle: string | null;
   latestUserText: string | null;
   modelSelection: ModelSelection | null;
+  projectId?: string | null;
+  /** Into which the conversation's branch is to go; absent: the repository's own choice. */
+  baseBranch?: string | null;
   prNumber?: unknown;
+  /** The commit of the pull request that the user has seen. */
+  prHeadSha?: string | null;
   /** Where a pull request may be merged. */
   mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
 }
@@ -77,8 +82,7 @@ class GitActionRun {
       return withProjectGitLock(this.checkout, async () => this.commitOrPush(await this.ready()));
     }
     const state = await this.ready();
-    const create = pullRequests?.create;
-    if (operation === 'create-pr' && create) return this.createPr(create, state);
+    if (operation === 'create-pr' && pullRequests) return this.createPr(pullRequests, state);
     return refuse('Unsupported Git action.');
   }
 
@@ -152,25 +156,27 @@ class GitActionRun {
   private async merge(pullRequests: PullRequests): Promise<GitActionResult> {
     const number = validPrNumber(this.request.prNumber);
     if (!number) return refuse('PR number is required to merge.');
-    const request = { number, method: 'squash' as const, ...this.request.mergeTarget };
+    const { mergeTarget, prHeadSha } = this.request;
+    const expectedHead = prHeadSha || undefined;
+    const request = { number, method: 'squash' as const, expectedHead, ...mergeTarget };
     const result = await pullRequests.merge(this.checkout, request);
     if (!result.success) return result;
     this.forgetWhatWasSeen();
-    const isMerged = result.pr?.state === 'MERGED';
-    const message = isMerged ? `Merged PR #${number}.` : `Submitted PR #${number} for merging.`;
-    return { success: true, pr: result.pr, message };
+    return { success: true, pr: result.pr, message: result.message };
   }
 
   private async createPr(
-    create: NonNullable<PullRequests['create']>,
+    pullRequests: PullRequests,
     state: GitPublishState,
   ): Promise<GitActionResult> {
-    const { branch, baseBranch } = await buildLocalContext(this.checkout);
+    const { branch, baseBranch: usual } = await buildLocalContext(this.checkout);
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
-    const result = await create(this.checkout, {
-      ...{ title: null, body: null, commitMessage: null, branch, baseBranch: baseBranch ?? 'main' },
+    const { baseBranch = null, projectId = null } = this.request;
+    const result = await pullRequests.create(this.checkout, {
+      ...{ title: null, body: null, commitMessage: null, branch, projectId },
+      baseBranch: baseBranch || usual || 'main',
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,
     });

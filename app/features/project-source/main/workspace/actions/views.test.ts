@@ -37,9 +37,10 @@ const seen = (change: Partial<SeenCheckout['publishState']> = {}): SeenCheckout 
   git,
   publishState: { ...parsePorcelainV2Status('# branch.oid abc\0'), ...change, success: true },
   pr: null,
+  prLookup: { success: true, observation: 'none' },
   mergeState: null,
 });
-const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout, { offersPullRequests: true });
+const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout);
 
 const NEEDS_COMMIT = 'Create an initial commit before using this action.';
 
@@ -74,7 +75,7 @@ describe('actions are offered', () => {
     expect(built.mergePrDisabledReason).toBe(mergePrDisabledReason);
   });
 
-  it('by nobody while the files are read, or without pull requests', () => {
+  it('by nobody while the files are read, or where pull requests are out of reach', () => {
     const reading = viewFromProgressSnapshot({ key: '', projectPath: '/a', git });
     const names = [
       'commitDisabled',
@@ -83,7 +84,9 @@ describe('actions are offered', () => {
       'mergePrDisabled',
     ] as const;
     expect(names.map((name) => reading[name])).toEqual([true, true, true, true]);
-    expect(viewFromSnapshot(seen(), { offersPullRequests: false }).createPrDisabled).toBe(true);
+    expect(view({ ...seen(), prLookup: null }).createPrDisabledReason).toBe(
+      'Create pull requests where this repository is hosted.',
+    );
   });
 });
 

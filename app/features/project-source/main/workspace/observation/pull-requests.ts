@@ -4,19 +4,24 @@ import type {
   PullRequestInfo,
   PullRequestLookup,
   PullRequestMergeState,
+  RepositoryPullRequestDetails,
+  RepositoryPullRequestFile,
+  RepositoryPullRequestSummary,
 } from '../../../contract/pull-requests';
+import type { SuppliedText } from '../../publishing/pull-request-text';
 
 /** What is left empty is drafted. */
-export interface CreatePullRequest {
-  title: string | null;
-  body: string | null;
+export interface CreatePullRequest extends SuppliedText {
   commitMessage: string | null;
   branch: string;
   baseBranch: string;
+  draft?: boolean;
   /** Also when an earlier one of the branch was closed or merged. */
   allowCreateAfterClosed: boolean;
   /** Nothing may be committed or pushed for it. */
   requireAlreadyPushed?: boolean;
+  /** Without it only a checkout that Vostrel keeps already can have one there. */
+  projectId: string | null;
   conversationId: string | null;
   conversationTitle: string | null;
   latestUserText: string | null;
@@ -25,7 +30,9 @@ export interface CreatePullRequest {
 
 export interface MergePullRequest {
   number: number;
-  method: 'squash';
+  method: 'squash' | 'merge' | 'rebase';
+  /** The commit that the user has seen; any other is refused. */
+  expectedHead?: string;
   /** The only repository that may be changed. */
   authorizedRepository?: string;
   /** Only where Vostrel itself keeps the code. */
@@ -38,18 +45,46 @@ export interface BranchPullRequest {
   baseBranch: string | null;
 }
 
+export type CreatedPullRequest = IpcResult<{
+  pr?: PullRequestInfo;
+  existing?: boolean;
+  metadataUpdated?: boolean;
+}>;
+
+/** Why no pull request can be created for a checkout whose `lookUp` answers null. */
+export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is hosted.';
+
 /** The pull requests of checkouts. Both changes hold the checkout's lock themselves. */
 export interface PullRequests {
-  /** Null for a checkout that has none. */
+  /** Null for a checkout whose pull requests are kept where nobody here can look. */
   lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
   readMergeState(
     checkout: string,
     request: { number: number; branch: string; baseBranch: string | null },
   ): Promise<PullRequestMergeState>;
-  /** Absent while none can be created. */
-  create?(
+  create(checkout: string, request: CreatePullRequest): Promise<CreatedPullRequest>;
+  merge(
     checkout: string,
-    request: CreatePullRequest,
-  ): Promise<IpcResult<{ pr?: PullRequestInfo; existing?: boolean }>>;
-  merge(checkout: string, request: MergePullRequest): Promise<IpcResult<{ pr?: PullRequestInfo }>>;
+    request: MergePullRequest,
+  ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>>;
+  list(
+    checkout: string,
+    numbers: readonly number[],
+  ): Promise<
+    IpcResult<{
+      pullRequests: RepositoryPullRequestSummary[];
+      failedNumbers: number[];
+      truncated: false;
+    }>
+  >;
+  readDetails(
+    checkout: string,
+    number: number,
+  ): Promise<IpcResult<{ pullRequest: RepositoryPullRequestDetails }>>;
+  readFiles(
+    checkout: string,
+    number: number,
+  ): Promise<
+    IpcResult<{ files: RepositoryPullRequestFile[]; filesWarning?: string; filesError?: string }>
+  >;
 }

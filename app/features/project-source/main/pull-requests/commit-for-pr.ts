@@ -1,0 +1,48 @@
+import type { GitPublishState } from '../../contract/publish-state';
+import type { AllowedRoot } from '../files/allowed-roots';
+import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
+import { draftForStillChanges } from '../publishing/commit-snapshot';
+import { commitWithDraft } from '../publishing/kept-message';
+import { leaveOutSecrets } from '../publishing/leave-out-secrets';
+import { readGitPublishState } from '../publishing/publish-state';
+import {
+  draftGitCommitMessageForProject,
+  type GenerateCommitDraft,
+} from '../workspace/actions/draft-commit';
+import type { CreatePullRequest } from '../workspace/observation/pull-requests';
+import type { GeneratePullRequestDraft } from './pull-request-drafts';
+
+/** Who writes the texts that a user has left empty, and who commits. */
+export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdentity'> {
+  getAllowedProjectRoots: () => Iterable<AllowedRoot>;
+  generateCommitDraft: GenerateCommitDraft;
+  generatePullRequestDraft: GeneratePullRequestDraft;
+}
+
+/** What is there to be committed, once the user's secrets are out of the way. */
+export async function readStateForPr(root: string): Promise<GitPublishState> {
+  await leaveOutSecrets(root);
+  return readGitPublishState(root);
+}
+
+/** Commits all that has changed: a pull request can't speak of anything else. */
+export async function commitForPr(
+  root: string,
+  state: GitPublishState,
+  request: CreatePullRequest,
+  { resolveIdentity, ...drafts }: PullRequestWriting,
+): Promise<void> {
+  const obstacle = await findCommitObstacle(root, { resolveIdentity });
+  if (obstacle) throw new Error(obstacle);
+  const commit = (message: string) => createGitCommit(root, message, { resolveIdentity });
+  const about = {
+    branch: request.branch,
+    conversation_title: request.conversationTitle,
+    model_selection: request.model_selection,
+  };
+  const draft = () =>
+    draftForStillChanges(root, () => draftGitCommitMessageForProject(root, about, drafts));
+  const message = request.commitMessage?.trim();
+  const result = await (message ? commit(message) : commitWithDraft(root, state, draft, commit));
+  if (!result.success) throw new Error(result.error);
+}

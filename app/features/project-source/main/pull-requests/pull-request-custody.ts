@@ -1,0 +1,24 @@
+import { sameRemote } from '../../../../../base/common/forge-remote';
+import { runGit } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { parseGitSettings } from '../publishing/frozen-transport';
+
+/**
+ * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
+ * other place for them.
+ */
+export type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
+
+const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url)$';
+
+export async function findPullRequestCustody(checkout: string): Promise<PullRequestCustody> {
+  const read = ['config', '--null', '--get-regexp', FACTS];
+  const listing = await runGit(read, checkout, { preserveOutput: true }).catch(() => '');
+  const settings = parseGitSettings(listing);
+  const setting = (key: string) => settings.findLast((one) => one.key === key)?.value;
+  const origin = setting('remote.origin.url');
+  const managed = setting('vostrel.managed') === 'true' ? setting('vostrel.remoteurl') : undefined;
+  if (!origin || (managed && sameRemote(origin, managed))) return 'vostrel';
+  if (!parseGitHubRepositoryFullName(origin)) return 'elsewhere';
+  return managed ? 'vostrel' : 'github';
+}

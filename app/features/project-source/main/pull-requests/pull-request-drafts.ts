@@ -1,0 +1,41 @@
+import type { ModelSelection } from '../../../../shared/model-selection';
+import type { PublicationBranchChanges } from '../publishing/publication-drafts';
+import { draftPublicationPr, type PullRequestText } from '../publishing/pull-request-text';
+import type { CreatePullRequest } from '../workspace/observation/pull-requests';
+
+export interface PullRequestDraftRequest extends PublicationBranchChanges {
+  branch: string;
+  base_branch: string;
+  working_tree_diff: string;
+  latest_user_text: string | null;
+  conversation_title: string | null;
+  model_selection: ModelSelection | null;
+  /** Whose model pays, when it is not the user's own. */
+  funding_conversation_id: string | null;
+}
+
+export type GeneratePullRequestDraft = (
+  request: PullRequestDraftRequest,
+) => Promise<PullRequestText>;
+
+/** The user's own text as it is; else a model says what the branch has done. */
+export async function draftPrText(
+  request: CreatePullRequest,
+  readChanges: () => Promise<PublicationBranchChanges>,
+  generate: GeneratePullRequestDraft,
+): Promise<PullRequestText> {
+  const [title, body] = [request.title?.trim(), request.body?.trim()];
+  if (title && body && request.generatedText !== true) return { title, body };
+  const { commits, changed_files, diffstat, branch_diff_summary } = await readChanges();
+  const about: PullRequestDraftRequest = {
+    branch: request.branch,
+    base_branch: request.baseBranch,
+    ...{ commits, changed_files, diffstat, branch_diff_summary },
+    working_tree_diff: '',
+    latest_user_text: request.latestUserText,
+    conversation_title: request.conversationTitle,
+    model_selection: request.model_selection,
+    funding_conversation_id: request.conversationId,
+  };
+  return draftPublicationPr(about, generate, request);
+}

@@ -1,0 +1,102 @@
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import { isRecord } from '../../../../../base/common/is-record';
+import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { someAtOnce } from '../../../../../base/common/some-at-once';
+import type {
+  RepositoryPullRequestDetails,
+  RepositoryPullRequestFile,
+  RepositoryPullRequestSummary,
+} from '../../contract/pull-requests';
+
+/** Both hosts answer in the same words. */
+
+const text = (value: unknown): string => nonEmptyText(value) ?? '';
+const textOrNull = (value: unknown): string | null => nonEmptyText(value) ?? null;
+const count = (value: unknown): number => (typeof value === 'number' ? value : 0);
+const within = (value: unknown, key: string): unknown => (isRecord(value) ? value[key] : undefined);
+
+const stateOf = ({ merged, merged_at, state }: ProviderRecord): string =>
+  merged === true || merged_at ? 'merged' : text(state);
+
+const PERSON_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
+
+/** On Vostrel's host a person's login says nothing to anybody. */
+function authorOf({ user }: ProviderRecord): string | null {
+  const login = textOrNull(within(user, 'login'));
+  const name = textOrNull(within(user, 'full_name'));
+  return login && name && PERSON_LOGIN.test(login) ? name : login;
+}
+
+export const summaryOf = (pr: ProviderRecord): RepositoryPullRequestSummary => ({
+  number: count(pr.number),
+  url: text(pr.html_url) || text(pr.url),
+  ...(Array.isArray(pr.url_aliases) && { urlAliases: pr.url_aliases }),
+  title: text(pr.title),
+  state: stateOf(pr),
+  updatedAt: text(pr.updated_at),
+  author: authorOf(pr),
+  avatarUrl: textOrNull(within(pr.user, 'avatar_url')),
+});
+
+export const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => ({
+  title: text(pr.title) || 'Pull request',
+  body: text(pr.body),
+  state: stateOf(pr),
+  author: authorOf(pr) ?? 'Unknown author',
+  avatarUrl: textOrNull(within(pr.user, 'avatar_url')),
+  additions: count(pr.additions),
+  deletions: count(pr.deletions),
+  mergeable: typeof pr.mergeable === 'boolean' ? pr.mergeable : null,
+  mergeableState: textOrNull(pr.mergeable_state),
+  baseBranch: textOrNull(within(pr.base, 'ref')),
+  headBranch: textOrNull(within(pr.head, 'ref')),
+  headSha: textOrNull(within(pr.head, 'sha')),
+  fileCount: count(pr.changed_files),
+});
+
+/** The host is still finding out whether it can be merged. */
+export const isMergeabilityPending = ({ mergeable, mergeable_state }: ProviderRecord): boolean =>
+  typeof mergeable !== 'boolean' || mergeable_state === 'unknown';
+
+const STATUS = new Map([
+  ['added', 'added'],
+  ['removed', 'deleted'],
+  ['deleted', 'deleted'],
+] as const);
+
+export function filesOf(items: readonly unknown[]): RepositoryPullRequestFile[] {
+  return items.filter(isRecord).flatMap(({ filename, status, additions, deletions, patch }) => {
+    const path = nonEmptyText(filename);
+    if (!path) return [];
+    const known = STATUS.get(status as 'added') ?? 'modified';
+    return {
+      path,
+      status: known,
+      additions: count(additions),
+      deletions: count(deletions),
+      patch: text(patch),
+    };
+  });
+}
+
+const AT_ONCE = 4;
+
+/** Reads several, each once; one that can't be read keeps the others from nobody. */
+export async function readSummaries(
+  numbers: readonly number[],
+  read: (number: number) => Promise<ProviderRecord>,
+) {
+  const asked = [...new Set(numbers)];
+  const found = await someAtOnce(AT_ONCE, asked, (number) =>
+    read(number).then(
+      (pr) => (pr.number === number ? summaryOf(pr) : null),
+      () => null,
+    ),
+  );
+  return {
+    success: true as const,
+    pullRequests: found.filter((summary) => summary !== null),
+    failedNumbers: asked.filter((_number, place) => found[place] === null),
+    truncated: false as const,
+  };
+}

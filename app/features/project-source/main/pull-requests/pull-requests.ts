@@ -1,0 +1,44 @@
+import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
+import { findPullRequestCustody } from './pull-request-custody';
+
+const refuse = (error: string) => ({ success: false as const, error });
+
+/** The pull requests of all checkouts, each on the host that keeps it. */
+export function createPullRequests(hosts: {
+  vostrel: PullRequests;
+  github?: PullRequests;
+}): PullRequests {
+  const findHost = async (checkout: string): Promise<PullRequests | null> => {
+    const custody = await findPullRequestCustody(checkout);
+    return (custody !== 'elsewhere' && hosts[custody]) || null;
+  };
+  const hostOf = async (checkout: string): Promise<PullRequests> => {
+    const host = await findHost(checkout);
+    if (host) return host;
+    throw new Error('The pull requests of this repository are kept where it is hosted.');
+  };
+
+  return {
+    async lookUp(checkout, branch) {
+      const host = await findHost(checkout);
+      return host?.lookUp(checkout, branch) ?? null;
+    },
+    readMergeState: async (checkout, request) =>
+      (await hostOf(checkout)).readMergeState(checkout, request),
+    async create(checkout, request) {
+      const host = await findHost(checkout);
+      return host ? host.create(checkout, request) : refuse(HOSTED_ELSEWHERE);
+    },
+    async merge(checkout, request) {
+      const merged = await (await hostOf(checkout)).merge(checkout, request);
+      const base = merged.success && merged.pr?.state === 'MERGED' && merged.pr.baseBranch;
+      if (!base) return merged;
+      const update = await updateProjectFolder(checkout, base);
+      return { ...merged, message: tellOfMerge(merged.message, update) };
+    },
+    list: async (checkout, numbers) => (await hostOf(checkout)).list(checkout, numbers),
+    readDetails: async (checkout, number) => (await hostOf(checkout)).readDetails(checkout, number),
+    readFiles: async (checkout, number) => (await hostOf(checkout)).readFiles(checkout, number),
+  };
+}

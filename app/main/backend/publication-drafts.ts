@@ -1,0 +1,49 @@
+import type { GeneratePullRequestDraft } from '../../features/project-source/main/pull-requests/pull-request-drafts';
+import type { GenerateCommitDraft } from '../../features/project-source/main/workspace/actions/draft-commit';
+import type { ModelSelection } from '../../shared/model-selection';
+import type { Backend } from './backend';
+import { getReadyDraftSidecar } from './ready-sidecar-client';
+
+const modelOf = (selection: ModelSelection | null) =>
+  selection
+    ? {
+        provider: selection.provider,
+        modelId: selection.model_id,
+        effort: selection.effort ?? undefined,
+      }
+    : undefined;
+
+/** Asks the agent runtime's model, once the runtime is there. */
+export const createCommitDrafts =
+  (getBackend: () => Backend | null): GenerateCommitDraft =>
+  async ({ branch, conversation_title, model_selection, changed_files, diff, ...more }) => {
+    const client = await getReadyDraftSidecar(getBackend());
+    return client.generateCommitDraft({
+      branch: branch ?? undefined,
+      conversationTitle: conversation_title ?? undefined,
+      modelSelection: modelOf(model_selection),
+      changedFiles: changed_files,
+      diff,
+      fundingConversationId: more.funding_conversation_id,
+    });
+  };
+
+/** The same for the texts of pull requests. */
+export const createPullRequestDrafts =
+  (getBackend: () => Backend | null): GeneratePullRequestDraft =>
+  async (request) => {
+    const client = await getReadyDraftSidecar(getBackend());
+    return client.generatePullRequestDraft({
+      branch: request.branch,
+      baseBranch: request.base_branch,
+      commits: request.commits,
+      changedFiles: request.changed_files,
+      diffstat: request.diffstat,
+      branchDiffSummary: request.branch_diff_summary,
+      workingTreeDiff: request.working_tree_diff,
+      latestUserText: request.latest_user_text ?? undefined,
+      conversationTitle: request.conversation_title ?? undefined,
+      modelSelection: modelOf(request.model_selection),
+      fundingConversationId: request.funding_conversation_id ?? undefined,
+    });
+  };

@@ -1,0 +1,51 @@
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import type { PullRequestWriting } from '../../features/project-source/main/pull-requests/commit-for-pr';
+import { createManagedPullRequests } from '../../features/project-source/main/pull-requests/managed-pull-requests';
+import { createPullRequests } from '../../features/project-source/main/pull-requests/pull-requests';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { createCommitDrafts, createPullRequestDrafts } from '../backend/publication-drafts';
+import type { ProjectCalls } from '../projects/project-calls';
+import type { Roots } from '../projects/service';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { Service } from '../start/service';
+import { gitIdentityOf } from './git-identity';
+
+/** The pull requests of projects, wherever each is kept. */
+export const pullRequests: Service<
+  PullRequests,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    managedGitConnection: GetManagedGitConnection;
+    projectCalls: ProjectCalls;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ apiBaseUrl }, services) {
+    const { backendLifecycle, managedGitConnection, projectCalls, projectRoots } = services;
+    const { sessionSupervisor } = services;
+    const writing: PullRequestWriting = {
+      getAllowedProjectRoots: projectRoots.trustedValues,
+      generateCommitDraft: createCommitDrafts(backendLifecycle.current),
+      generatePullRequestDraft: createPullRequestDrafts(backendLifecycle.current),
+      resolveIdentity: async () => gitIdentityOf(sessionSupervisor.getSnapshot().user),
+    };
+    const vostrel = createManagedPullRequests({
+      apiBaseUrl,
+      getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      writing,
+      async connect(projectId, checkout) {
+        const source = await projectCalls.readProjectSource(projectId);
+        if (source?.provider === 'github') {
+          throw new Error(
+            'This project has no repository on GitHub yet. Press “Sync GitHub” first.',
+          );
+        }
+        return managedGitConnection(projectId, checkout, () => projectRoots.isRegistered(checkout));
+      },
+    });
+    return createPullRequests({ vostrel });
+  },
+};
