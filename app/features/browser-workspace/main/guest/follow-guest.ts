@@ -110,4 +110,6 @@ function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
   }
   tab.url = url || tab.url;
   tab.title = guest.title() || defaultTabTitle(tab);
+  // Not only our own loads bring a page: one that failed may come back by itself, or by going back.
+  if (url) tab.viewReady = true;
 }

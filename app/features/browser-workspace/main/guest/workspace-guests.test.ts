@@ -176,6 +176,10 @@ describe('an address for a tab', () => {
       loadErrorCode: '-105',
       loadErrorMessage: 'ERR_NAME_NOT_RESOLVED',
     });
+    // Its server has come up, and the page tries again by itself.
+    guest.failures.clear();
+    await guest.navigate(url);
+    expect(tab).toMatchObject({ loadErrorMessage: '', viewReady: true });
     guests.blank('bws_1', tab);
     await settled();
     expect(tab).toMatchObject({ url: '', title: 'New Tab', loadErrorMessage: '' });
