@@ -107,7 +107,7 @@ export class AttachmentDrafts implements AccountDraft {
       this.chosen.list().map(([place]) => [place, [] as ComposerAttachment[]]),
     );
     for (const { place, item, isNamed, isSubmitted } of this.held.getSnapshot()) {
-      // A mark lasts no longer than the window, and its picture neither.
+      // The mark on a page comes back without its picture.
       if (item._source === 'page-mark' || isNamed || (isSubmitted && item.attachment_id)) continue;
       places.set(place, [...(places.get(place) ?? []), item]);
     }

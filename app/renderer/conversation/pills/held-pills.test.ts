@@ -3,6 +3,7 @@ import type { BrowserAnnotationPill, ContextPill, SelectedTextPill } from './con
 import { measureContextPills } from './context-pill-budget';
 import {
   type HeldPills,
+  lastingPills,
   withAnnotation,
   withAnnotationComment,
   withSelectedText,
@@ -99,5 +100,13 @@ describe('a mark on a page', () => {
     expect(last(withAnnotationComment(held(pills), 'a', 'Here'))).toMatchObject({
       comment: 'Here',
     });
+  });
+
+  it('outlasts the window with its comment, but without its picture', () => {
+    const seen = { attachmentLocalId: 'file', screenshotAttachmentId: `att_${'0'.repeat(32)}` };
+    const marked = { ...mark('1'), comment: 'Make it green' };
+    expect(lastingPills([{ ...marked, ...seen }])).toEqual([
+      { ...marked, warning: 'upload_failed' },
+    ]);
   });
 });

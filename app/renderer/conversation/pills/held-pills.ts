@@ -28,9 +28,13 @@ const allOf = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...r
 const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
   pill.kind === 'browser_annotation';
 
-/** The picture of a marked page lasts no longer than the window. */
+/** As they are after the window's end, which the picture of a marked page does not outlast. */
 export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
-  pills.filter((pill) => !isAnnotation(pill));
+  pills.map((pill) => {
+    if (!isAnnotation(pill)) return pill;
+    const { attachmentLocalId, screenshotAttachmentId, ...mark } = pill;
+    return { ...mark, warning: mark.warning ?? 'upload_failed' };
+  });
 
 export const cutComment = (comment: string): string => cutText(comment.trim(), MAX_COMMENT_CHARS);
 
