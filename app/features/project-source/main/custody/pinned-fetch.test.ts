@@ -98,6 +98,22 @@ describe('a pinned fetch', () => {
     expect(await known()).toBe(first);
   });
 
+  it('goes to GitHub in the way that the user has chosen, and to no other repository', async () => {
+    const program = join(project.folder, 'ssh');
+    await writeFile(program, `#!/bin/sh\nexec git-upload-pack '${project.work}'`, { mode: 0o755 });
+    await git('config', 'core.sshCommand', program);
+    const url = 'https://github.com/Ada/shop.git';
+    const leadTo = (place: string) =>
+      git('config', '--replace-all', `url.${place}.insteadOf`, 'https://github.com/Ada/');
+    const fetching = () =>
+      fetchPinnedGitBranch(project.work, { name: 'origin', url }, 'main', { returnCommit: true });
+    await leadTo('git@github.com:ada/');
+    expect(await fetching()).toBe(await git('rev-parse', 'main'));
+    await git('config', '--remove-section', 'url.git@github.com:ada/');
+    await leadTo('git@github.com:eve/');
+    await expect(fetching()).rejects.toThrow('is redirected');
+  });
+
   it('follows no redirect', async () => {
     const { cert, private: key } = await generate([{ name: 'commonName', value: 'Elsewhere' }]);
     const asked: string[] = [];

@@ -1,8 +1,10 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { runGit, runGitCommand } from '../../../../../base/node/git';
+import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
+import { environmentFor } from '../../../../../base/node/git/network-environment';
+import { githubRepositoryFromRemote } from '../host-actions/github-remote';
 import { repositoryApplication } from '../host-actions/repository-application';
-import { freezeCheckout, type Git, isReadAddressKept } from '../publishing/push';
+import { freezeCheckout, type Git } from '../publishing/push';
 import { branchNameOf } from '../workspace/git-context';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from './pinned-remote';
 
@@ -16,11 +18,18 @@ interface PinnedFetchOptions {
 const FETCH_TIMEOUT_MS = 15_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
-/** The address and the credentials of the checkout's session, where it has one. */
+/** With the credentials of the checkout's session where it has one, else with those of the address. */
 async function transportFor(url: string, root: string): Promise<RepositoryTransport> {
-  const env = { ...process.env };
   const session = await repositoryApplication(root);
-  return session ? session.managedTransport(url, env) : { url, env };
+  if (session) return session.managedTransport(url, { ...process.env });
+  return { url, env: { ...(await environmentFor(['fetch', url], root, resolvedGitPath)) } };
+}
+
+/** Git's settings may name another way to the same repository on GitHub, such as ssh. */
+async function leadsToSame(git: Git, url: string): Promise<boolean> {
+  const found = await git(['ls-remote', '--get-url', url]);
+  const repository = githubRepositoryFromRemote(url);
+  return found === url || (repository !== null && githubRepositoryFromRemote(found) === repository);
 }
 
 /** Null for a detached HEAD. */
@@ -70,13 +79,14 @@ export async function fetchPinnedGitBranch(
   ]);
   const { frozen } = await freezeCheckout(git, transport.env, { localBranch, sha });
   try {
-    const { env } = frozen;
+    // Callers read git's words.
+    const env = { ...frozen.env, LC_ALL: 'C' };
     const ask: Git = (args) =>
       runGit(args, root, { env, timeoutMs }).catch((cause) => {
         throw new Error('Could not fetch the selected Git branch.', { cause });
       });
     const addresses = [...new Set([remote.url, transport.url])];
-    const kept = await Promise.all(addresses.map((url) => isReadAddressKept(ask, env, url)));
+    const kept = await Promise.all(addresses.map((url) => leadsToSame(ask, url)));
     if (kept.includes(false)) {
       throw new Error('The managed Git destination is redirected by local configuration.');
     }

@@ -5,11 +5,13 @@ import { isGuestWorktree, markGuestWorktree } from '../../../../../base/node/git
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
+import { closedPrStartPoint } from '../merged-work/fresh-start';
 import { withConversationGitMetadataLock } from '../workspace/actions/conversation-metadata';
 import {
   contextToMetadata,
   fetchConversationForWorktreeReconciliation,
 } from '../workspace/git-context';
+import type { GitContextService } from '../workspace/observation/git-context-service';
 import { activateConversationWorktree } from '../workspace/worktrees/activate-worktree';
 import {
   type BoundWorktree,
@@ -34,7 +36,10 @@ import {
 } from './host-operation';
 import { LeftWorktrees } from './left-worktrees';
 
-export type WorktreeOperationServices = MoveServices & { conversations: ProjectConversationCalls };
+export interface WorktreeOperationServices extends MoveServices {
+  conversations: ProjectConversationCalls;
+  gitContextService: Pick<GitContextService, 'pullRequests'>;
+}
 
 /** A folder of the project's own repository, of which every checkout has to be one. */
 function repositoryFolder(
@@ -172,7 +177,15 @@ async function ensureCodingWorktree(
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
   if (saved?.mode === 'worktree' && !isFolder(saved.resolved_project_path)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
-    return { git: restored.conversation.metadata?.git };
+    const { resolvedProjectPath } = restored.context;
+    // Its work may have been merged meanwhile.
+    return ensureCodingWorktree(
+      resolvedProjectPath,
+      restored.conversation,
+      services,
+      left,
+      isForGuest,
+    );
   }
   let checkout: Checkout;
   try {
@@ -195,14 +208,22 @@ async function ensureCodingWorktree(
   const place = isFirstOfGuest
     ? 'worktree'
     : await findCodingPlace(checkout, conversation, services.conversations);
-  if (place === 'here') {
+  const { pullRequests } = services.gitContextService;
+  const freshStart =
+    place === 'here' && saved
+      ? await closedPrStartPoint(checkout, conversation, pullRequests)
+      : null;
+  if (place === 'here' && !freshStart) {
     if (saved) return { git: bindingTo(checkout, saved.base_branch) };
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
   const { path: carryFrom, repoRoot } = checkout;
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
   const id = conversation.id ?? '';
-  const beginning = { projectPath, carryFrom, noCopy: place === 'worktree' };
+  const beginning = {
+    ...{ projectPath, carryFrom, noCopy: place === 'worktree' },
+    ...(freshStart && { trunk: freshStart.baseBranch, fixedStartPoint: freshStart.commit }),
+  };
   const binding: ConversationBinding = {
     ...bindingOf(conversation, services),
     leave: (creation) => left.leave(id, beginning, creation),

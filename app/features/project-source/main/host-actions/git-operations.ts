@@ -1,6 +1,8 @@
-import { type GitRunOptions, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { type GitRunOptions, withProjectGitLock } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
+import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
+import { followBranch } from '../merged-work/follow-branch';
 import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
@@ -25,7 +27,7 @@ import {
   listGitBranchesForProject,
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
-import { githubRepositoryFromRemote } from './github-remote';
+import { authorizedGitTarget } from './authorized-target';
 import {
   choiceOf,
   filePathOf,
@@ -40,7 +42,6 @@ import {
 } from './host-operation';
 
 const LONGEST_SAVED_MESSAGE = 4096;
-const REPOSITORY = /^[\w.-]+\/[\w.-]+$/;
 
 const diffMode = ({ mode }: HostPayload) =>
   choiceOf(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
@@ -64,31 +65,24 @@ function inGitsWords(result: GitFileActionResult, otherwise: string): object {
   throw invalidArgument(result.error.trim() || otherwise);
 }
 
-/** Where a push may go that the cloud service asks for by itself; null for the user's own. */
-async function authorizedGitTarget(
-  root: string,
-  payload: HostPayload,
-  { branch, localHeadSha: sha }: GitPublishState,
-): Promise<GitPushTarget | null> {
-  const { sourceStorageProvider, postCodeAction, authorizedRepository } = payload;
-  if (sourceStorageProvider === 'vostrel') {
-    throw new Error('The authorized Vostrel source has no verified managed checkout.');
-  }
-  if (postCodeAction !== true) return null;
-  const isNamed = sha && branch !== 'HEAD' && trimmedText(payload, 'expectedBranch');
-  if (sourceStorageProvider !== 'github' || !isNamed) {
-    throw new Error('A verified GitHub branch and head are required before recovery push.');
-  }
-  const url = await runGit(['config', 'remote.origin.url'], root).catch(() => '');
-  const isAuthorized =
-    typeof authorizedRepository === 'string' &&
-    REPOSITORY.test(authorizedRepository) &&
-    githubRepositoryFromRemote(url) === authorizedRepository.toLowerCase();
-  if (!isAuthorized) {
-    throw new Error('The GitHub origin destination cannot be verified for recovery push.');
-  }
-  return { url, remote: 'origin', branch, sha, localBranch: branch };
-}
+/** Brings in what the branch's one authorized address has of it. */
+const syncBranch =
+  (bringIn: (root: string, target: GitPushTarget) => Promise<unknown>): HostOperation =>
+  ({ root, payload }) =>
+    withProjectGitLock(root, async () => {
+      const { postCodeAction, sourceStorageProvider: provider } = payload;
+      const expected = textOf(payload, 'expectedBranch');
+      const isBound = postCodeAction === true && expected;
+      if (!isBound || (provider !== 'github' && provider !== 'vostrel')) {
+        throw new Error('A conversation-bound Git destination and branch are required.');
+      }
+      const state = await readGitPublishState(root);
+      if (state.branch !== expected) throw new Error('The checked-out branch changed.');
+      const target = await authorizedGitTarget(root, payload, state);
+      if (!target) throw new Error('The selected Git destination is unavailable.');
+      await bringIn(root, target);
+      return { status: await readGitPublishState(root) };
+    });
 
 /** What others may have git do in a conversation's checkout. */
 export function createGitOperations(
@@ -187,6 +181,12 @@ export function createGitOperations(
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readGitPublishState(root) };
     },
+    'git.fetch': syncBranch((root, { remote: name, url, branch }) =>
+      fetchPinnedGitBranch(root, { name, url }, branch),
+    ),
+    'git.pull': syncBranch((root, { remote: name, url, branch }) =>
+      followBranch(root, { name, url }, branch),
+    ),
     'git.stage_file': async ({ root, payload }) =>
       inGitsWords(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),
     'git.revert_file': async ({ root, payload }) => {

@@ -22,6 +22,8 @@ const DEEDS = new Map<string, GuestDeed>(
     'git.revert_file': 'change_checkout',
     'git.switch_branch': 'change_checkout',
     'git.push': 'change_checkout',
+    'git.fetch': 'change_checkout',
+    'git.pull': 'change_checkout',
     'project.ensure_coding_worktree': 'find_place',
     'project.provision_worktree': 'make_place',
     'project.manage_conversation_worktree': 'choose_place',

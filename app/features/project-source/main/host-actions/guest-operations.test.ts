@@ -9,11 +9,9 @@ import {
 import { isGuestWorktree, runGit } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { readProjectRoot } from '../roots/trusted-project-root';
-import { ConversationFolders } from '../workspace/conversation-folders';
-import { GitContextService } from '../workspace/observation/git-context-service';
 import type { GuestQuestion } from './guest-question';
-import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
+import { HostOperationRouter } from './host-operation-router';
+import { createHostServices } from './host-services-fixture';
 
 let project: string;
 let stored: ConversationRecord;
@@ -29,26 +27,14 @@ beforeEach(async () => {
   await setGitIdentity(project);
   await write(project, '.env', 'KEY=1');
   await write(project, 'draft.txt');
-  const registered = new Set([project]);
-  const isProjectRootRegistered = (path: string) => registered.has(path);
   stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
-  const services: HostOperationServices = {
-    isProjectRootRegistered,
-    getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
-    registerProjectRoot: async (path) => registered.add(path),
-    unregisterProjectRoot: async (path) => registered.delete(path),
-    gitContextService: new GitContextService({ isProjectRootRegistered }),
-    generateCommitDraft: async () => ({ message: 'Drafted' }),
-    folders: new ConversationFolders(),
-    conversations: {
-      fetchConversationForPromptContext: async () => stored,
-      fetchConversationsOfProject: async () => [stored],
-      updateConversationGitMetadata: async (_id, { metadata }) => {
-        stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
-        return stored;
-      },
+  const services = createHostServices({
+    registered: new Set([project]),
+    read: () => stored,
+    write: (next) => {
+      stored = next;
     },
-  };
+  });
   router = new HostOperationRouter(services, askHost);
 });
 

@@ -134,6 +134,9 @@ export async function describeOperation(
       return describeSwitch(request, root);
     case 'git.push':
       return { description: `Push ${await pushed(root)}` };
+    case 'git.fetch':
+    case 'git.pull':
+      return { description: 'Bring in what others have pushed to this branch' };
     case 'git.action':
       return { description: await describeAction(request, root) };
     default:

@@ -9,12 +9,11 @@ import {
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { readProjectRoot } from '../roots/trusted-project-root';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
-import { GitContextService } from '../workspace/observation/git-context-service';
 import { githubRepositoryFromRemote } from './github-remote';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
+import { createHostServices } from './host-services-fixture';
 
 let folder: string;
 let project: string;
@@ -42,24 +41,15 @@ beforeEach(async () => {
   };
   others = [];
   generateCommitDraft.mockReset().mockResolvedValue({ message: 'Drafted' });
-  const isProjectRootRegistered = (path: string) => registered.has(path);
-  services = {
-    isProjectRootRegistered,
-    getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
-    registerProjectRoot: async (path) => registered.add(path),
-    unregisterProjectRoot: async (path) => registered.delete(path),
-    gitContextService: new GitContextService({ isProjectRootRegistered }),
-    generateCommitDraft,
-    folders: new ConversationFolders(),
-    conversations: {
-      fetchConversationForPromptContext: async () => stored,
-      fetchConversationsOfProject: async () => [stored, ...others],
-      updateConversationGitMetadata: async (_id, { metadata }) => {
-        stored = { ...stored, metadata: { ...stored.metadata, ...metadata } };
-        return stored;
-      },
+  services = createHostServices({
+    registered,
+    read: () => stored,
+    write: (next) => {
+      stored = next;
     },
-  };
+  });
+  services.generateCommitDraft = generateCommitDraft;
+  services.conversations.fetchConversationsOfProject = async () => [stored, ...others];
   restart();
 });
 
@@ -295,7 +285,8 @@ describe('a conversation that is about to change something', () => {
     const [bare, checkout] = [join(folder, 'shop.git'), join(folder, 'checkout')];
     await runGit(['clone', '-q', '--bare', project, bare], folder);
     await runGit(['--git-dir=.', 'worktree', 'add', '-q', checkout, 'production'], bare);
-    registered = new Set([checkout]);
+    registered.clear();
+    registered.add(checkout);
     stored = { ...stored, host_runtime: { workspace_path: checkout } };
     const { git: place } = await ensure();
     expect(place).toMatchObject({ mode: 'worktree', base_branch: 'production' });

@@ -1,10 +1,9 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
-import type { PinnedRemote } from '../custody/pinned-remote';
 import { findCheckout } from '../host-actions/checkout';
-import { readManagedCheckout } from '../pull-requests/managed-checkout';
 import { checkedOutBranch } from '../workspace/git-context';
 import { fastForward, followBranch } from './follow-branch';
+import { findMergeRemote } from './merge-remote';
 import { replaceCarriedFiles } from './replace-carried-files';
 
 /** What became of the project's own folder after a merge. */
@@ -12,12 +11,6 @@ export type ProjectFolderUpdate =
   | { isUpdated: true }
   /** For the user: why, and what to do. */
   | { isUpdated: false; reason: string; wayOn: string };
-
-async function remoteOf(root: string): Promise<PinnedRemote> {
-  const managed = await readManagedCheckout(root);
-  if (managed) return managed.remote;
-  return { name: 'origin', url: await runGit(['config', '--get', 'remote.origin.url'], root) };
-}
 
 const follows = (root: string, commit: string): Promise<boolean> =>
   runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root).then(
@@ -38,7 +31,7 @@ export async function updateProjectFolder(
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
     return await withProjectGitLock(repoRoot, async () => {
-      const remote = await remoteOf(repoRoot);
+      const remote = await findMergeRemote(repoRoot);
       wayOn = `Run git pull ${remote.name} ${branch} there.`;
       const merge = `run git merge ${remote.name}/${branch}`;
       const current = await checkedOutBranch(repoRoot);

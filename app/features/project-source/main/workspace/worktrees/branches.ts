@@ -34,6 +34,8 @@ export interface ListedWorktree {
   branch: string | null;
   /** Only the repository itself, without files. */
   isBare: boolean;
+  /** Somebody needs it as it is. */
+  isLocked: boolean;
 }
 
 /** "HEAD" while no branch is checked out; fails before the first commit. */
@@ -46,7 +48,8 @@ export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
   return output.split('\0\0').flatMap((record) => {
     const [, path] = /^worktree ([^\0]+)/.exec(record) ?? [];
     const [, branch = null] = /\0branch refs\/heads\/([^\0]+)/.exec(record) ?? [];
-    return path ? [{ path, branch, isBare: /\0bare(?:\0|$)/.test(record) }] : [];
+    const has = (word: string) => new RegExp(`\\0${word}(?:[\\0 ]|$)`).test(record);
+    return path ? [{ path, branch, isBare: has('bare'), isLocked: has('locked') }] : [];
   });
 }
 

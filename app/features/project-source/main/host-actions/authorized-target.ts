@@ -1,0 +1,58 @@
+import { runGit } from '../../../../../base/node/git';
+import type { GitPublishState } from '../../contract/publish-state';
+import type { GitPushTarget } from '../publishing/push';
+import { readManagedCheckout } from '../pull-requests/managed-checkout';
+import { githubRepositoryFromRemote } from './github-remote';
+import { type HostPayload, trimmedText } from './host-operation';
+
+const REPOSITORY = /^[\w.-]+\/[\w.-]+$/;
+
+/**
+ * The one address and branch that git may reach for the cloud service, as far as the checkout's own
+ * settings agree; null for a push of the user's own, which goes where he has set it up to go.
+ */
+export async function authorizedGitTarget(
+  root: string,
+  payload: HostPayload,
+  { branch, localHeadSha: sha }: GitPublishState,
+): Promise<GitPushTarget | null> {
+  const { sourceStorageProvider, postCodeAction, authorizedRepository } = payload;
+  const isNamed = sha && branch !== 'HEAD' && trimmedText(payload, 'expectedBranch');
+  const isManaged =
+    (await runGit(['config', '--bool', 'vostrel.managed'], root).catch(() => '')) === 'true';
+  if (isManaged) {
+    if (sourceStorageProvider === 'github') {
+      throw new Error('The checkout source does not match the authorized provider.');
+    }
+    if (sourceStorageProvider === undefined && postCodeAction !== true) return null;
+    if (sourceStorageProvider !== 'vostrel') {
+      throw new Error('The managed push has no authorized source provider.');
+    }
+    const authorizedUrl = trimmedText(payload, 'managedRemoteUrl');
+    if (!authorizedUrl) {
+      throw new Error('The managed checkout has no authorized Forge destination.');
+    }
+    const managed = await readManagedCheckout(root, authorizedUrl);
+    if (!managed || !isNamed) {
+      throw new Error('A pinned managed branch and head are required before pushing.');
+    }
+    const { name: remote, url } = managed.remote;
+    return { url, remote, branch, sha, localBranch: branch };
+  }
+  if (sourceStorageProvider === 'vostrel') {
+    throw new Error('The authorized Vostrel source has no verified managed checkout.');
+  }
+  if (postCodeAction !== true) return null;
+  if (sourceStorageProvider !== 'github' || !isNamed) {
+    throw new Error('A verified GitHub branch and head are required before recovery push.');
+  }
+  const url = await runGit(['config', 'remote.origin.url'], root).catch(() => '');
+  const isAuthorized =
+    typeof authorizedRepository === 'string' &&
+    REPOSITORY.test(authorizedRepository) &&
+    githubRepositoryFromRemote(url) === authorizedRepository.toLowerCase();
+  if (!isAuthorized) {
+    throw new Error('The GitHub origin destination cannot be verified for recovery push.');
+  }
+  return { url, remote: 'origin', branch, sha, localBranch: branch };
+}

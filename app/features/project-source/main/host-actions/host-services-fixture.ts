@@ -1,0 +1,41 @@
+import type { ConversationRecord } from '../../contract/conversation-record';
+import { readProjectRoot } from '../roots/trusted-project-root';
+import { ConversationFolders } from '../workspace/conversation-folders';
+import { GitContextService } from '../workspace/observation/git-context-service';
+import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { HostOperationServices } from './host-operation-router';
+
+interface HostedChat {
+  /** Folders in which the application may work. */
+  registered: Set<string>;
+  read: () => ConversationRecord;
+  write: (next: ConversationRecord) => void;
+  pullRequests?: PullRequests;
+}
+
+/** What host operations find in the application, with one chat that the test keeps. */
+export function createHostServices({
+  registered,
+  read,
+  write,
+  pullRequests,
+}: HostedChat): HostOperationServices {
+  const isProjectRootRegistered = (path: string) => registered.has(path);
+  return {
+    isProjectRootRegistered,
+    getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
+    registerProjectRoot: async (path) => registered.add(path),
+    unregisterProjectRoot: async (path) => registered.delete(path),
+    gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
+    generateCommitDraft: async () => ({ message: 'Drafted' }),
+    folders: new ConversationFolders(),
+    conversations: {
+      fetchConversationForPromptContext: async () => read(),
+      fetchConversationsOfProject: async () => [read()],
+      updateConversationGitMetadata: async (_id, { metadata }) => {
+        write({ ...read(), metadata: { ...read().metadata, ...metadata } });
+        return read();
+      },
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import { runGit } from '../../../../../base/node/git';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
+import { type Checkout, findCheckout } from '../host-actions/checkout';
+import { githubRepositoryFromRemote } from '../host-actions/github-remote';
+import { validPrNumber } from '../workspace/actions/pull-request-metadata';
+import { detectDefaultBranch } from '../workspace/git-context';
+import type { PullRequests } from '../workspace/observation/pull-requests';
+import { listWorktrees } from '../workspace/worktrees/branches';
+import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
+
+/** Where a conversation goes on whose pull request is closed. */
+export interface FreshStart {
+  commit: string;
+  baseBranch: string;
+}
+
+/** The pull request of a checkout, as far as the conversation knows. */
+function linkOf(
+  { branch, path, repoRoot }: Checkout,
+  { metadata }: ConversationRecord,
+): PullRequestMetadata | null {
+  const items = (metadata?.worktrees?.items ?? []).filter(
+    (item) => item.repo_root === repoRoot && item.branch === branch,
+  );
+  if (items.some((item) => item.path !== path)) {
+    throw new Error('The selected checkout has conflicting worktree history.');
+  }
+  const links = [metadata?.pull_request, ...items.map((item) => item.pull_request)];
+  const [first, ...others] = links.filter((link) => link != null);
+  if (!first) return null;
+  if (others.some(({ number, url }) => number !== first.number || url !== first.url)) {
+    throw new Error('The selected checkout has conflicting PR history.');
+  }
+  if (validPrNumber(first.number) && first.branch === branch) return first;
+  throw new Error(
+    'The linked PR does not match the selected branch. Select the checkout again before coding.',
+  );
+}
+
+/** Null when nobody could be asked, and the pull request was open when last seen. */
+async function readLinked(
+  { path, branch }: Checkout,
+  link: PullRequestMetadata,
+  pullRequests: PullRequests | undefined,
+): Promise<PullRequestInfo | null> {
+  const { number, base_branch: baseBranch = null, url } = link;
+  const unverified = 'The linked PR could not be verified for this checkout.';
+  const found = await Promise.resolve(
+    pullRequests?.readMergeState(path, { number, branch, baseBranch }),
+  ).catch((error) => ({ success: false, error: messageOf(error), pr: null }));
+  if (!found?.success) {
+    if (link.state.toUpperCase() === 'OPEN') return null;
+    throw new Error(unverified, { cause: found?.error });
+  }
+  const { pr } = found;
+  const isLinked =
+    pr?.number === number &&
+    pr.headBranch === branch &&
+    (!url || [pr.url, ...(pr.urlAliases ?? [])].includes(url));
+  if (isLinked) return pr;
+  throw new Error(unverified);
+}
+
+function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRemote): void {
+  const expected = remote.managedRepository ?? githubRepositoryFromRemote(remote.url);
+  if (expected && expected.toLowerCase() === repository.toLowerCase()) return;
+  throw new Error('The linked PR repository could not be verified.');
+}
+
+const gitIn =
+  ({ path }: Checkout) =>
+  (...args: string[]) =>
+    runGit(args, path);
+
+async function readState(checkout: Checkout) {
+  const status = ['status', '--porcelain=v1', '-z', '--untracked-files=all'];
+  const git = gitIn(checkout);
+  const [changes, head, current] = await Promise.all([
+    git('--no-optional-locks', ...status),
+    git('rev-parse', 'HEAD'),
+    findCheckout(checkout.path, checkout.path),
+  ]);
+  return { isClean: !changes, head, branch: current.branch };
+}
+
+/** Git itself keeps a locked worktree from being removed: somebody needs it as it is. */
+const isLocked = async ({ path }: Checkout): Promise<boolean> =>
+  (await listWorktrees(path)).some((listed) => listed.path === path && listed.isLocked);
+
+async function fetchBase(
+  checkout: Checkout,
+  remote: MergeRemote,
+  baseBranch: string,
+): Promise<FreshStart> {
+  const start = async (branch: string) => ({
+    commit: await freshlyFetchedTrunkCommit(checkout.path, remote, branch),
+    baseBranch: branch,
+  });
+  try {
+    return await start(baseBranch);
+  } catch (error) {
+    const isGone = /couldn't find remote ref/.test(messageOf((error as Error).cause));
+    const trunk = isGone && (await detectDefaultBranch(checkout.path));
+    if (!trunk || trunk === baseBranch) throw error;
+    return start(trunk);
+  }
+}
+
+/**
+ * Where the conversation goes on when the pull request of its checkout is closed, merged or not; null
+ * while it stays there. It leaves nothing behind that is in no pull request.
+ */
+export async function closedPrStartPoint(
+  checkout: Checkout,
+  conversation: ConversationRecord,
+  pullRequests: PullRequests | undefined,
+): Promise<FreshStart | null> {
+  const link = linkOf(checkout, conversation);
+  const pr = link && (await readLinked(checkout, link, pullRequests));
+  if (!pr) return null;
+  const remote = await findMergeRemote(checkout.path);
+  assertRepository(pr, remote);
+  const { state, headSha, baseBranch } = pr;
+  if (state === 'OPEN') return null;
+  if (state !== 'CLOSED' && state !== 'MERGED') {
+    throw new Error('The linked PR status could not be verified.');
+  }
+  if (!headSha || !baseBranch) {
+    throw new Error('The closed PR head or base branch could not be verified.');
+  }
+  const before = await readState(checkout);
+  if (before.branch !== checkout.branch) {
+    throw new Error('The selected checkout changed before coding.');
+  }
+  if (!before.isClean || (await isLocked(checkout))) {
+    throw new Error(
+      'The closed PR checkout has local changes or a worktree lock. Resolve them before coding.',
+    );
+  }
+  if (before.head !== headSha) {
+    throw new Error(
+      'The closed PR branch has commits after its PR head. Resolve them before coding.',
+    );
+  }
+  const start = await fetchBase(checkout, remote, baseBranch);
+  const now = await readState(checkout);
+  if (now.branch === before.branch && now.head === before.head && now.isClean) return start;
+  throw new Error(`The closed PR checkout changed while fetching ${start.baseBranch}.`);
+}
