@@ -80,9 +80,13 @@ export async function freezeCheckout(
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
-/** Whether git reads from the address itself, and writes to it. */
+/** Whether git reads from the address itself. */
+export const isReadAddressKept = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
+  (await git(['ls-remote', '--get-url', url], { env })) === url;
+
+/** The same, for writing too. */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
-  if ((await git(['ls-remote', '--get-url', url], { env })) !== url) return false;
+  if (!(await isReadAddressKept(git, env, url))) return false;
   return parseGitSettings(listing).every(
     ({ key, value }) => !/^url\..*\.pushinsteadof$/is.test(key) || !url.startsWith(value),
   );
