@@ -1,7 +1,6 @@
 import { installNetworkEnvironment } from '../../../base/node/git';
 import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
-import { publishingChannels } from '../../features/project-source/contract/publishing';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { GitHubConnectionStore } from '../../features/project-source/main/custody/github/connection-store';
@@ -11,7 +10,6 @@ import type { GitHubIntegration } from '../../features/project-source/main/custo
 import { GitHubIntegrationService } from '../../features/project-source/main/custody/github/github-integration-service';
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
 import { closeRepositoryApplications } from '../../features/project-source/main/host-actions/repository-application';
-import { prepareGithubDeployment } from '../../features/project-source/main/publishing/github-installation';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
@@ -94,21 +92,5 @@ export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
 export const githubRequests: Service<Unsubscribe, { github: GitHub }> = {
   create: ({ shell }, { github }) =>
     setupGitHubIntegrationIpc(shell.channels, github.integration, github.credentials),
-  close: (cleanUp) => cleanUp(),
-};
-
-/** Makes sure that a website on GitHub can be published. */
-export const githubInstallation: Service<
-  Unsubscribe,
-  { sessionSupervisor: DesktopSessionSupervisor }
-> = {
-  create: ({ shell, apiBaseUrl }, { sessionSupervisor }) =>
-    shell.channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
-      prepareGithubDeployment(request, {
-        apiBaseUrl,
-        getAccessToken: () => accessTokenForRequest(sessionSupervisor),
-        openExternal: shell.opener.openUrl,
-      }),
-    ),
   close: (cleanUp) => cleanUp(),
 };

@@ -12,6 +12,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'gitFileActions',
   'gitWorktrees',
   'gitActions',
+  'publishingRequests',
   'projectShell',
   'projectWatch',
   'googleDriveRequests',
@@ -29,7 +30,6 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   // The last of those that answer the window: a sign-in that waits is cancelled.
   'githubRequests',
   'githubCommandSignIn',
-  'githubInstallation',
   'credentialBroker',
   'filePreview',
   'wireframePreviews',

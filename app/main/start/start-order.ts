@@ -40,7 +40,7 @@ import {
   gitWorktrees,
   hostOperations,
 } from '../git/service';
-import { github, githubCommandSignIn, githubInstallation, githubRequests } from '../github/service';
+import { github, githubCommandSignIn, githubRequests } from '../github/service';
 import { googleDrive, googleDriveRequests } from '../google-drive/service';
 import { keptTexts } from '../kept-texts/service';
 import {
@@ -55,6 +55,7 @@ import {
   runtimeProjectRoots,
 } from '../projects/service';
 import { providerRuntimes } from '../provider-runtimes/service';
+import { publisherOptions, publishingRequests } from '../publishing/service';
 import {
   deviceRegistration,
   sessionRequests,
@@ -95,7 +96,6 @@ export const SERVICES = {
   github,
   githubRequests,
   githubCommandSignIn,
-  githubInstallation,
   sessionRequests,
   credentialRequests,
   providerSignInRequests,
@@ -113,6 +113,8 @@ export const SERVICES = {
   gitWork,
   gitWorktrees,
   gitActions,
+  publisherOptions,
+  publishingRequests,
   hostOperations,
   wakeRecovery,
   deviceRegistration,

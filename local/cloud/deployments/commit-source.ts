@@ -5,8 +5,10 @@ import { repositoriesIn } from '../git-host/repositories';
 import type { ProjectStore } from '../projects/project-store';
 import type { Deployment } from './deployment-store';
 
-const hasCommit = async (repository: string, commit: string) => {
-  const args = ['cat-file', '-e', `${commit}^{commit}`];
+/** A repository without files has to be named outright. */
+const hasCommit = async (repository: string, commit: string, isBare: boolean) => {
+  const place = isBare ? [`--git-dir=${repository}`] : [];
+  const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
   return (await runCommand(hostGitPath(), args, repository)).code === 0;
 };
 
@@ -14,10 +16,10 @@ const hasCommit = async (repository: string, commit: string) => {
 export const createCommitSource =
   (dataFolder: string, projects: Pick<ProjectStore, 'checkoutsOf'>) =>
   async ({ project_id, account_id, source_provider, commit_sha }: Deployment): Promise<string> => {
-    const places =
-      source_provider === 'vostrel'
-        ? [join(repositoriesIn(dataFolder), `${project_id}.git`)]
-        : projects.checkoutsOf(project_id, account_id).map(({ local_path }) => local_path);
-    for (const place of places) if (await hasCommit(place, commit_sha)) return place;
+    const isHosted = source_provider === 'vostrel';
+    const places = isHosted
+      ? [join(repositoriesIn(dataFolder), `${project_id}.git`)]
+      : projects.checkoutsOf(project_id, account_id).map(({ local_path }) => local_path);
+    for (const place of places) if (await hasCommit(place, commit_sha, isHosted)) return place;
     throw new Error('The commit to publish was not found on this computer. Publish again.');
   };

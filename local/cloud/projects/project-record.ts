@@ -34,6 +34,8 @@ export function projectRecord(project: ProjectRow, view: ProjectView) {
     repository_full_name: repository,
     repository_link_status: repository ? 'linked' : null,
     source_provider: project.source_provider,
+    // Vostrel Git takes whatever has no other home.
+    custody_state: repository ? 'local_only' : 'managed',
     project_origin: project.project_origin,
     foundation_exception: project.foundation_exception
       ? JSON.parse(project.foundation_exception)

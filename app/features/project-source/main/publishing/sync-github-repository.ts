@@ -1,8 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { messageOf } from '../../../../../base/common/message-of';
 import {
-  assertNoGitOperationInProgress,
-  ensureProjectGitRepository,
   GIT_HOOK_TIMEOUT_MS,
   resolvedGitPath,
   runGit,
@@ -14,12 +11,11 @@ import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-na
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
-import { ensureStarterBaseline } from '../starters/starter-baseline';
 import { createGitCommit, findCommitObstacle } from './commit';
+import { type CommitRefusals, readyWorkspaceForCommit } from './commit-workspace';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
-import { leaveOutSecrets } from './leave-out-secrets';
 import { readGitPublishState } from './publish-state';
 import { pushGitBranch } from './push';
 
@@ -54,7 +50,6 @@ export class GitHubSyncError extends Error {
 }
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
-const UNDER_WAY = 'Finish or abort the Git operation in progress before backing up this project.';
 const COMMIT_REFUSED =
   'Git or a hook of this project refused the commit. Commit in a terminal to see why. Your files are safe.';
 const TRUNKS = ['main', 'master'];
@@ -90,31 +85,23 @@ async function commitChanges(
   throw new GitHubSyncError('COMMIT_REFUSED', reason);
 }
 
-async function prepareWorkspace(root: string, options: GitHubSyncOptions): Promise<boolean> {
-  const { gitPath } = options;
-  await ensureStarterBaseline(root);
-  await ensureProjectGitRepository(root, gitPath);
-  if (
-    (await realpath(await runGit(['rev-parse', '--show-toplevel'], root, { gitPath }))) !== root
-  ) {
-    throw new GitHubSyncError(
+const REFUSALS: CommitRefusals = {
+  notRoot: () =>
+    new GitHubSyncError(
       'PROJECT_NOT_REPOSITORY_ROOT',
       'Open the repository root before backing it up so files outside this project are not committed.',
-    );
-  }
-  await assertNoGitOperationInProgress(root, UNDER_WAY, gitPath).catch((error) => {
-    throw new GitHubSyncError('GIT_OPERATION_IN_PROGRESS', messageOf(error));
-  });
-  await leaveOutSecrets(root, { gitPath });
-  const state = await readGitPublishState(root, { gitPath });
-  if (state.branch === 'HEAD') {
-    throw new GitHubSyncError(
+    ),
+  operationInProgress: () =>
+    new GitHubSyncError(
+      'GIT_OPERATION_IN_PROGRESS',
+      'Finish or abort the Git operation in progress before backing up this project.',
+    ),
+  detached: () =>
+    new GitHubSyncError(
       'DETACHED_HEAD',
       'Check out a local branch before backing up this project.',
-    );
-  }
-  return commitChanges(root, state, options);
-}
+    ),
+};
 
 /**
  * GitHub makes the first branch that comes the default one, and a chat's branch must not be that:
@@ -169,7 +156,8 @@ export async function pushToGitHub(
 async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRepository> {
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
-  const createdCommit = await prepareWorkspace(root, options);
+  const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
+  const createdCommit = await commitChanges(root, state, options);
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
     ...{ assertCurrent, commands, gitPath, knownRepository },
@@ -185,16 +173,16 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       'The workspace remote does not match this project’s GitHub repository.',
     );
   }
-  const state = await resolveGithubPublishState(root, {
+  const target = await resolveGithubPublishState(root, {
     gitPath,
     allowUnpushed: true,
     preferredRemote: 'origin',
   });
-  const { repositoryFullName, branch, expectedSha: commit } = state;
+  const { repositoryFullName, branch, expectedSha: commit } = target;
   assertCurrent();
   await registerRepository?.({ fullName: repositoryFullName, id: repository?.id });
   assertCurrent();
-  await pushToGitHub(root, state, { commands, gitPath, repositoryId: repository?.id });
+  await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
   return { repositoryFullName, branch, commit, createdCommit };
 }

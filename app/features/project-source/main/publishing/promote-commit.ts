@@ -1,0 +1,173 @@
+import { resolve } from 'node:path';
+import {
+  GIT_HOOK_TIMEOUT_MS,
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  isolatedFromInheritedRepository,
+  mergeTrees,
+  resolvedGitPath,
+  runGit,
+} from '../../../../../base/node/git';
+import type { PinnedRemote } from '../custody/pinned-remote';
+import type { GitIdentity } from './commit';
+import { GitBranchSyncError } from './push';
+
+export class WorktreePromotionError extends Error {
+  override readonly name = 'WorktreePromotionError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export interface Promotion {
+  /** Any checkout of the project's repository. */
+  root: string;
+  commit: string;
+  /** The branch from which the project is deployed. */
+  branch: string;
+  remote: PinnedRemote;
+  /** How the remote is called to the user. */
+  host: 'GitHub' | 'Vostrel Git';
+  /** For the commands that speak with the remote; without it, git's usual sign-in serves. */
+  env?: NodeJS.ProcessEnv;
+  /** Who merges, where a merge needs a commit of its own. */
+  identity(): Promise<GitIdentity>;
+  signal?: AbortSignal;
+}
+
+const NOWHERE = '';
+const READ = { timeoutMs: 30_000 };
+
+/** The commits of one promotion; nothing that is checked out is ever touched. */
+class Merging {
+  constructor(private readonly promotion: Promotion) {}
+
+  ask = (...args: string[]) => runGit(args, this.promotion.root, READ).catch(() => NOWHERE);
+
+  contains = (commit: string, other: string) =>
+    runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root, READ).then(
+      () => true,
+      () => false,
+    );
+
+  /** One commit with both; null when they change the same in different ways. */
+  async combine(ours: string, theirs: string, message: string): Promise<string | null> {
+    if (!ours || (theirs && (await this.contains(theirs, ours)))) return theirs;
+    if (!theirs || (await this.contains(ours, theirs))) return ours;
+    const { root, identity } = this.promotion;
+    const { name, email } = await identity();
+    const env = {
+      ...isolatedFromInheritedRepository(),
+      ...{ GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email },
+      ...{ GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email },
+    };
+    const gitFolder = resolve(root, await runGit(['rev-parse', '--git-common-dir'], root));
+    const repository = { gitPath: resolvedGitPath, gitFolder, env };
+    const merged = await mergeTrees(repository, { base: ours, head: theirs });
+    if ('conflicts' in merged) return null;
+    const parents = ['-p', ours, '-p', theirs];
+    return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });
+  }
+}
+
+const readRemoteBranch = async ({ root, remote, branch, env, signal }: Promotion) => {
+  const list = ['ls-remote', '--heads', '--', remote.url, `refs/heads/${branch}`];
+  const options = { env, signal, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
+  return (await runGit(list, root, options)).split(/\s/)[0] ?? NOWHERE;
+};
+
+async function fetchBranch(promotion: Promotion): Promise<string> {
+  const { root, remote, branch, host, env, signal } = promotion;
+  const failed = (message: string) => () => {
+    signal?.throwIfAborted();
+    throw new WorktreePromotionError(
+      'DEPLOYMENT_BRANCH_FETCH_FAILED',
+      `${message} Check repository access and your connection, then retry.`,
+    );
+  };
+  const there = await readRemoteBranch(promotion).catch(
+    failed(`Git could not inspect the remote ${branch} branch.`),
+  );
+  if (!there) return NOWHERE;
+  const target = `+refs/heads/${branch}:refs/remotes/${remote.name}/${branch}`;
+  const fetch = ['fetch', '--quiet', '--no-tags', '--', remote.url, target];
+  await runGit(fetch, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS }).catch(
+    failed(`Git could not refresh ${host} ${branch}.`),
+  );
+  return runGit(['rev-parse', `refs/remotes/${remote.name}/${branch}`], root);
+}
+
+/** On GitHub the user decides what of his own branch others see; here only he sees it. */
+async function assertNothingIsWithheld(merging: Merging, promotion: Promotion, own: string) {
+  const { branch, commit, remote } = promotion;
+  const there = `refs/remotes/${remote.name}/${branch}`;
+  if (!own || (await merging.contains(there, own))) return;
+  if (!(await merging.contains(own, there))) {
+    throw new WorktreePromotionError(
+      'DEPLOYMENT_BRANCH_DIVERGED',
+      `Local ${branch} and GitHub ${branch} have diverged. Reconcile them before publishing.`,
+    );
+  }
+  if (await merging.ask('rev-list', '--no-merges', '-1', own, '--not', there, commit)) {
+    throw new WorktreePromotionError(
+      'DEPLOYMENT_BRANCH_AHEAD',
+      `Local ${branch} has commits that are not on GitHub. Reconcile that branch before publishing.`,
+    );
+  }
+}
+
+async function push(promotion: Promotion, merged: string): Promise<void> {
+  const { root, remote, branch, env, signal } = promotion;
+  const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
+  const args = ['push', ...flags, '--', remote.url, `${merged}:refs/heads/${branch}`];
+  await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS }).catch(async (error) => {
+    // The answer may have been lost, not the push.
+    const there = await readRemoteBranch({ ...promotion, signal: undefined }).catch((failure) => {
+      throw new GitBranchSyncError('verify', failure);
+    });
+    if (there !== merged) throw new GitBranchSyncError('push', error);
+  });
+  await runGit(['update-ref', `refs/remotes/${remote.name}/${branch}`, merged], root);
+}
+
+/**
+ * Brings a commit into the branch from which the project is deployed, and answers the commit that this
+ * branch has then. The merge is made outside of every folder: a conflict, a kill or open files change
+ * nothing there.
+ */
+export async function promoteCommit(promotion: Promotion): Promise<string> {
+  const { branch, commit, host, signal } = promotion;
+  const merging = new Merging(promotion);
+  const there = await fetchBranch(promotion);
+  const own = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
+  if (host === 'GitHub' && there) await assertNothingIsWithheld(merging, promotion, own);
+  const trunk = await merging.combine(there, own, `Merge ${branch} of ${host}`);
+  if (trunk === null) {
+    throw new WorktreePromotionError(
+      'DEPLOYMENT_BRANCH_DIVERGED',
+      `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`,
+    );
+  }
+  const merged = await merging.combine(trunk, commit, `Publish into ${branch}`);
+  if (merged === null) {
+    throw new WorktreePromotionError(
+      'WORKTREE_MERGE_CONFLICT',
+      `The current worktree conflicts with ${branch}. The automatic merge was aborted and no deployment was started.`,
+    );
+  }
+  signal?.throwIfAborted();
+  if (merged !== there) await push(promotion, merged);
+  return merged;
+}
+
+/** Fails when the branch has moved since. */
+export async function assertPromoted(promotion: Promotion, merged: string): Promise<void> {
+  if ((await readRemoteBranch(promotion)) === merged) return;
+  throw new WorktreePromotionError(
+    'GITHUB_SOURCE_CHANGED',
+    `${promotion.host} ${promotion.branch} changed while preparing the deployment. Click Publish again.`,
+  );
+}

@@ -1,0 +1,179 @@
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../../local/cloud/test-service';
+import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { publishCurrentWorkspace } from './publish-current-workspace';
+import type { DeploymentPublisherOptions } from './publisher-options';
+
+let service: TestService;
+let owner: TestCaller;
+const ends: (() => Promise<void>)[] = [];
+
+beforeAll(async () => {
+  service = await startTestService();
+  owner = await service.signIn('host');
+  vi.stubEnv('GIT_SSL_CAINFO', undefined);
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+afterEach(() => vi.clearAllMocks());
+afterAll(async () => {
+  await service.close();
+  for (const end of ends) await end();
+  vi.unstubAllEnvs();
+});
+
+/** A project on this computer without GitHub, with a chat that works in a worktree. */
+async function openProject(trunk = 'main') {
+  const home = await makeFolder((end) => ends.push(end));
+  const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
+  await mkdir(folder);
+  await makeRepository(folder);
+  await setGitIdentity(folder);
+  const git = (...args: string[]) => runGit(args, folder);
+  await git('branch', '-m', trunk);
+  await writeFile(join(folder, 'index.html'), 'One');
+  await git('add', '.');
+  await git('commit', '-qm', 'First page');
+  const { id } = await owner.json<{ id: string }>('POST', '/projects', {
+    name: 'Shop',
+    project_origin: 'imported',
+    checkout: {
+      ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
+      ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+    },
+  });
+  const { push_base_url, certificate } = await owner.json<Record<string, string>>(
+    'GET',
+    '/forge/custody',
+  );
+  const trusted = join(home, 'certificate.pem');
+  await writeFile(trusted, certificate ?? '');
+
+  const options: DeploymentPublisherOptions = {
+    apiBaseUrl: service.address,
+    isProjectRootRegistered: (path) => [folder, chat].includes(path),
+    getAccessToken: async () => owner.token,
+    getDeviceId: () => 'desk',
+    getSourceStorageProvider: async () => 'vostrel',
+    openExternal: async () => {},
+    commands: {
+      githubCommandEnvironment: async () => process.env,
+      githubGitCommandEnvironment: async () => process.env,
+    },
+    async getManagedGitConnection() {
+      const asked = { project_id: id, scope: 'write' };
+      const { token } = await owner.json<{ token: string }>('POST', '/forge/tokens', asked);
+      return {
+        remoteUrl: `${push_base_url}/${id.slice(5, 7)}/${id}.git`,
+        credentialHelper: `!f() { echo username=x-access-token; echo password=${token}; }; f`,
+        certificate: trusted,
+      };
+    },
+  };
+  return {
+    ...{ folder, chat, git, options },
+    /** As a chat gets it with its first change. */
+    async openChat() {
+      await git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
+      await takeOverState(folder, chat);
+    },
+    publish: (projectPath: string, signal?: AbortSignal) =>
+      publishCurrentWorkspace({ projectId: id, projectPath }, options, signal),
+    async livePage(): Promise<string> {
+      for (;;) {
+        const { runs } = await owner.json<{ runs: { status: string; cloud_run_uri: string }[] }>(
+          'GET',
+          `/deployments?project_id=${id}`,
+        );
+        if (runs[0]?.status === 'live') return (await visit(runs[0].cloud_run_uri)).text;
+        if (runs[0]?.status === 'failed') throw new Error(JSON.stringify(runs[0]));
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+    },
+  };
+}
+
+it("publishes a chat's work, and brings it to the project's folder", async () => {
+  const shop = await openProject();
+  // Begun before the chat, which took it along.
+  await writeFile(join(shop.folder, 'index.html'), 'One and a half');
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  await writeFile(join(shop.chat, '.env'), 'KEY=secret');
+
+  const published = await shop.publish(shop.chat);
+  expect(published).toEqual({
+    success: true,
+    runId: expect.stringMatching(/^dep_/),
+    deployment: expect.objectContaining({ status: 'queued' }),
+  });
+  expect(await shop.livePage()).toBe('Two');
+  expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
+  expect(await shop.git('ls-tree', '--name-only', 'main')).toBe('index.html\nreadme.md');
+
+  // The folder's own commits go along; what is committed on both sides is merged.
+  await writeFile(join(shop.folder, 'about.html'), 'About');
+  await shop.git('add', '.');
+  await shop.git('commit', '-qm', 'Say who we are');
+  await writeFile(join(shop.chat, 'index.html'), 'Three');
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  expect(await shop.livePage()).toBe('Three');
+  expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Three');
+  expect(await shop.git('status', '--porcelain')).toBe('');
+  expect(await shop.git('ls-tree', '--name-only', 'HEAD')).toContain('about.html');
+});
+
+it('a conflict leaves the folder as it is', async () => {
+  const shop = await openProject();
+  await shop.openChat();
+  await writeFile(join(shop.folder, 'index.html'), 'Mine');
+  await shop.git('commit', '-qam', 'Mine');
+  await appendFile(join(shop.folder, 'readme.md'), 'open');
+  const before = await shop.git('rev-parse', 'HEAD');
+  await writeFile(join(shop.chat, 'index.html'), 'Yours');
+  expect(await shop.publish(shop.chat)).toEqual({
+    success: false,
+    code: 'WORKTREE_MERGE_CONFLICT',
+    error:
+      'The current worktree conflicts with main. The automatic merge was aborted and no deployment was started.',
+  });
+  expect(await shop.git('rev-parse', 'HEAD')).toBe(before);
+  expect(await shop.git('status', '--porcelain')).toBe('M readme.md');
+  expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
+});
+
+it('keeps to the trunk that the project has', async () => {
+  const shop = await openProject('master');
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  expect(await shop.livePage()).toBe('Two');
+  expect(await shop.git('for-each-ref', '--format=%(refname)')).not.toContain('main');
+  expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
+});
+
+it('publishes a workspace once at a time, and says why it does not', async () => {
+  const shop = await openProject();
+  const first = shop.publish(shop.folder);
+  expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PUBLISH_IN_PROGRESS' });
+  expect(await first).toMatchObject({ success: true });
+
+  expect(await publishCurrentWorkspace({}, shop.options)).toMatchObject({ success: false });
+  expect(await shop.publish('/nowhere')).toMatchObject({ code: 'UNREGISTERED_WORKSPACE' });
+  const cancelled = new AbortController();
+  shop.options.getDeviceId = () => {
+    cancelled.abort();
+    return 'desk';
+  };
+  expect(await shop.publish(shop.folder, cancelled.signal)).toMatchObject({ code: 'CANCELLED' });
+  shop.options.getDeviceId = () => 'elsewhere';
+  expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
+});

@@ -1,0 +1,124 @@
+import { realpath } from 'node:fs/promises';
+import { isRecord } from '../../../../../base/common/is-record';
+import { messageOf } from '../../../../../base/common/message-of';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import type { PublishWorkspaceResult } from '../../contract/publishing';
+import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import type { DeploymentSource } from './deployment-source';
+import { PublishPreparationError } from './github-publish-state';
+import { publishFromGitHub } from './publish-from-github';
+import { publishFromVostrelGit } from './publish-from-vostrel-git';
+import {
+  chooseSourceProvider,
+  DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
+  findPublishedProject,
+} from './published-project';
+import type { DeploymentPublisherOptions } from './publisher-options';
+import { responseJson } from './response-json';
+
+const CANCELLED = 'Deployment request was cancelled.';
+const refuse = (error: string, code?: string): PublishWorkspaceResult => ({
+  success: false,
+  error,
+  ...(code && { code }),
+});
+const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_PROGRESS', message);
+
+/** What is being published in this process. */
+const publishingWorkspaces = new Set<string>();
+const publishingProjects = new Set<string>();
+
+async function whileListed<Result>(
+  list: Set<string>,
+  path: string,
+  busy: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  if (list.has(path)) throw inProgress(busy);
+  list.add(path);
+  try {
+    return await work();
+  } finally {
+    list.delete(path);
+  }
+}
+
+async function publish(
+  projectId: string,
+  workspace: string,
+  options: DeploymentPublisherOptions,
+  signal?: AbortSignal,
+): Promise<PublishWorkspaceResult> {
+  const { apiBaseUrl, getAccessToken, isProjectRootRegistered } = options;
+  const accessToken = await getAccessToken();
+  if (!accessToken) throw new Error('Sign in before publishing.');
+  signal?.throwIfAborted();
+  const assertCurrent = () => {
+    if (!isProjectRootRegistered(workspace)) {
+      throw new Error('Workspace changed while preparing the deployment. Please try again.');
+    }
+    signal?.throwIfAborted();
+  };
+  const project = await findPublishedProject(projectId, workspace, accessToken, options, signal);
+  const busy = 'Another worktree for this project is already publishing. Wait for it to finish.';
+  return whileListed(publishingProjects, project.root, busy, async () => {
+    assertCurrent();
+    const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
+    const send = async (source: DeploymentSource) => {
+      const response = await sendToCloud(apiBaseUrl, '/deployments', {
+        ...{ method: 'POST', accessToken, signal },
+        body: { project_id: projectId, ...source },
+        redirect: isManaged ? 'error' : 'follow',
+        timeoutMs: DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
+      });
+      return responseJson(response);
+    };
+    const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
+    const publishing = { projectId, workspace, project, accessToken, options, signal };
+    const sent = await publishSource({ ...publishing, assertCurrent }, send);
+    // The work is in the project now, whatever the service answers.
+    const [deployment, folder] = await Promise.all([
+      sent.deployment,
+      updateProjectFolder(workspace, sent.branch),
+    ]);
+    if (typeof deployment.id !== 'string') {
+      throw new Error('The deployment service did not create a run.');
+    }
+    const notice = tellOfMerge('Your work is being published.', folder);
+    const isOwnFolder = workspace === project.root;
+    return {
+      ...{ success: true, runId: deployment.id, deployment },
+      ...(!folder.isUpdated && !isOwnFolder && { notice }),
+    };
+  });
+}
+
+/** Brings the work in a project's folder, or in a chat's worktree, to the deployment service. It never throws. */
+export async function publishCurrentWorkspace(
+  request: unknown,
+  options: DeploymentPublisherOptions,
+  signal?: AbortSignal,
+): Promise<PublishWorkspaceResult> {
+  const { projectId, projectPath } = isRecord(request) ? request : {};
+  if (!hasText(projectId) || !hasText(projectPath)) {
+    return refuse('Project and workspace are required.');
+  }
+  const workspace = await realpath(projectPath).catch(() => null);
+  if (!workspace || !options.isProjectRootRegistered(workspace)) {
+    return refuse('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
+  }
+  if (signal?.aborted) return refuse(CANCELLED, 'CANCELLED');
+  const busy = 'This workspace is already publishing. Wait for it to finish.';
+  try {
+    return await whileListed(publishingWorkspaces, workspace, busy, () =>
+      publish(projectId, workspace, options, signal),
+    );
+  } catch (error) {
+    if (signal?.aborted) return refuse(CANCELLED, 'CANCELLED');
+    console.error('Could not publish:', error);
+    const { code } = error as { code?: unknown };
+    const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
+    return refuse(message, hasText(code) ? code : undefined);
+  }
+}

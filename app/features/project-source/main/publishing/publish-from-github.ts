@@ -1,0 +1,151 @@
+import {
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
+import { isSameName } from '../checkouts/github-identity';
+import { githubCommitIdentity } from '../custody/github/commit-identity';
+import { withGhSignIn } from '../custody/github/token-environment';
+import type { Publishing, PublishSource } from './deployment-source';
+import { ensureGithubRepository } from './ensure-github-repository';
+import { ensureGithubDeploymentInstallation } from './github-installation';
+import {
+  assertCleanWorkspace,
+  type GithubPublishState,
+  PublishPreparationError,
+  resolveGithubPublishState,
+} from './github-publish-state';
+import {
+  assertPromoted,
+  type Promotion,
+  promoteCommit,
+  WorktreePromotionError,
+} from './promote-commit';
+import { preparePublishableCommit } from './publishable-commit';
+import { GitBranchSyncError } from './push';
+import { publishSyncError } from './push-failure';
+import { pushToGitHub } from './sync-github-repository';
+
+const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
+const TRUNKS = ['main', 'master'];
+
+/** The branch from which the repository is deployed: its default one, where that is a usual trunk. */
+async function findDeploymentBranch(
+  root: string,
+  { remoteUrl, remoteName }: GithubPublishState,
+  env: NodeJS.ProcessEnv,
+): Promise<string> {
+  const ask = (...args: string[]) =>
+    runGit(args, root, { env, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS }).catch(() => '');
+  const refs = TRUNKS.map((name) => `refs/heads/${name}`);
+  const lines = (await ask('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs)).split('\n');
+  const isListed = (pattern: RegExp) => lines.some((line) => pattern.test(line));
+  for (const name of TRUNKS)
+    if (isListed(new RegExp(`^ref:\\s+refs/heads/${name}\\s+HEAD$`))) return name;
+  for (const name of TRUNKS) if (isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`))) return name;
+  for (const name of TRUNKS) {
+    for (const ref of [`refs/heads/${name}`, `refs/remotes/${remoteName}/${name}`]) {
+      if (await ask('rev-parse', '--verify', '--quiet', ref)) return name;
+    }
+  }
+  throw new WorktreePromotionError(
+    'DEPLOYMENT_BRANCH_MISSING',
+    'The connected GitHub repository does not have a main or master branch to deploy.',
+  );
+}
+
+const sourceChanged = (message: string) =>
+  new PublishPreparationError('GITHUB_SOURCE_CHANGED', message);
+
+const isSameState = (one: GithubPublishState, other: GithubPublishState) =>
+  (['repositoryFullName', 'branch', 'expectedSha', 'remoteName', 'localBranch'] as const).every(
+    (part) => one[part] === other[part],
+  );
+
+async function push(
+  workspace: string,
+  state: GithubPublishState,
+  access: Parameters<typeof pushToGitHub>[2],
+): Promise<void> {
+  await pushToGitHub(workspace, state, access).catch((error) => {
+    throw publishSyncError(error);
+  });
+  if (isSameState(state, await resolveGithubPublishState(workspace))) return;
+  throw sourceChanged('The GitHub source changed during upload. Click Publish again.');
+}
+
+/** Brings the workspace's commit to its own branch on GitHub, and from there into the deployed one. */
+async function prepare(
+  publishing: Publishing,
+): Promise<{ promotion: Promotion; merged: string; state: GithubPublishState }> {
+  const { workspace, project, options, signal, assertCurrent } = publishing;
+  const { commands } = options;
+  const identity = async () => {
+    const setup = { folder: workspace, purpose: 'setup' as const };
+    const env = await commands.githubCommandEnvironment([], setup);
+    const found = await githubCommitIdentity(
+      workspace,
+      env,
+      AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
+    );
+    assertCurrent();
+    return found;
+  };
+  assertCurrent();
+  const asked = { folder: workspace, purpose: 'identity' as const };
+  const env = await commands.githubCommandEnvironment([], asked);
+  await preparePublishableCommit(workspace, { env, signal, resolveIdentity: identity });
+
+  const repository = await ensureGithubRepository(workspace, {
+    ...{ assertCurrent, commands, knownRepository: project.repository },
+    signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
+  });
+  const state = await resolveGithubPublishState(workspace, { allowUnpushed: true });
+  if (project.repository && !isSameName(project.repository, state.repositoryFullName)) {
+    throw sourceChanged(
+      'The workspace remote does not match the project’s GitHub repository. Reconnect the correct remote before publishing.',
+    );
+  }
+  assertCurrent();
+  await push(workspace, state, { commands, repositoryId: repository?.id });
+
+  const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
+  const request = { folder: workspace, purpose: 'write' as const, repositoryId: repository?.id };
+  const writing = withGhSignIn(await commands.githubCommandEnvironment([url], request));
+  const promotion: Promotion = {
+    ...{ root: workspace, commit, signal, host: 'GitHub', env: writing },
+    ...{ remote: { name, url }, identity },
+    branch: TRUNKS.includes(state.branch)
+      ? state.branch
+      : await findDeploymentBranch(workspace, state, writing),
+  };
+  const merged = await promoteCommit(promotion).catch((error) => {
+    throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;
+  });
+  return { promotion, merged, state };
+}
+
+export const publishFromGitHub: PublishSource = async (publishing, send) => {
+  const { projectId, workspace, project, accessToken, options, signal, assertCurrent } = publishing;
+  const { promotion, merged, state } = await withProjectGitLock(project.root, () =>
+    prepare(publishing),
+  );
+  assertCurrent();
+  const { repositoryFullName } = state;
+  const source = { projectId, repositoryFullName };
+  // The user may take minutes for it.
+  await ensureGithubDeploymentInstallation(source, accessToken, options, signal);
+  return withProjectGitLock(project.root, async () => {
+    assertCurrent();
+    await assertCleanWorkspace(workspace);
+    await assertPromoted(promotion, merged);
+    assertCurrent();
+    const { branch } = promotion;
+    const deployment = send({
+      repository_full_name: repositoryFullName,
+      branch,
+      expected_sha: merged,
+    });
+    return { branch, deployment };
+  });
+};

@@ -1,0 +1,43 @@
+import { resolvedGitPath, runGit } from '../../../../../base/node/git';
+import { createGitCommit, type GitCommitOptions } from './commit';
+import { type CommitRefusals, readyWorkspaceForCommit } from './commit-workspace';
+import { assertCleanWorkspace, PublishPreparationError } from './github-publish-state';
+import { readGitPublishState } from './publish-state';
+
+const REFUSALS: CommitRefusals = {
+  notRoot: () =>
+    new Error(
+      'Open the repository root before publishing so changes outside this project are not committed.',
+    ),
+  operationInProgress: () =>
+    new Error('Finish or abort the Git operation in progress before publishing.'),
+  detached: () => new Error('Check out a local branch before publishing.'),
+};
+
+/** Commits all that has changed in the workspace, and answers the commit that has it. */
+export async function preparePublishableCommit(
+  root: string,
+  options: Pick<GitCommitOptions, 'env' | 'resolveIdentity' | 'signal'>,
+  gitPath = resolvedGitPath,
+): Promise<string> {
+  const { hasChanges, hasHead } = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
+  if (!hasChanges && !hasHead) {
+    throw new PublishPreparationError(
+      'EMPTY_WORKSPACE',
+      'Git is ready. Add project files before publishing.',
+    );
+  }
+  if (hasChanges) {
+    const message = hasHead ? 'Save changes for publishing' : 'Initial commit';
+    const result = await createGitCommit(root, message, { ...options, gitPath });
+    if (!result.success) {
+      // Somebody else may have committed meanwhile.
+      const now = await readGitPublishState(root, { gitPath });
+      if (!now.hasHead || now.hasChanges) {
+        throw new Error(result.error || 'Could not commit workspace changes.');
+      }
+    }
+  }
+  await assertCleanWorkspace(root, gitPath);
+  return runGit(['rev-parse', 'HEAD'], root, { gitPath });
+}

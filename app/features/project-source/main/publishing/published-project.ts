@@ -1,0 +1,81 @@
+import { realpath } from 'node:fs/promises';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { listGitWorktrees } from '../roots/worktree-list';
+import { PublishPreparationError } from './github-publish-state';
+import type { DeploymentPublisherOptions } from './publisher-options';
+import { PublishApiError, responseJson } from './response-json';
+
+/** The project of a workspace, as far as publishing wants to know it. */
+export interface PublishedProject {
+  /** The real path of its own folder. */
+  root: string;
+  repository: string | null;
+  isLinked: boolean;
+  isManaged: boolean;
+  provider: 'vostrel' | 'github' | null;
+}
+
+export const DEPLOYMENT_API_REQUEST_TIMEOUT_MS = 30_000;
+
+async function readProject(
+  projectId: string,
+  workspace: string,
+  accessToken: string,
+  { apiBaseUrl, getDeviceId }: DeploymentPublisherOptions,
+  signal?: AbortSignal,
+): Promise<PublishedProject> {
+  const response = await sendToCloud(apiBaseUrl, `/projects/${encodeURIComponent(projectId)}`, {
+    ...{ accessToken, signal, redirect: 'error' },
+    headers: { 'X-Vostrel-Device-Id': getDeviceId() },
+    timeoutMs: DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
+  });
+  const record = await responseJson(response);
+  if (typeof record.path !== 'string') throw new Error('Project has no publishable workspace.');
+  const root = await realpath(record.path).catch(() => {
+    throw new Error('The project workspace is unavailable.');
+  });
+  if (root !== workspace) {
+    const listed = await listGitWorktrees(root).catch(() => []);
+    const worktrees = await Promise.all(listed.map((path) => realpath(path).catch(() => null)));
+    if (!worktrees.includes(workspace)) {
+      throw new Error('The selected project does not match this workspace.');
+    }
+  }
+  const { repository_full_name: repository, source_provider: provider } = record;
+  return {
+    root,
+    repository: hasText(repository) ? repository : null,
+    isLinked: record.repository_link_status === 'linked' || hasText(repository),
+    isManaged: record.custody_state === 'managed',
+    provider: provider === 'vostrel' || provider === 'github' ? provider : null,
+  };
+}
+
+export const findPublishedProject = (
+  ...[projectId, workspace, accessToken, options, signal]: Parameters<typeof readProject>
+): Promise<PublishedProject> =>
+  readProject(projectId, workspace, accessToken, options, signal).catch((error) => {
+    if (signal?.aborted || error instanceof PublishApiError) throw error;
+    console.error('The project to publish could not be read:', error);
+    throw new PublishPreparationError(
+      'PROJECT_LOOKUP_FAILED',
+      'Could not load the project for publishing. Check your connection and click Publish again.',
+    );
+  });
+
+/** Where the project's code is kept, or will be. */
+export async function chooseSourceProvider(
+  { root, provider, isLinked, isManaged }: PublishedProject,
+  { getSourceStorageProvider }: Pick<DeploymentPublisherOptions, 'getSourceStorageProvider'>,
+): Promise<'vostrel' | 'github'> {
+  if (provider) return provider;
+  if (isLinked) return 'github';
+  const origin = await runGit(['config', '--get', 'remote.origin.url'], root).catch(() => '');
+  // Its first push to Vostrel Git would bind it there for good.
+  if (parseGitHubRepositoryFullName(origin)) return 'github';
+  if (isManaged) return 'vostrel';
+  return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
+}

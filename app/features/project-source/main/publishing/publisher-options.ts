@@ -1,0 +1,15 @@
+import type { SourceStorageProvider } from '../../contract/custody';
+import type { GitHubCommands } from '../custody/github/github-commands';
+import type { GetManagedGitConnection } from '../custody/managed-connection';
+import type { InstallationOptions } from './github-installation';
+
+/** What publishing works with, for whomever it does so. */
+export interface DeploymentPublisherOptions extends InstallationOptions {
+  isProjectRootRegistered: (path: string) => boolean;
+  /** The paths of projects are this computer's folders. */
+  getDeviceId: () => string;
+  /** The user's choice for new projects. */
+  getSourceStorageProvider: () => Promise<SourceStorageProvider>;
+  getManagedGitConnection: GetManagedGitConnection;
+  commands: GitHubCommands;
+}

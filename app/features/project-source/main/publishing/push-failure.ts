@@ -1,0 +1,49 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import { PublishPreparationError } from './github-publish-state';
+import { GitBranchSyncError } from './push';
+
+/** Git's own words, told in the user's; the first that fits counts. */
+const KNOWN: [pattern: RegExp, code: string, text: string][] = [
+  [
+    /non-fast-forward|fetch first|failed to push some refs[\s\S]*behind/i,
+    'GITHUB_PUSH_REJECTED',
+    'GitHub has newer commits. Update your branch before publishing. Your changes are saved locally.',
+  ],
+  [
+    /GH006|GH013|protected branch|repository rule violations/i,
+    'GITHUB_PUSH_PROTECTED',
+    'GitHub branch rules rejected the upload. Follow the repository’s pull request requirements before publishing.',
+  ],
+  [
+    /authentication failed|permission denied|denied to|write access.*not granted|could not read Username|repository not found/i,
+    'GITHUB_PUSH_AUTH_FAILED',
+    'Git could not access this GitHub repository. Check the account used by Git push and its repository write access. Your changes are saved locally.',
+  ],
+  [
+    /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i,
+    'GITHUB_PUSH_NETWORK_FAILED',
+    'Git could not complete the upload because of a connection error. Check your connection and click Publish again.',
+  ],
+];
+
+/** Why a push failed, in words that the user can act on. */
+export function publishSyncError(
+  error: unknown,
+  host: 'GitHub' | 'Vostrel Git' = 'GitHub',
+): PublishPreparationError {
+  const tell = (code: string, text: string) =>
+    new PublishPreparationError(code, text.replace(/\bGitHub\b/g, host));
+  if (error instanceof GitBranchSyncError && error.phase === 'verify') {
+    return tell(
+      'GITHUB_PUSH_VERIFICATION_FAILED',
+      'Changes were uploaded to GitHub, but local upload verification failed. Click Publish to retry verification.',
+    );
+  }
+  const message = messageOf(error);
+  const [, code, text] = KNOWN.find(([pattern]) => pattern.test(message)) ?? [
+    message,
+    'GITHUB_PUSH_FAILED',
+    'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',
+  ];
+  return tell(code, text);
+}

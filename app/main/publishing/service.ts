@@ -1,0 +1,57 @@
+import { CleanUps } from '../../../base/common/clean-ups';
+import { publishingChannels } from '../../features/project-source/contract/publishing';
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import { prepareGithubDeployment } from '../../features/project-source/main/publishing/github-installation';
+import { publishCurrentWorkspace } from '../../features/project-source/main/publishing/publish-current-workspace';
+import type { DeploymentPublisherOptions } from '../../features/project-source/main/publishing/publisher-options';
+import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import type { Unsubscribe } from '../../shell';
+import type { GitHub } from '../github/service';
+import type { Folders } from '../projects/service';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { SessionStorage } from '../session/session-storage';
+import type { Service } from '../start/service';
+
+/** What publishing works with, whoever asks for it. */
+export const publisherOptions: Service<
+  DeploymentPublisherOptions,
+  Folders & {
+    github: GitHub;
+    managedGitConnection: GetManagedGitConnection;
+    sessionStorage: SessionStorage;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create: ({ shell, apiBaseUrl }, services) => ({
+    apiBaseUrl,
+    isProjectRootRegistered: services.projectRoots.isRegistered,
+    getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
+    getDeviceId: services.sessionStorage.getMachineId,
+    openExternal: shell.opener.openUrl,
+    getSourceStorageProvider: services.github.integration.sourceProvider,
+    getManagedGitConnection: services.managedGitConnection,
+    commands: services.github.connection.commands,
+  }),
+};
+
+/** Publishes what the user works on. */
+export const publishingRequests: Service<
+  Unsubscribe,
+  Folders & { publisherOptions: DeploymentPublisherOptions }
+> = {
+  create({ shell }, { projectAccess, publisherOptions }) {
+    const channels = onceFoldersAreKnown(shell.channels, projectAccess.folders);
+    const cleanUps = new CleanUps();
+    cleanUps.add(
+      channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>
+        publishCurrentWorkspace(request, publisherOptions),
+      ),
+      channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
+        prepareGithubDeployment(request, publisherOptions),
+      ),
+    );
+    return cleanUps.run;
+  },
+  close: (cleanUp) => cleanUp(),
+};
