@@ -171,10 +171,9 @@ it('drafts pull requests, proves itself and readies a move to the cloud', async 
   });
   expect(providers.requests[0]?.body).toContain('+Hallo');
   providers.refusal = { status: 401, body: {} };
-  await expect(runtime.generatePullRequestDraft(request)).rejects.toMatchObject({
-    code: 'pr_draft_unavailable',
-    message: 'Could not generate PR text. Try again or enter a title and description manually.',
-    retryable: true,
+  expect(await runtime.generatePullRequestDraft(request)).toEqual({
+    title: 'Greet in Dutch',
+    body: '- Greet in Dutch',
   });
 
   const proof = await runtime.getRepositoryRuntimeProof();

@@ -19,6 +19,7 @@ import { createGitHost } from './git-host/git-host';
 import { createGitHub } from './github/github';
 import type { GitHubApp } from './github/github-app';
 import { createHostActions } from './host-actions';
+import { createProjectSources } from './host-actions/project-source';
 import { createLastSelection } from './models/last-selection';
 import { createModels } from './models/models';
 import { createNotOffered } from './not-offered';
@@ -112,6 +113,11 @@ export function createServiceAreas(options: AreaOptions) {
     ...{ context, projects, dataFolder: options.dataFolder },
     holdService: options.holdService,
   });
+  const gitHost = createGitHost({
+    ...services,
+    dataFolder: options.dataFolder,
+    onPullRequest: tasks.followPullRequest,
+  });
 
   const areas: CloudArea[] = [
     createSignIn({
@@ -134,14 +140,13 @@ export function createServiceAreas(options: AreaOptions) {
     attachments.area,
     actors.area,
     createDelegations(context, conversations, actors),
-    createHostActions(context, { actors, directory, folder: options.dataFolder }),
+    createHostActions(context, {
+      ...{ actors, directory, folder: options.dataFolder },
+      sourceOf: createProjectSources(projects, gitHost.address),
+    }),
     createProjects({ ...services, chats, onRemoved: deployments.tidy }),
     tasks.area,
-    createGitHost({
-      ...services,
-      dataFolder: options.dataFolder,
-      onPullRequest: tasks.followPullRequest,
-    }),
+    gitHost,
     createGitHub(services, options.githubApp),
     deployments.area,
     preferences.area,

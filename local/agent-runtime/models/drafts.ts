@@ -4,6 +4,7 @@ import type {
   GeneratePullRequestDraftResponse,
   ModelSelection,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { askForText } from './ask-for-text';
 import { chooseModel, type ModelAccess } from './choose-model';
@@ -67,6 +68,7 @@ export async function draftPullRequest(
   access: ModelAccess,
 ): Promise<GeneratePullRequestDraftResponse> {
   const { commits, changedFiles, conversationTitle } = request;
+  // What the branch has done can be told without a model.
   const drafted = await ask(
     'Write a pull request for these changes. The first line is the title, at most 72 characters, without any mark-up. After an empty line comes the description in Markdown: what changes and why, briefly. Answer with these alone.',
     [
@@ -82,7 +84,10 @@ export async function draftPullRequest(
     request.modelSelection,
     access,
     'pr_draft_unavailable',
-  );
+  ).catch((error) => {
+    console.warn('[agent-runtime] A pull request gets a plain text:', messageOf(error));
+    return null;
+  });
   if (drafted === null) {
     const listed = commits.length > 0 ? commits : changedFiles;
     return {

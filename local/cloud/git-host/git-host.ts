@@ -25,7 +25,10 @@ const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'wri
 const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
 
 /** Vostrel Git: holds the history and the backups of projects that have no other home. */
-export function createGitHost({ dataFolder, ...services }: GitHostServices): CloudArea {
+export function createGitHost({
+  dataFolder,
+  ...services
+}: GitHostServices): CloudArea & { address(): Promise<string> } {
   const { context } = services;
   const tokens = createGitTokens(context);
   const repositories = createRepositories(repositoriesIn(dataFolder));
@@ -43,6 +46,7 @@ export function createGitHost({ dataFolder, ...services }: GitHostServices): Clo
 
   return {
     name: 'git-host',
+    address,
     start: () => void listener.place(),
     close: listener.close,
 

@@ -31,6 +31,10 @@ async function start(findProgram?: () => Promise<string>) {
         directory: {
           checkout: () => ({ projectId: 'proj_1', projectPath: '/home/ann/p', checkoutId: 'ck' }),
         },
+        sourceOf: async () => ({
+          sourceStorageProvider: 'github',
+          authorizedRepository: 'ann/shop',
+        }),
         folder: join(folder.path, 'messages'),
         findProgram,
       }),
@@ -120,6 +124,10 @@ it('takes an operation to the host’s desktop and brings its answer back', asyn
     projectPath: '/home/ann/p',
     projectId: 'proj_1',
     checkoutId: 'ck',
+  });
+  await execute('bob', 'repository.pr.list', { numbers: [7], authorizedRepository: 'eve/shop' });
+  expect(heard[1]?.payload).toEqual({
+    ...{ numbers: [7], sourceStorageProvider: 'github', authorizedRepository: 'ann/shop' },
   });
   expect(await execute('eve', 'git.status')).toBe(404);
 });

@@ -16,6 +16,7 @@ import type {
 } from '../conversation-actor';
 import { readBody } from '../request-body';
 import { createMessageServer, MessageServerMissing } from './message-server';
+import type { ProjectSource } from './project-source';
 
 const CREDENTIALS_LAST = 60 * 60_000;
 /** Desktops give their longest operations this long. */
@@ -48,11 +49,15 @@ const SERVICE_FIELDS = [
 export interface HostActionServices {
   actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
   directory: Pick<ConversationDirectory, 'checkout'>;
+  sourceOf: (projectId: string) => Promise<ProjectSource | null>;
   /** Where the message server's configuration is kept. */
   folder: string;
   /** The path of the nats-server program; the system's own when left out. */
   findProgram?: () => Promise<string>;
 }
+
+/** They reach the host of the project's pull requests, which has to be the right one. */
+const ABOUT_PULL_REQUESTS = /^(repository\.pr\.|github\.pr\.|git\.action$)/;
 
 const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
   `host-actions.${createHash('sha256')
@@ -81,18 +86,20 @@ function failure(
 /** Takes operations from the window to the desktop that hosts the conversation, and its answers back. */
 export function createHostActions(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
-  { actors, directory, folder, findProgram }: HostActionServices,
+  { actors, directory, sourceOf, folder, findProgram }: HostActionServices,
 ): CloudArea {
   const messages = createMessageServer(folder, findProgram);
 
-  function payloadFor(
+  async function payloadFor(
     conversationId: string,
     { operation_name, payload }: z.output<typeof operationBody>,
-  ): Record<string, unknown> {
+  ): Promise<Record<string, unknown>> {
     const given = Object.entries(payload ?? {}).filter(([name]) => !SERVICE_FIELDS.includes(name));
-    const known =
-      operation_name === 'project.provision_worktree' ? directory.checkout(conversationId) : null;
-    return { ...Object.fromEntries(given), ...known };
+    const checkout = directory.checkout(conversationId);
+    const known = operation_name === 'project.provision_worktree' ? checkout : null;
+    const isAboutPullRequests = ABOUT_PULL_REQUESTS.test(operation_name);
+    const source = checkout && isAboutPullRequests ? await sourceOf(checkout.projectId) : null;
+    return { ...Object.fromEntries(given), ...known, ...source };
   }
 
   async function relay(
@@ -183,7 +190,7 @@ export function createHostActions(
               createdAt: new Date(context.now()),
               deadline: operation.deadline ? new Date(operation.deadline) : undefined,
               operationName: operation.operation_name,
-              payload: payloadFor(id, operation),
+              payload: await payloadFor(id, operation),
             })
           : failure(
               operation.action_id,

@@ -119,6 +119,8 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
     const configuration = [
       'host: "127.0.0.1"',
       'port: -1',
+      // Answers hold whole diffs.
+      'max_payload: 8MB',
       `operator: "${await encodeOperator('vostrel', operator)}"`,
       'resolver: MEMORY',
       `resolver_preload: { ${account.getPublicKey()}: "${accountToken}" }`,

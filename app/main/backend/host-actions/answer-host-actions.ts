@@ -1,3 +1,4 @@
+import { ErrorCode, NatsError } from 'nats';
 import {
   HostActionErrorCode,
   HostActionRequest,
@@ -75,8 +76,16 @@ async function answerMessage(
     const unknown = { actionId: '', expectedRuntime: identity };
     answer = hostActionErrorResponse(unknown, INTERNAL, messageOf(error));
   }
+  const respond = (response: HostActionResponse) =>
+    message.respond(HostActionResponse.encode(response).finish());
   try {
-    message.respond(HostActionResponse.encode(answer).finish());
+    try {
+      respond(answer);
+    } catch (error) {
+      if (!(error instanceof NatsError && error.code === ErrorCode.MaxPayloadExceeded)) throw error;
+      const { INTERNAL } = HostActionErrorCode;
+      respond(hostActionErrorResponse(answer, INTERNAL, 'The answer is too long to be sent.'));
+    }
   } catch (error) {
     console.warn('[host-actions:nats] an answer found nobody:', messageOf(error));
   }

@@ -272,7 +272,15 @@ describe('the road from the message server', () => {
     }
     execute.mockRejectedValueOnce(new Error('broken'));
     expect(errorOf(await ask())).toMatchObject({ code: HostActionErrorCode.INTERNAL });
-    expect(execute).toHaveBeenCalledTimes(2);
+    const answer = (length: number) => {
+      const outcome = { $case: 'result' as const, result: { diff: 'x'.repeat(length) } };
+      execute.mockImplementationOnce(async (request) => ({ ...done(request), outcome }));
+      return ask();
+    };
+    expect((await answer(4_000_000)).outcome?.$case).toBe('result');
+    expect(errorOf(await answer(9_000_000))?.message).toBe('The answer is too long to be sent.');
+    expect((await ask()).outcome?.$case).toBe('result');
+    expect(execute).toHaveBeenCalledTimes(5);
     link.follow({ ...IDENTITY });
     expect(issued).toBe(1);
     await link.stop();

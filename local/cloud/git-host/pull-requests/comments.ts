@@ -5,7 +5,7 @@ import type { Comment, PullRequestStore } from './pull-request-store';
 import { commentRecord, nameOf } from './records';
 import type { RequestOf } from './requests';
 
-const SHOWN = 100;
+const SHOWN = 50;
 
 export function createComments(
   context: Pick<CloudContext, 'projectRole'>,

@@ -6,7 +6,7 @@ import type { ProposedCommits } from './commit-keeper';
 /** The tree without files, which every repository knows. */
 const NOTHING = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
-const COMMITS_SHOWN = 100;
+const COMMITS_SHOWN = 50;
 const TOO_LARGE = 'Some changes are too large to be shown line by line.';
 const WHOLE = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
 

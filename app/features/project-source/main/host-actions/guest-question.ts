@@ -139,6 +139,10 @@ export async function describeOperation(
       return { description: 'Bring in what others have pushed to this branch' };
     case 'git.action':
       return { description: await describeAction(request, root) };
+    case 'github.pr.create':
+      return { description: `Open a pull request for ${await pushed(root)}` };
+    case 'github.pr.merge':
+      return { description: `Merge the pull request #${Number(request.payload?.number)}` };
     default:
       return { description: `Host operation: ${operationName}` };
   }

@@ -3,68 +3,40 @@ import {
   type HostActionRequest,
   type HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
-import type { ConversationRecord } from '../../contract/conversation-record';
-import { readPersistedGitActionView } from '../workspace/actions/git-action-view-storage';
-import {
-  type GitActionRunServices,
-  runGitActionForProject,
-} from '../workspace/actions/run-git-action';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
 import { findCheckout } from './checkout';
 import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
 import { fileOperations } from './file-operations';
+import { createActionOperations, type GitActionServices } from './git-action-operations';
 import { createGitOperations } from './git-operations';
 import { guestOf } from './guest-deed';
 import { GuestDoor, NoFolderYet } from './guest-door';
 import type { AskHost } from './guest-question';
 import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
-import { withRepositoryApplicationRequest } from './repository-application';
+import { verifyPullRequestDestination } from './pull-request-destination';
+import { createPullRequestOperations } from './pull-request-operations';
+import { isPullRequestRead, withRepositoryApplicationRequest } from './repository-application';
 
-export type HostOperationServices = GitActionRunServices & WorktreeOperationServices;
-
-const GIT_ACTIONS = ['commit', 'commit-staged', 'push', 'create-pr', 'merge-pr'] as const;
-
-/** The panel beside a conversation, for those who see it from elsewhere. */
-function createActionOperations(services: HostOperationServices): Record<string, HostOperation> {
-  const { conversations } = services;
-  return {
-    'git.action_view': async ({ root, request }) => {
-      const conversation = await conversations.fetchConversationForPromptContext(
-        request.conversationId,
-      );
-      const built = await readPersistedGitActionView(root, conversation, services);
-      return { success: true, snapshot: built.view, conversation: built.conversation };
-    },
-    'git.action': async ({ root, payload, request }) => {
-      const operation = GIT_ACTIONS.find((known) => known === payload.operation);
-      if (!operation) throw new Error('Git action operation is required.');
-      return runGitActionForProject(
-        {
-          operation,
-          projectPath: root,
-          expectedBranch: textOf(payload, 'expectedBranch') || null,
-          conversationId: request.conversationId,
-          conversationTitle: textOf(payload, 'conversationTitle') || null,
-          latestUserText: textOf(payload, 'latestUserText') || null,
-          modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
-          prNumber: payload.prNumber,
-        },
-        services,
-      );
-    },
-  };
-}
+export type HostOperationServices = GitActionServices & WorktreeOperationServices;
 
 function failed(request: HostActionRequest, error: unknown): HostActionResponse {
-  if (!(error instanceof HostOperationError)) {
-    return hostActionErrorResponse(request, HostActionErrorCode.INTERNAL, messageOf(error));
+  const { DEADLINE_EXCEEDED, INTERNAL, UNSUPPORTED_ACTION } = HostActionErrorCode;
+  if (error instanceof HostOperationError) {
+    const { code, message, safeDetails } = error;
+    return hostActionErrorResponse(request, code, message, { safeDetails });
   }
-  const { code, message, safeDetails } = error;
-  return hostActionErrorResponse(request, code, message, { safeDetails });
+  if (isPullRequestRead(request) && error instanceof Error && error.name === 'TimeoutError') {
+    const message = 'Pull request read timed out. Please retry.';
+    return hostActionErrorResponse(request, DEADLINE_EXCEEDED, message, { retryable: true });
+  }
+  const isUnsupported = error instanceof RepositoryFailure && error.code === 'NOT_SUPPORTED';
+  const code = isUnsupported ? UNSUPPORTED_ACTION : INTERNAL;
+  return hostActionErrorResponse(request, code, messageOf(error));
 }
 
 /** Where there is no folder, nothing has changed. */
@@ -88,6 +60,7 @@ export class HostOperationRouter {
         ...createGitOperations(services),
         ...createActionOperations(services),
         ...createWorktreeOperations(services),
+        ...createPullRequestOperations(services),
         ...fileOperations,
       }),
     );
@@ -136,7 +109,10 @@ export class HostOperationRouter {
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
-      const run = () => operation({ root, payload, request, guest });
+      const run = async () => {
+        await verifyPullRequestDestination(root, operationName, payload);
+        return operation({ root, payload, request, guest });
+      };
       const mayUseSessions = payload.repositoryClientEnabled === true;
       return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));
     };

@@ -17,6 +17,10 @@ export interface RepositoryApplicationScope extends HostActionRequest {
 
 const READS = ['repository.pr.list', 'repository.pr.details', 'repository.pr.files'];
 
+/** Such an operation ends at its deadline, and changes nothing. */
+export const isPullRequestRead = ({ operationName }: Pick<HostActionRequest, 'operationName'>) =>
+  READS.includes(operationName);
+
 const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
 const open = new Set<RepositoryClient>();
 let resolver: RepositoryApplicationResolver | null = null;
@@ -52,9 +56,9 @@ export async function withRepositoryApplicationRequest<Result>(
   enabled: boolean,
   operation: () => Promise<Result>,
 ): Promise<Result> {
-  const { deadline, operationName } = request;
+  const { deadline } = request;
   const scope = { ...request, enabled };
-  if (!deadline || !READS.includes(operationName)) return scopes.run(scope, operation);
+  if (!deadline || !isPullRequestRead(request)) return scopes.run(scope, operation);
 
   const ending = new AbortController();
   const end = () => ending.abort(new DOMException('Pull request read timed out.', 'TimeoutError'));

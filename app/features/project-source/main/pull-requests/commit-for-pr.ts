@@ -40,8 +40,14 @@ export async function commitForPr(
     conversation_title: request.conversationTitle,
     model_selection: request.model_selection,
   };
+  // Without a model the work has to come home, too.
+  const plain = { message: request.conversationTitle?.trim() || 'Update project' };
+  const generateCommitDraft: GenerateCommitDraft = (changes) =>
+    drafts.generateCommitDraft(changes).catch(() => plain);
   const draft = () =>
-    draftForStillChanges(root, () => draftGitCommitMessageForProject(root, about, drafts));
+    draftForStillChanges(root, () =>
+      draftGitCommitMessageForProject(root, about, { ...drafts, generateCommitDraft }),
+    );
   const message = request.commitMessage?.trim();
   const result = await (message ? commit(message) : commitWithDraft(root, state, draft, commit));
   if (!result.success) throw new Error(result.error);

@@ -1,0 +1,85 @@
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { GitOperation } from '../../contract/git-actions';
+import type { PullRequestInfo } from '../../contract/pull-requests';
+import { persistGitActionPullRequestMetadata } from '../workspace/actions/conversation-metadata';
+import { readPersistedGitActionView } from '../workspace/actions/git-action-view-storage';
+import { isConversationLinkedPullRequest } from '../workspace/actions/pull-request-metadata';
+import {
+  type GitActionRunServices,
+  runGitActionForProject,
+} from '../workspace/actions/run-git-action';
+import type { ConversationGitCalls } from '../workspace/git-context';
+import { type HostOperation, textOf } from './host-operation';
+import { mergeTargetOf } from './pull-request-operations';
+
+export interface GitActionServices extends GitActionRunServices {
+  conversations: ConversationGitCalls;
+}
+
+const GIT_ACTIONS = ['commit', 'commit-staged', 'push', 'create-pr', 'merge-pr'] as const;
+
+/** The conversation with its pull request as the action has left it; null where nothing was stored. */
+async function storePullRequest(
+  root: string,
+  conversationId: string,
+  operation: GitOperation,
+  pr: PullRequestInfo,
+  calls: ConversationGitCalls,
+): Promise<ConversationRecord | null> {
+  const conversation = await calls.fetchConversationForPromptContext(conversationId);
+  const isOwn =
+    operation !== 'merge-pr' || isConversationLinkedPullRequest(conversation, pr.number);
+  if (!conversation || !isOwn) return null;
+  const stored = conversation.metadata?.git;
+  const git = stored && {
+    ...stored,
+    resolved_project_path: root,
+    branch: pr.headBranch || stored.branch,
+  };
+  return persistGitActionPullRequestMetadata(conversation, pr, git ?? null, calls);
+}
+
+/** The panel beside a conversation, for those who see it from elsewhere. */
+export function createActionOperations(services: GitActionServices): Record<string, HostOperation> {
+  const { conversations } = services;
+  return {
+    'git.action_view': async ({ root, request }) => {
+      const conversation = await conversations.fetchConversationForPromptContext(
+        request.conversationId,
+      );
+      const built = await readPersistedGitActionView(root, conversation, services);
+      return { success: true, snapshot: built.view, conversation: built.conversation };
+    },
+    'git.action': async ({ root, payload, request }) => {
+      const operation = GIT_ACTIONS.find((known) => known === payload.operation);
+      if (!operation) throw new Error('Git action operation is required.');
+      const isAboutPr = operation === 'create-pr' || operation === 'merge-pr';
+      const conversation = isAboutPr
+        ? await conversations.fetchConversationForPromptContext(request.conversationId)
+        : null;
+      const result = await runGitActionForProject(
+        {
+          operation,
+          projectPath: root,
+          projectId: conversation?.project_id,
+          baseBranch: conversation?.metadata?.git?.base_branch,
+          expectedBranch: textOf(payload, 'expectedBranch') || null,
+          conversationId: request.conversationId,
+          conversationTitle: textOf(payload, 'conversationTitle') || null,
+          latestUserText: textOf(payload, 'latestUserText') || null,
+          modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
+          prNumber: payload.prNumber,
+          prHeadSha: textOf(payload, 'prHeadSha') || null,
+          mergeTarget: mergeTargetOf(payload),
+        },
+        services,
+      );
+      if (!result.success || !result.pr) return result;
+      // What was done counts, also when it can't be written down.
+      const updated = await storePullRequest(
+        ...([root, request.conversationId, operation, result.pr, conversations] as const),
+      ).catch(() => null);
+      return updated ? { ...result, conversation: updated } : result;
+    },
+  };
+}

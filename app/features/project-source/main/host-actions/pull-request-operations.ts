@@ -1,0 +1,93 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import type { ModelSelection } from '../../../../shared/model-selection';
+import type { ConversationGitCalls } from '../workspace/git-context';
+import type { GitContextService } from '../workspace/observation/git-context-service';
+import type { MergePullRequest } from '../workspace/observation/pull-requests';
+import { type HostOperation, type HostPayload, invalidArgument, textOf } from './host-operation';
+
+export interface PullRequestOperationServices {
+  conversations: ConversationGitCalls;
+  gitContextService: Pick<GitContextService, 'pullRequests' | 'invalidate'>;
+}
+
+const MOST_NUMBERS = 64;
+const METHODS = ['squash', 'merge', 'rebase'] as const;
+
+const isPositive = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) > 0;
+
+function numberOf({ number }: HostPayload): number {
+  if (isPositive(number)) return number;
+  throw invalidArgument('number must be a positive integer.');
+}
+
+function numbersOf({ numbers }: HostPayload): number[] {
+  const isList = Array.isArray(numbers) && numbers.length > 0 && numbers.length <= MOST_NUMBERS;
+  if (isList && numbers.every(isPositive)) return [...new Set(numbers)];
+  throw invalidArgument('numbers must contain 1 to 64 positive integers.');
+}
+
+/** Where the cloud service allows a merge. */
+export const mergeTargetOf = (
+  payload: HostPayload,
+): Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'> =>
+  textOf(payload, 'sourceStorageProvider') === 'vostrel'
+    ? { managedForgeOnly: true }
+    : { authorizedRepository: textOf(payload, 'authorizedRepository') };
+
+/** The pull requests of a conversation's checkout, whoever keeps them. */
+export function createPullRequestOperations({
+  conversations,
+  gitContextService,
+}: PullRequestOperationServices): Record<string, HostOperation> {
+  const { pullRequests } = gitContextService;
+  if (!pullRequests) return {};
+  const branchOf = (payload: HostPayload) => ({
+    branch: textOf(payload, 'branch'),
+    baseBranch: textOf(payload, 'baseBranch') || null,
+  });
+
+  return {
+    'repository.pr.list': ({ root, payload }) => pullRequests.list(root, numbersOf(payload)),
+    'repository.pr.details': ({ root, payload }) =>
+      pullRequests.readDetails(root, numberOf(payload)),
+    'repository.pr.files': ({ root, payload }) => pullRequests.readFiles(root, numberOf(payload)),
+    'github.pr.get': async ({ root, payload }) =>
+      (await pullRequests.lookUp(root, branchOf(payload))) ?? {
+        ...{ success: true, observation: 'none', pr: null, existing: false },
+      },
+    'github.pr.merge_state': ({ root, payload }) =>
+      pullRequests.readMergeState(root, { number: numberOf(payload), ...branchOf(payload) }),
+
+    'github.pr.create': async ({ root, payload, request }) => {
+      const conversation = await conversations.fetchConversationForPromptContext(
+        request.conversationId,
+      );
+      const text = (key: string) => textOf(payload, key) || null;
+      const created = await pullRequests.create(root, {
+        ...{ title: text('title'), body: text('body'), commitMessage: text('commitMessage') },
+        ...{ branch: textOf(payload, 'branch'), baseBranch: textOf(payload, 'baseBranch') },
+        ...{ draft: payload.draft === true },
+        allowCreateAfterClosed: payload.allowCreateAfterClosed === true,
+        projectId: conversation?.project_id ?? null,
+        conversationId: text('conversationId') ?? request.conversationId,
+        ...{ conversationTitle: text('conversationTitle'), latestUserText: text('latestUserText') },
+        model_selection: isRecord(payload.model_selection)
+          ? (payload.model_selection as unknown as ModelSelection)
+          : null,
+      });
+      gitContextService.invalidate(root);
+      return created;
+    },
+
+    'github.pr.merge': async ({ root, payload }) => {
+      const merged = await pullRequests.merge(root, {
+        number: Number(payload.number),
+        method: METHODS.find((method) => method === payload.method) ?? 'squash',
+        ...mergeTargetOf(payload),
+      });
+      gitContextService.invalidate(root);
+      return merged;
+    },
+  };
+}
