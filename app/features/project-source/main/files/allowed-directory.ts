@@ -1,12 +1,8 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, open, realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import {
-  type AllowedRoot,
-  OPEN_AS_IT_IS,
-  resolveLiveTrustedRoot,
-  sameFileIdentity,
-} from './allowed-roots';
+import { OPEN_AS_IT_IS, sameFileIdentity } from '../../../../../base/node/file-identity';
+import { type AllowedRoot, resolveLiveTrustedRoot } from './allowed-roots';
 
 export interface VerifiedDirectory {
   /** Without links. */

@@ -2,12 +2,8 @@ import { constants, type Stats } from 'node:fs';
 import { type FileHandle, mkdtemp, open, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import {
-  type AllowedRoot,
-  isDirectoryAllowedByLiveRoot,
-  OPEN_AS_IT_IS,
-  sameFileIdentity,
-} from './allowed-roots';
+import { OPEN_AS_IT_IS, sameFileIdentity } from '../../../../../base/node/file-identity';
+import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots';
 
 export const MAX_PREVIEW_BYTES = 100 * 1024 * 1024;
 export const INCOMPLETE_PREVIEW_READ_CODE = 'ERR_FILE_PREVIEW_INCOMPLETE_READ';

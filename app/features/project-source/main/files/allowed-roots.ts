@@ -1,23 +1,14 @@
-import { constants, type Stats } from 'node:fs';
+import { constants } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
-import { isAbsolute, relative } from 'node:path';
+import {
+  isPathInsideRoot,
+  OPEN_AS_IT_IS,
+  sameFileIdentity,
+} from '../../../../../base/node/file-identity';
 import type { TrustedProjectRoot } from '../roots/trusted-project-root';
 
 /** A folder whose files may be used: one that was trusted as it was then, or just a path. */
 export type AllowedRoot = TrustedProjectRoot | string;
-
-export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
-
-/** Opens what is there and never another place's file; a named pipe keeps nobody waiting. */
-export const OPEN_AS_IT_IS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
-
-export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolean =>
-  one.dev === other.dev && one.ino === other.ino;
-
-export function isPathInsideRoot(root: string, target: string): boolean {
-  const way = relative(root, target);
-  return !way.startsWith('..') && !isAbsolute(way);
-}
 
 /** The root's real path, as long as it is still the folder that was trusted. */
 export async function resolveLiveTrustedRoot(root: AllowedRoot): Promise<string | null> {

@@ -2,12 +2,11 @@ import { constants, type Stats } from 'node:fs';
 import { lstat, open, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
-  type AllowedRoot,
   type FileIdentity,
-  isDirectoryAllowedByLiveRoot,
   OPEN_AS_IT_IS,
   sameFileIdentity,
-} from './allowed-roots';
+} from '../../../../../base/node/file-identity';
+import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots';
 import { runInVerifiedFolder } from './verified-folder';
 
 export interface VerifiedSymlink {

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
+import { type FileIdentity, sameFileIdentity } from '../../../../../base/node/file-identity';
 import { type RunOptions, type RunResult, runProgram } from '../../../../../base/node/run-program';
-import { type FileIdentity, sameFileIdentity } from './allowed-roots';
 
 /** GNU's `stat`, or that of macOS. */
 const IDENTITY_OF_FOLDER = `stat -Lc '%d %i' . 2>/dev/null || stat -Lf '%d %i' .`;

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import { belongsToCheckout, readCheckoutFolders } from '../../../../../base/node/git';
-import { isPathInsideRoot } from '../files/allowed-roots';
 import { run } from '../workspace/git-context';
 import { type ListedWorktree, listWorktrees } from '../workspace/worktrees/branches';
 import { worktreeContainer } from '../workspace/worktrees/worktree-names';

@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { OPEN_AS_IT_IS } from '../../../../../base/node/file-identity';
 import { runGitCommand } from '../../../../../base/node/git';
-import { OPEN_AS_IT_IS } from '../files/allowed-roots';
 import { overwriteOpenedFile } from '../files/overwrite-file';
 
 const LEGACY_LINE = '/.vostrel/';
