@@ -1,0 +1,167 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, describe, expect, it } from 'vitest';
+import { PreviewConfigureParams } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
+import type { PreviewConfig } from '../../../contract/previews';
+import { normalizePreviewConfigForSave, validatePreviewConfig } from './preview-recipe';
+import { buildPreviewConfigFromToolParams } from './recipe-from-tool';
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-recipe-')));
+const root = join(folder, 'project');
+mkdirSync(join(root, 'web'), { recursive: true });
+mkdirSync(join(folder, 'other'));
+symlinkSync(join(folder, 'other'), join(root, 'away'));
+symlinkSync(join(root, 'web'), join(root, 'site'));
+writeFileSync(join(root, 'file'), '');
+symlinkSync('/bin/sh', join(root, 'serve'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const recipe = (change: Partial<PreviewConfig> = {}): PreviewConfig => ({
+  version: 1,
+  cwd: root,
+  command: '/usr/bin/node',
+  args: ['server.js'],
+  expectedUrl: 'http://localhost:3000',
+  readinessCheck: { type: 'http' },
+  ...change,
+});
+
+const UNRESOLVED = 'Preview cwd could not be resolved. It may not exist or is not accessible.';
+const OUTSIDE = 'Preview cwd must be inside the project workspace.';
+
+describe('validatePreviewConfig', () => {
+  it('keeps a recipe with real paths and whole addresses', () => {
+    const { value } = validatePreviewConfig(root, recipe({ cwd: ` ${join(root, 'site')} ` }));
+    expect(value).toEqual(
+      recipe({
+        cwd: join(root, 'web'),
+        expectedUrl: 'http://localhost:3000/',
+        readinessCheck: { type: 'http', url: 'http://localhost:3000/' },
+      }),
+    );
+  });
+
+  it.each<[string, Partial<PreviewConfig>, string, string?]>([
+    [
+      'a relative folder',
+      { cwd: 'web' },
+      'Preview cwd must be an absolute path inside the project workspace.',
+    ],
+    ['a missing folder', { cwd: join(root, 'gone') }, UNRESOLVED],
+    ['a file', { cwd: join(root, 'file') }, UNRESOLVED],
+    ['a link that leads away', { cwd: join(root, 'away') }, OUTSIDE],
+    ['a folder outside', { cwd: join(folder, 'other') }, OUTSIDE],
+    [
+      'nothing to run',
+      { command: ' ' },
+      'Preview configuration requires cwd, command, and expected_url.',
+    ],
+    [
+      'a name to be looked up',
+      { command: 'node' },
+      'Preview command must be an absolute executable path (no PATH lookup).',
+    ],
+    [
+      'variables that bring code along',
+      { env: { FOO: '1', LD_PRELOAD: 'x', path: 'y' } },
+      'Preview env cannot set loader/runtime injection variable(s): LD_PRELOAD, path.',
+    ],
+    [
+      'an address of another computer',
+      { expectedUrl: 'http://0.0.0.0:3000' },
+      'URL must resolve to a loopback host (localhost, *.localhost, 127.0.0.0/8, or ::1).',
+      'non_loopback_host',
+    ],
+    [
+      'another scheme',
+      { expectedUrl: 'ftp://localhost' },
+      'Only http and https URLs are supported.',
+      'unsupported_scheme',
+    ],
+    [
+      'a check without a port',
+      { readinessCheck: { type: 'port', port: 0 } },
+      'Preview readiness_port must be a positive integer for port checks.',
+    ],
+    [
+      'a check of another computer',
+      { readinessCheck: { type: 'port', port: 1, host: '0.0.0.0' } },
+      'Preview readiness_host must be a loopback host (localhost, *.localhost, 127.0.0.0/8, or ::1).',
+      'non_loopback_host',
+    ],
+    [
+      'an empty address to check',
+      { readinessCheck: { type: 'http', url: '' } },
+      'URL is required.',
+      'invalid_url',
+    ],
+  ])('refuses %s', (_, change, message, code = 'invalid_preview_config') => {
+    expect(validatePreviewConfig(root, recipe(change)).error).toEqual({ code, message });
+  });
+
+  it('needs a project, whose own folder may be missing for now', () => {
+    expect(validatePreviewConfig(null, recipe()).error?.message).toBe(
+      'Preview configuration requires a project workspace path.',
+    );
+    const gone = join(folder, 'gone');
+    expect(validatePreviewConfig(gone, recipe({ cwd: gone })).value?.cwd).toBe(gone);
+  });
+});
+
+it('drops a consent that a recipe brings along', () => {
+  const approval = { approvedBy: 'main' } as NonNullable<PreviewConfig['shell']>['approval'];
+  const shell = { enabled: true, command: ' npm i\r\nnpm start ', approval };
+  const check = { type: 'http' as const, url: ' http://localhost/ ', more: 1 };
+  expect(normalizePreviewConfigForSave(recipe({ shell, readinessCheck: check }))).toEqual(
+    recipe({
+      shell: { enabled: true, command: 'npm i\nnpm start' },
+      readinessCheck: { type: 'http', url: 'http://localhost/' },
+    }),
+  );
+  expect(normalizePreviewConfigForSave(recipe({ shell: { ...shell, enabled: false } }))).toEqual(
+    recipe(),
+  );
+});
+
+describe('buildPreviewConfigFromToolParams', () => {
+  const build = (change: Partial<PreviewConfigureParams>) =>
+    buildPreviewConfigFromToolParams(
+      root,
+      PreviewConfigureParams.fromPartial({
+        cwd: root,
+        command: '/usr/bin/node',
+        expectedUrl: 'http://localhost:3000/',
+        ...change,
+      }),
+    );
+
+  it('fills in what an agent leaves out', () => {
+    expect(build({ readinessExpectStatus: [0, 200] }).value).toEqual({
+      version: 1,
+      cwd: root,
+      command: '/usr/bin/node',
+      args: [],
+      expectedUrl: 'http://localhost:3000/',
+      readinessCheck: { type: 'http', url: 'http://localhost:3000/', expectStatus: [200] },
+    });
+    expect(build({ readinessType: 'HTTP' }).error?.message).toBe(
+      'Preview readiness_type must be "http" or "port".',
+    );
+  });
+
+  it.each<[string, string[], boolean]>([
+    ['/bin/bash', [], true],
+    ['/opt/PowerShell.exe', [], true],
+    [join(root, 'serve'), [], true],
+    ['/usr/bin/env', ['-i', 'A=1', 'sh', '-c', 'x'], true],
+    ['/usr/bin/env', ['-u', 'A', 'sh'], true],
+    ['/usr/bin/env', ['-S', 'sh -c x'], true],
+    ['/usr/bin/env', ['A=1', 'npm', 'run', 'sh'], false],
+    ['/usr/bin/npm', ['run', 'dev'], false],
+  ])('%s %j is a shell: %s', (command, args, isShell) => {
+    expect(build({ command, args }).error?.message).toBe(
+      isShell ? 'Preview command must not be a shell or automation launcher.' : undefined,
+    );
+  });
+});

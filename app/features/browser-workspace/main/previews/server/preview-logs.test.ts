@@ -1,0 +1,73 @@
+import { describe, expect, it } from 'vitest';
+import { LogStream, PreviewLogs } from './preview-logs';
+
+const bytes = (text: string) => Buffer.from(text);
+
+function logsFor(...secrets: string[]): PreviewLogs {
+  const logs = new PreviewLogs();
+  logs.setSensitiveValues('w', secrets);
+  return logs;
+}
+
+describe('LogStream', () => {
+  it('puts lines and characters together that came in pieces', () => {
+    const stream = new LogStream();
+    const [a, b] = [bytes('one\r\ntwo é').subarray(0, -1), bytes('é').subarray(-1)];
+    expect([stream.push(a, 0), stream.push(b, 0), stream.push(bytes('!\n\nlast'), 0)]).toEqual([
+      ['one'],
+      [],
+      ['two é!', ''],
+    ]);
+    expect(stream.end(0)).toEqual(['last']);
+    expect(stream.push(bytes('late\n'), 0)).toEqual([]);
+  });
+
+  it('keeps the beginning of a line without end, and the next line whole', () => {
+    const stream = new LogStream();
+    const long = 'x'.repeat(30_000);
+    expect(stream.push(bytes(long), 11)).toEqual(['x'.repeat(2010)]);
+    expect(stream.push(bytes(`${long}\nnext\n`), 11)).toEqual(['next']);
+  });
+});
+
+describe('PreviewLogs', () => {
+  it.each([
+    ['as it is', 'a b/ü', 'key=a b/ü.', 'key=[REDACTED].'],
+    ['only in its own case', 'Key', 'key Key', 'key [REDACTED]'],
+    ['in an address', 'a b/ü', '?k=a%20b%2f%c3%BC', '?k=[REDACTED]'],
+    ['in a form', 'a b/ü', 'k=a+b%2F%C3%BC&c=1', 'k=[REDACTED]&c=1'],
+    ['with signs of a pattern', 'a.*$&[', 'a.*$&[ abc', '[REDACTED] abc'],
+  ])('hides a secret %s', (_, secret, line, shown) => {
+    expect(logsFor(secret).format('w', [line])).toEqual([shown]);
+    expect(logsFor(secret).format('other', [line])).toEqual([line]);
+  });
+
+  it('leaves no part of secrets that hold or overlap one another', () => {
+    expect(logsFor('abc', 'xabcx', 'cx12').format('w', ['xabcx abc xabcx12'])).toEqual([
+      '[REDACTED] [REDACTED] [REDACTED]',
+    ]);
+  });
+
+  it('leaves no part of a secret where a line is cut off', () => {
+    const secret = 's'.repeat(1000);
+    const logs = logsFor(secret);
+    const stream = new LogStream();
+    const line = `${secret}${'-'.repeat(995)}${secret}${secret}`;
+    const [held = ''] = stream.push(bytes(line), logs.longestSecret('w'));
+    expect(logs.format('w', [held])).toEqual([`[REDACTED]${'-'.repeat(995)}[REDACTED]`]);
+  });
+
+  it('keeps the former secrets when a new one is refused', () => {
+    const logs = logsFor('former');
+    const refused = ['a\nb', 'x'.repeat(8193), 'é'.repeat(4097)];
+    for (const value of refused) {
+      expect(() => logs.registerSensitiveValues('w', [value])).toThrow(/Multiline|8192-byte/);
+    }
+    const many = Array.from({ length: 47 }, (_, place) => `secret-${place}`);
+    logs.registerSensitiveValues('w', ['former', '', ...many]);
+    expect(() => logs.registerSensitiveValues('w', ['one more'])).toThrow('more than 48 secrets');
+    expect(logs.format('w', ['former secret-46 one more'])).toEqual([
+      '[REDACTED] [REDACTED] one more',
+    ]);
+  });
+});

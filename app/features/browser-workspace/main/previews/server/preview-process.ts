@@ -1,0 +1,92 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { isFolder } from '../../../../../../base/node/is-folder';
+import type { PreviewConfig } from '../../../contract/previews';
+import { LogStream } from './preview-logs';
+
+/** What a server left running may hold its output open for ever. */
+const SILENCE_AFTER_EXIT_MS = 250;
+
+/** Nothing else of the application's environment reaches the project's server. */
+export function previewEnvironment({ PATH, HOME }: NodeJS.ProcessEnv): Record<string, string> {
+  return { ...(PATH && { PATH }), ...(HOME && { HOME }) };
+}
+
+/** Starts the recipe's command as the leader of a process group, so that all of it can be ended. */
+function spawnPreviewProcess(
+  { cwd, command, args, env, shell }: PreviewConfig,
+  base: Readonly<Record<string, string>>,
+): ChildProcessWithoutNullStreams {
+  const shellCommand = (shell?.enabled && shell.command) || '';
+  if (shellCommand && shell?.approval?.approvedBy !== 'main') {
+    throw new Error('Preview shell command must be approved before it can run.');
+  }
+  // The system would name the program as what is missing.
+  if (!isFolder(cwd)) throw new Error(`The folder of the preview is not there: ${cwd}`);
+  const isWindows = process.platform === 'win32';
+  const options = { cwd, env: { ...base, ...env }, detached: !isWindows, windowsHide: true };
+  if (!shellCommand) return spawn(command, args, options);
+  return isWindows
+    ? spawn('cmd.exe', ['/d', '/s', '/c', shellCommand], options)
+    : spawn('/bin/sh', ['-lc', shellCommand], options);
+}
+
+/** How a server came to its end. */
+export interface PreviewEnd {
+  /** Null when it was killed. */
+  code: number | null;
+  /** It was never there. */
+  startError?: Error;
+}
+
+interface LogReader {
+  longestSecret(): number;
+  onLines(lines: string[]): void;
+}
+
+/** A project's server, with what it prints. */
+export class PreviewProcess {
+  readonly child: ChildProcessWithoutNullStreams;
+  /** All that it printed has been told. */
+  readonly ended: Promise<PreviewEnd>;
+  private readonly streams = [new LogStream(), new LogStream()] as const;
+
+  /** Fails where the recipe can't be run at all. */
+  constructor(
+    recipe: PreviewConfig,
+    base: Readonly<Record<string, string>>,
+    private readonly reader: LogReader,
+  ) {
+    const child = spawnPreviewProcess(recipe, base);
+    this.child = child;
+    // It need not read what it is given, which is nothing.
+    child.stdin.on('error', () => {});
+    [child.stdout, child.stderr].forEach((output, place) => {
+      output.on('data', (chunk: Buffer) =>
+        this.tell(this.streams[place]?.push(chunk, reader.longestSecret()) ?? []),
+      );
+    });
+    const closed = new Promise((done) => child.once('close', done));
+    this.ended = new Promise((resolve) => {
+      child.once('error', (startError) => resolve({ code: null, startError }));
+      child.once('exit', async (code) => {
+        let timer: NodeJS.Timeout | undefined;
+        const silence = new Promise((done) => {
+          timer = setTimeout(done, SILENCE_AFTER_EXIT_MS);
+        });
+        await Promise.race([closed, silence]);
+        clearTimeout(timer);
+        this.flush();
+        resolve({ code });
+      });
+    });
+  }
+
+  /** Nothing more is told after this. */
+  flush(): void {
+    this.tell(this.streams.flatMap((stream) => stream.end(this.reader.longestSecret())));
+  }
+
+  private tell(lines: string[]): void {
+    if (lines.length > 0) this.reader.onLines(lines);
+  }
+}

@@ -1,0 +1,199 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { eventually } from '../../../../../../tests/eventually';
+import { isAlive } from '../../../../../../tests/is-alive';
+import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
+import { availablePort } from './preview-port-reconciliation';
+import { PreviewRuntimeManager } from './preview-runtime-manager';
+
+/** Serves its own process id, after it has done what its other words say. */
+const SERVER = `
+import { createServer } from 'node:http';
+import { spawn } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
+const words = process.argv.slice(2);
+const valueOf = (name) => (words.includes(name) ? words[words.indexOf(name) + 1] : undefined);
+appendFileSync('started', process.pid + '\\n');
+if (words.includes('--stubborn')) {
+  const code = "process.on('SIGTERM', () => {}); console.log('stubborn'); setInterval(() => {}, 1000)";
+  const child = spawn(process.execPath, ['-e', code], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  await new Promise((ready) => child.stdout.once('data', ready));
+  appendFileSync('started', child.pid + '\\n');
+}
+if (words.includes('--says')) process.stdout.write(valueOf('--says'));
+if (words.includes('--idle')) setInterval(() => {}, 1000);
+else {
+  const server = createServer((request, response) => {
+    response.end(String(process.pid));
+    if (request.url === '/crash') process.exit(3);
+  });
+  server.listen(Number(valueOf('--port') ?? valueOf('-p')), '127.0.0.1', () => {
+    console.log('  Local:   http://127.0.0.1:' + server.address().port + '/');
+  });
+}
+`;
+
+let folder: string;
+let manager: PreviewRuntimeManager;
+let told: PreviewRuntimeRecord[];
+const others: ChildProcess[] = [];
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-')));
+  writeFileSync(join(folder, 'server.mjs'), SERVER);
+  told = [];
+  manager = new PreviewRuntimeManager({
+    onStateChanged: (_, state) => told.push(state),
+    processTreeTerminationGraceMs: 200,
+  });
+});
+afterEach(async () => {
+  await manager.dispose();
+  for (const other of others.splice(0)) other.kill('SIGKILL');
+  rmSync(folder, { recursive: true });
+});
+
+const freePort = async () => (await availablePort(0)) ?? 0;
+const recipe = (port: number, ...more: string[]): PreviewConfig => ({
+  version: 1,
+  cwd: folder,
+  command: process.execPath,
+  args: ['server.mjs', '--port', String(port), ...more],
+  expectedUrl: `http://127.0.0.1:${port}/`,
+  readinessCheck: { type: 'http', timeoutMs: 100_000 },
+});
+const started = () => readFileSync(join(folder, 'started'), 'utf8').trim().split('\n').map(Number);
+const pageOf = async ({ expectedUrl }: PreviewRuntimeRecord) =>
+  Number(await (await fetch(String(expectedUrl))).text());
+
+async function occupy(): Promise<{ port: number; close(): void }> {
+  const server = createServer((_, response) => response.end('a stranger'));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { port: (server.address() as AddressInfo).port, close: () => server.close() };
+}
+
+it('runs one server, however often it is asked, and ends all of it', async () => {
+  const wanted = recipe(await freePort(), '--stubborn');
+  const [one, other] = await Promise.all([manager.run('w', wanted), manager.run('w', wanted)]);
+  expect([one.phase, other.phase]).toEqual(['running', 'running']);
+  const processes = started();
+  expect(processes).toHaveLength(2);
+  expect(await pageOf(one)).toBe(processes[0]);
+
+  expect(await manager.stop('w')).toMatchObject({ phase: 'stopped', lastError: null });
+  expect(processes.map(isAlive)).toEqual([false, false]);
+});
+
+it('stops a server that is still starting', async () => {
+  const start = manager.run('w', recipe(await freePort(), '--idle'));
+  await eventually(() => expect(started()).toHaveLength(1));
+  const [first, last] = await Promise.all([start, manager.stop('w')]);
+  expect([first, last]).toMatchObject([
+    { phase: 'stopped', lastError: null },
+    { phase: 'stopped', lastError: null },
+  ]);
+  expect(started().map(isAlive)).toEqual([false]);
+  const cancelled = manager.run('w', recipe(await freePort()));
+  expect((await Promise.all([cancelled, manager.stop('w')]))[0].phase).toBe('stopped');
+  expect(started()).toHaveLength(1);
+});
+
+it('takes another port where a stranger has the one that the recipe names', async () => {
+  const stranger = await occupy();
+  const state = await manager.run('w', recipe(stranger.port));
+  expect(state.phase).toBe('running');
+  expect(await pageOf(state)).toBe(started()[0]);
+  expect(state.logsTail[0]).toMatch(/^Preview port occupied; using \d+\.$/);
+  stranger.close();
+});
+
+it('never takes the page of a stranger for its own', async () => {
+  const { port, close } = await occupy();
+  const taken = { ...recipe(port), args: ['server.mjs', '-p', String(port)] };
+  expect(await manager.run('w', taken)).toMatchObject({
+    phase: 'failed',
+    lastError: 'Preview port conflict.',
+    lastExitCode: 1,
+  });
+  const silent = { ...taken, args: ['server.mjs', '--idle'] };
+  const readinessCheck = { type: 'http' as const, timeoutMs: 500 };
+  expect(await manager.run('w', { ...silent, readinessCheck })).toMatchObject({
+    phase: 'failed',
+    lastError: 'Preview readiness timed out.',
+  });
+  close();
+});
+
+it('follows a server to the port that it chose by itself', async () => {
+  const [expected, chosen] = [await freePort(), await freePort()];
+  const { args } = recipe(chosen);
+  const state = await manager.run('w', { ...recipe(expected), args });
+  expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${chosen}/` });
+});
+
+it('takes over the same server that somebody else started, and leaves it running', async () => {
+  const port = await freePort();
+  const { args } = recipe(port);
+  const own = spawn(process.execPath, args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
+  others.push(own);
+  await once(own.stdout, 'data');
+  const state = await manager.run('w', recipe(port));
+  expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
+  expect(state.logsTail[0]).toContain(`(PID ${own.pid})`);
+  expect((await manager.restart('w', recipe(port))).phase).toBe('running');
+  expect((await manager.status('w', recipe(port))).phase).toBe('running');
+  expect(started()).toEqual([own.pid]);
+
+  // Another one in the same folder is not meant.
+  expect((await manager.run('x', recipe(port, '--more'))).logsTail[0]).toContain('occupied');
+  await manager.dispose();
+  expect(isAlive(own.pid ?? 0)).toBe(true);
+  await manager.run('w', recipe(port));
+  own.kill();
+  await once(own, 'exit');
+  expect(await manager.status('w', recipe(port))).toMatchObject({
+    phase: 'failed',
+    lastError: 'Attached preview is no longer ready.',
+  });
+});
+
+it('says how a server ended that was running', async () => {
+  const state = await manager.run('w', recipe(await freePort()));
+  await fetch(`${state.expectedUrl}crash`).catch(() => {});
+  await eventually(() =>
+    expect(told.at(-1)).toMatchObject({
+      phase: 'failed',
+      lastError: 'Preview exited unexpectedly with code 3',
+      lastExitCode: 3,
+    }),
+  );
+});
+
+it('says why a command can not be started', async () => {
+  const missing = { ...recipe(await freePort()), command: join(folder, 'missing') };
+  const state = await manager.run('w', missing);
+  expect(state).toMatchObject({ phase: 'failed', lastError: expect.stringContaining('ENOENT') });
+  expect(state.logsTail).toEqual([state.lastError]);
+  const shell = { enabled: true, command: 'touch started' };
+  expect(await manager.run('w', { ...recipe(1), shell })).toMatchObject({
+    phase: 'failed',
+    lastError: 'Preview shell command must be approved before it can run.',
+  });
+  expect(started).toThrow('ENOENT');
+});
+
+it('shows no secret, whether it was known before or is only now', async () => {
+  manager.setSensitiveValues('w', ['s3cret value']);
+  const says = 'A=s3cret value B=s3cret%20value C=later\n';
+  const state = await manager.run('w', recipe(await freePort(), '--says', says));
+  expect(state.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=later');
+  manager.registerSensitiveValues('w', ['later']);
+  expect(told.at(-1)?.logsTail[0]).toBe('A=[REDACTED] B=[REDACTED] C=[REDACTED]');
+});

@@ -1,0 +1,93 @@
+import { CommandGuard } from '../../../../../../base/node/command-guard';
+import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
+import type { OperatingSystem } from '../system/operating-system';
+import { createOwnSystem } from '../system/own-system';
+import { AttachedPreviews } from './preview-attached-session';
+import { PreviewLogs } from './preview-logs';
+import { previewEnvironment } from './preview-process';
+import { checkHttpReady } from './preview-readiness';
+import { PreviewServer, type PreviewServerTools } from './preview-server';
+
+const DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS = 5000;
+
+export interface PreviewRuntimeManagerOptions {
+  /** Hears every change, the newest lines of the log included. */
+  onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
+  env?: NodeJS.ProcessEnv;
+  processTreeTerminationGraceMs?: number;
+  system?: OperatingSystem;
+}
+
+/** The dev servers of all workspaces, one each. */
+export class PreviewRuntimeManager {
+  private readonly servers = new Map<string, PreviewServer>();
+  private readonly logs = new PreviewLogs();
+  private readonly tools: PreviewServerTools;
+
+  constructor(options: PreviewRuntimeManagerOptions) {
+    const system = options.system ?? createOwnSystem();
+    const env = previewEnvironment(options.env ?? process.env);
+    this.tools = {
+      system,
+      env,
+      logs: this.logs,
+      attached: new AttachedPreviews(system, env, checkHttpReady),
+      guard: new CommandGuard(),
+      graceMs: options.processTreeTerminationGraceMs ?? DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS,
+      onStateChanged: options.onStateChanged,
+    };
+  }
+
+  run = (workspaceId: string, recipe: PreviewConfig) => this.serverOf(workspaceId).run(recipe);
+  restart = (workspaceId: string, recipe: PreviewConfig) =>
+    this.serverOf(workspaceId).restart(recipe);
+  stop = (workspaceId: string) => this.serverOf(workspaceId).stop();
+  status = (workspaceId: string, recipe: PreviewConfig) =>
+    this.serverOf(workspaceId).status(recipe);
+  setState = (workspaceId: string, state: PreviewRuntimeRecord) =>
+    this.serverOf(workspaceId).setState(state);
+
+  /** Fails while the server can't be ended: nobody could stop it any more. */
+  async remove(workspaceId: string): Promise<void> {
+    const server = this.servers.get(workspaceId);
+    await server?.stop();
+    if (server?.ownsProcess) {
+      throw new Error(
+        'Preview process could not be terminated; workspace was retained for another stop attempt.',
+      );
+    }
+    this.servers.delete(workspaceId);
+    this.logs.clear(workspaceId);
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.servers.values()].map((server) => server.stop()));
+  }
+
+  async dispose(): Promise<void> {
+    await this.stopAll();
+    this.logs.clear();
+  }
+
+  registerSensitiveValues(workspaceId: string, values: readonly string[]): void {
+    this.logs.registerSensitiveValues(workspaceId, values);
+    this.redactAgain(workspaceId);
+  }
+
+  setSensitiveValues(workspaceId: string, values: readonly string[]): void {
+    this.logs.setSensitiveValues(workspaceId, values);
+    this.redactAgain(workspaceId);
+  }
+
+  private redactAgain(workspaceId: string): void {
+    const server = this.servers.get(workspaceId);
+    if (server && server.state.logsTail.length > 0) server.setState(server.state);
+  }
+
+  private serverOf(workspaceId: string): PreviewServer {
+    const held = this.servers.get(workspaceId);
+    const server = held ?? new PreviewServer(workspaceId, this.tools);
+    if (!held) this.servers.set(workspaceId, server);
+    return server;
+  }
+}

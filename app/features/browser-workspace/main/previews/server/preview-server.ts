@@ -1,0 +1,318 @@
+import { messageOf } from '../../../../../../base/common/message-of';
+import type { CommandGuard } from '../../../../../../base/node/command-guard';
+import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
+import { createDefaultPreviewState } from '../saved-preview';
+import type { OperatingSystem } from '../system/operating-system';
+import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
+import { portOf } from './preview-listener-ownership';
+import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
+import { reconcilePreviewPort } from './preview-port-reconciliation';
+import { type PreviewEnd, PreviewProcess } from './preview-process';
+import { reportedPreviewUrl } from './preview-reported-url';
+import { readinessTimeoutOf, waitForReady } from './wait-for-ready';
+
+/** What a start is told to have failed by once the server has found its port taken. */
+export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
+const PORT_TAKEN = /EADDRINUSE|address already in use/i;
+
+export interface PreviewServerTools {
+  system: OperatingSystem;
+  attached: AttachedPreviews;
+  logs: PreviewLogs;
+  /** Ends the servers of this application when it can't do so itself. */
+  guard: Pick<CommandGuard, 'begun' | 'ended'>;
+  env: Readonly<Record<string, string>>;
+  graceMs: number;
+  onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
+}
+
+const endedEarly = ({ code, startError }: PreviewEnd): Error =>
+  startError ??
+  new Error(`Preview exited before becoming ready${code === null ? '.' : ` (exit ${code})`}`);
+
+/** The dev server of one workspace: at most one, whoever wants it started or stopped. */
+export class PreviewServer {
+  private record = createDefaultPreviewState();
+  private process: PreviewProcess | null = null;
+  /** Its end is wanted, and no failure. */
+  private ending: PreviewProcess | null = null;
+  private attached: AttachedPreviewSession | null = null;
+  private reportedUrl: string | null = null;
+  private hasPortConflict = false;
+  private controller = new AbortController();
+  /** Rises with each wish to stop: what began before it counts no more. */
+  private generation = 0;
+  private queue: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly workspaceId: string,
+    private readonly tools: PreviewServerTools,
+  ) {}
+
+  get state(): PreviewRuntimeRecord {
+    return this.record;
+  }
+
+  get ownsProcess(): boolean {
+    return this.process !== null;
+  }
+
+  /** Answers what became of it; a server that fails to start is no failure of the call. */
+  run(recipe: PreviewConfig): Promise<PreviewRuntimeRecord> {
+    const isCurrent = this.fence();
+    return this.next(() => this.runNow(recipe, isCurrent));
+  }
+
+  stop(): Promise<PreviewRuntimeRecord> {
+    this.cancel();
+    return this.next(() => this.stopNow());
+  }
+
+  restart(recipe: PreviewConfig): Promise<PreviewRuntimeRecord> {
+    this.cancel();
+    const isCurrent = this.fence();
+    return this.next(async () => {
+      await this.stopNow();
+      return this.runNow(recipe, isCurrent);
+    });
+  }
+
+  /** Looks whether a server that somebody else has started still answers. */
+  async status(recipe: PreviewConfig): Promise<PreviewRuntimeRecord> {
+    const { attached } = this;
+    if (!attached || this.record.phase !== 'running') return this.record;
+    const isCurrent = this.fence();
+    const isReady = await this.isAttachedReady(attached, recipe);
+    if (isReady || !isCurrent() || this.attached !== attached) return this.record;
+    this.attached = null;
+    return this.commit({ phase: 'failed', lastError: 'Attached preview is no longer ready.' });
+  }
+
+  setState(state: PreviewRuntimeRecord): PreviewRuntimeRecord {
+    const logsTail = this.tools.logs.format(this.workspaceId, state.logsTail);
+    this.record = { ...state, logsTail };
+    this.tools.onStateChanged(this.workspaceId, this.record);
+    return this.record;
+  }
+
+  private next<Result>(step: () => Promise<Result>): Promise<Result> {
+    const result = this.queue.then(step);
+    this.queue = result.catch(() => {});
+    return result;
+  }
+
+  /** Tells after each wait whether the start still counts. */
+  private fence(): () => boolean {
+    const noted = this.generation;
+    return () => this.generation === noted;
+  }
+
+  private cancel(): void {
+    this.generation += 1;
+    this.controller.abort();
+  }
+
+  private commit(change: Partial<PreviewRuntimeRecord>): PreviewRuntimeRecord {
+    this.record = { ...this.record, ...change, updatedAt: new Date().toISOString() };
+    this.tools.onStateChanged(this.workspaceId, this.record);
+    return this.record;
+  }
+
+  private isAttachedReady(
+    session: AttachedPreviewSession,
+    recipe: PreviewConfig,
+  ): Promise<boolean> {
+    return this.tools.attached
+      .attachedPreviewReady(session, recipe, this.signalFor(recipe))
+      .catch(() => false);
+  }
+
+  private signalFor = (recipe: PreviewConfig): AbortSignal =>
+    AbortSignal.any([this.controller.signal, AbortSignal.timeout(readinessTimeoutOf(recipe))]);
+
+  private async runNow(
+    recipe: PreviewConfig,
+    isCurrent: () => boolean,
+  ): Promise<PreviewRuntimeRecord> {
+    const { expectedUrl } = recipe;
+    if (!isCurrent()) {
+      const { phase } = this.record;
+      return this.commit({
+        phase: phase === 'unconfigured' ? 'stopped' : phase,
+        expectedUrl: this.record.expectedUrl ?? expectedUrl,
+      });
+    }
+    if (await this.isStillGood(recipe)) return this.record;
+    if (!isCurrent()) return this.record;
+    this.attached = null;
+    if (this.process) await this.stopNow();
+    // It could not be ended, and another one would only get in its way.
+    if (this.process || !isCurrent()) return this.record;
+    return this.start(recipe, isCurrent);
+  }
+
+  /** Whether what runs already will do. */
+  private async isStillGood(recipe: PreviewConfig): Promise<boolean> {
+    if (this.attached) return this.isAttachedReady(this.attached, recipe);
+    if (!this.process || this.record.phase !== 'running') return false;
+    try {
+      const url = await this.whenReady(this.process, recipe, () => {
+        return this.reportedUrl ?? this.record.expectedUrl;
+      });
+      if (url !== this.record.expectedUrl) this.commit({ expectedUrl: url });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  private async start(
+    wanted: PreviewConfig,
+    isCurrent: () => boolean,
+  ): Promise<PreviewRuntimeRecord> {
+    this.controller = new AbortController();
+    this.reportedUrl = null;
+    this.hasPortConflict = false;
+    this.commit({
+      phase: 'starting',
+      expectedUrl: wanted.expectedUrl,
+      lastError: null,
+      lastExitCode: null,
+      logsTail: [],
+    });
+    const session = await this.tools.attached.findAttachedPreview(wanted, this.signalFor(wanted));
+    if (!isCurrent()) return this.commit({ phase: 'stopped' });
+    if (session) return this.attach(session);
+
+    let recipe = wanted;
+    try {
+      recipe = await reconcilePreviewPort(wanted);
+      if (!isCurrent()) return this.commit({ phase: 'stopped' });
+      if (recipe.expectedUrl !== wanted.expectedUrl) {
+        this.log([`Preview port occupied; using ${portOf(new URL(recipe.expectedUrl))}.`]);
+        this.commit({ expectedUrl: recipe.expectedUrl });
+      }
+      const process = this.launch(recipe);
+      const url = await this.whenReady(process, recipe, () => this.reportedUrl);
+      if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url });
+      return this.commit({ phase: 'stopped', expectedUrl: recipe.expectedUrl });
+    } catch (error) {
+      return this.fail(recipe, messageOf(error) || 'Preview failed to start.', isCurrent);
+    }
+  }
+
+  private attach(session: AttachedPreviewSession): PreviewRuntimeRecord {
+    this.attached = session;
+    const { pid } = session.listener;
+    this.log([
+      `Attached existing preview (PID ${pid}); Stop preview detaches without terminating it.`,
+    ]);
+    return this.commit({ phase: 'running', expectedUrl: session.url });
+  }
+
+  private launch(recipe: PreviewConfig): PreviewProcess {
+    const { env, guard, logs } = this.tools;
+    const process: PreviewProcess = new PreviewProcess(recipe, env, {
+      longestSecret: () => logs.longestSecret(this.workspaceId),
+      onLines: (lines) => {
+        if (this.process === process) this.log(lines);
+      },
+    });
+    this.process = process;
+    if (process.child.pid) guard.begun(process.child.pid);
+    void process.ended.then((end) => this.noteEnd(process, recipe, end));
+    return process;
+  }
+
+  /** Fails as soon as the server has ended, and then with what it ended by. */
+  private whenReady(
+    process: PreviewProcess,
+    recipe: PreviewConfig,
+    reportedUrl: () => string | null,
+  ): Promise<string> {
+    const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
+    const { signal } = this.controller;
+    const ready = waitForReady(this.tools.system, process.child, recipe, signal, reportedUrl);
+    return Promise.race([ready, failure]);
+  }
+
+  private async fail(
+    { expectedUrl }: PreviewConfig,
+    message: string,
+    isCurrent: () => boolean,
+  ): Promise<PreviewRuntimeRecord> {
+    const hadProcess = this.process !== null;
+    this.controller.abort();
+    try {
+      await this.endProcess();
+    } catch (error) {
+      const lastError = `${message} ${messageOf(error)}`;
+      return this.commit({ phase: 'failed', expectedUrl, lastError });
+    }
+    if (!isCurrent()) return this.commit({ phase: 'stopped', expectedUrl, lastError: null });
+    if (!hadProcess) this.log([message]);
+    const lastError = this.hasPortConflict ? PREVIEW_PORT_CONFLICT : message;
+    return this.commit({ phase: 'failed', expectedUrl, lastError });
+  }
+
+  /** A server that nobody stopped has ended. */
+  private noteEnd(
+    process: PreviewProcess,
+    { expectedUrl }: PreviewConfig,
+    { code, startError }: PreviewEnd,
+  ): void {
+    if (this.process !== process || this.ending === process) return;
+    if (startError) this.log([startError.message]);
+    this.commit({ lastExitCode: code });
+    if (this.record.phase !== 'running') return;
+    const how = code === null ? '.' : ` with code ${code}`;
+    this.commit({ phase: 'failed', expectedUrl, lastError: `Preview exited unexpectedly${how}` });
+    // Its own helpers may go on, and keep its port.
+    void this.next(() => this.endProcess()).catch(() => {});
+  }
+
+  private async stopNow(): Promise<PreviewRuntimeRecord> {
+    if (this.attached) {
+      this.attached = null;
+      this.log(['Detached external preview; its process was left running.']);
+    }
+    const { phase } = this.record;
+    if (!this.process) {
+      const lastError = phase === 'failed' ? this.record.lastError : null;
+      return this.commit({ phase: phase === 'unconfigured' ? phase : 'stopped', lastError });
+    }
+    this.controller.abort();
+    try {
+      await this.endProcess();
+    } catch (error) {
+      const lastError = messageOf(error) || 'Preview process could not be terminated.';
+      return this.commit({ phase: 'failed', lastError });
+    }
+    return this.commit({ phase: 'stopped', lastError: null });
+  }
+
+  /** Fails while any of it goes on; the next try then finds it still here. */
+  private async endProcess(): Promise<void> {
+    const { process } = this;
+    if (!process) return;
+    this.ending = process;
+    const { system, graceMs, guard } = this.tools;
+    await system.terminatePreviewProcessTree(process.child, graceMs);
+    process.flush();
+    this.process = null;
+    if (process.child.pid) guard.ended(process.child.pid);
+  }
+
+  private log(raw: string[]): void {
+    const isStarting = this.record.phase === 'starting' && this.process !== null;
+    // Of a running server only the newest lines are wanted, and some print a lot.
+    const texts = isStarting ? raw : raw.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
+    const lines = this.tools.logs.format(this.workspaceId, texts);
+    if (lines.length === 0) return;
+    if (isStarting) {
+      this.reportedUrl = reportedPreviewUrl(lines) ?? this.reportedUrl;
+      this.hasPortConflict ||= lines.some((line) => PORT_TAKEN.test(line));
+    }
+    this.commit({ logsTail: [...this.record.logsTail, ...lines].slice(-LOG_TAIL_LIMIT) });
+  }
+}

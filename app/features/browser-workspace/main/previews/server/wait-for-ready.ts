@@ -1,0 +1,56 @@
+import type { ChildProcess } from 'node:child_process';
+import type { PreviewConfig } from '../../../contract/previews';
+import { hasExited, type OperatingSystem } from '../system/operating-system';
+import { ownedPreviewUrl } from './preview-listener-ownership';
+import { checkHttpReady, checkPortReady, waitForNextReadinessProbe } from './preview-readiness';
+import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
+
+const PAUSE_MS = 100;
+const USUAL_TIMEOUT_MS = 30_000;
+
+export const readinessTimeoutOf = ({ readinessCheck }: PreviewConfig): number =>
+  readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
+
+const answers = (
+  { expectedUrl, readinessCheck }: PreviewConfig,
+  signal: AbortSignal,
+): Promise<boolean> =>
+  readinessCheck.type === 'port'
+    ? checkPortReady(readinessCheck.port, readinessCheck.host ?? '127.0.0.1', signal)
+    : checkHttpReady(readinessCheck.url ?? expectedUrl, readinessCheck.expectStatus, signal);
+
+/**
+ * Answers where the child's page is, once it is there. A page of somebody else's server is never taken
+ * for it. `reportedUrl` is where the server itself says that it is, if it has. Whoever asks hears by
+ * themselves when the child has ended.
+ */
+export async function waitForReady(
+  system: OperatingSystem,
+  child: ChildProcess,
+  recipe: PreviewConfig,
+  cancelled: AbortSignal,
+  reportedUrl: () => string | null,
+): Promise<string> {
+  const timeout = AbortSignal.timeout(readinessTimeoutOf(recipe));
+  const signal = AbortSignal.any([cancelled, timeout]);
+  const asksApp = previewUsesAppReadiness(recipe);
+  const findOwn = (url: string) =>
+    asksApp ? ownedPreviewUrl(system, new URL(url), child.pid) : Promise.resolve(url);
+
+  while (!signal.aborted) {
+    const reported = reportedUrl();
+    const expected = withPreviewUrl(recipe, reported ?? recipe.expectedUrl);
+    const url = await findOwn(expected.expectedUrl);
+    if (url !== null) {
+      const isReady =
+        (await answers(withPreviewUrl(recipe, url), signal)) &&
+        (await findOwn(url)) === url &&
+        !hasExited(child) &&
+        !signal.aborted &&
+        reportedUrl() === reported;
+      if (isReady) return url;
+    }
+    await waitForNextReadinessProbe(PAUSE_MS, signal).catch(() => {});
+  }
+  throw new Error(cancelled.aborted ? 'Preview start cancelled.' : 'Preview readiness timed out.');
+}

@@ -1,0 +1,142 @@
+import { readdirSync, readlinkSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { readLinuxStat } from '../../../../../../base/node/processes';
+import type { OperatingSystem, PreviewListener } from './operating-system';
+import { unixProcesses } from './unix-processes';
+
+const LISTENING = '0A';
+
+interface Socket {
+  inode: string;
+  address: string;
+  port: number;
+}
+
+/** The kernel writes addresses in words of four bytes, each backwards. */
+export function procAddress(hex: string): string {
+  const bytes = (hex.match(/.{8}/g) ?? []).flatMap((word) => (word.match(/../g) ?? []).reverse());
+  if (bytes.length === 4) return bytes.map((byte) => Number.parseInt(byte, 16)).join('.');
+  const groups = bytes.join('').match(/.{4}/g) ?? [];
+  return groups.map((group) => Number.parseInt(group, 16).toString(16)).join(':');
+}
+
+export function parseSocketTable(table: string, port?: number): Socket[] {
+  return table
+    .split('\n')
+    .slice(1)
+    .flatMap((row) => {
+      const [, local = '', , state, , , , , , inode] = row.trim().split(/\s+/);
+      const [address = '', hexPort = ''] = local.split(':');
+      const own = Number.parseInt(hexPort, 16);
+      if (state !== LISTENING || !inode || (port !== undefined && own !== port)) return [];
+      return { inode, address: procAddress(address), port: own };
+    });
+}
+
+/** One of the files by which a process holds a socket. */
+interface Holder {
+  pid: number;
+  file: string;
+}
+
+const inodeOf = (file: string): string | undefined => {
+  try {
+    return /^socket:\[(\d+)\]$/.exec(readlinkSync(file))?.[1];
+  } catch {
+    return undefined;
+  }
+};
+
+const namesIn = (folder: string): string[] => {
+  try {
+    return readdirSync(folder);
+  } catch {
+    // It has ended, or is somebody else's.
+    return [];
+  }
+};
+
+function* findHolders(inodes: ReadonlySet<string>): Pieces<Map<string, Holder[]>> {
+  const found = new Map([...inodes].map((inode) => [inode, [] as Holder[]]));
+  for (const pid of namesIn('/proc').filter((name) => /^\d+$/.test(name))) {
+    yield;
+    const held = new Set<string>();
+    for (const name of namesIn(`/proc/${pid}/fd`)) {
+      const file = `/proc/${pid}/fd/${name}`;
+      const inode = inodeOf(file);
+      if (inode === undefined || held.has(inode)) continue;
+      held.add(inode);
+      found.get(inode)?.push({ pid: Number(pid), file });
+    }
+  }
+  return found;
+}
+
+const statOf = (pid: number): string[] => {
+  try {
+    return readLinuxStat(pid);
+  } catch {
+    return [];
+  }
+};
+
+const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
+
+export function createLinuxSystem(): OperatingSystem {
+  // To look through all open files of this computer takes long, and a start asks every moment.
+  let known = new Map<string, Holder[]>();
+  const isKnown = ({ inode }: Socket) => {
+    const holders = known.get(inode) ?? [];
+    return holders.length > 0 && holders.every(({ file }) => inodeOf(file) === inode);
+  };
+
+  return {
+    ...unixProcesses(async (pid) => Number(statOf(pid)[1] ?? 0)),
+
+    async previewListeners(port) {
+      const tables = await Promise.all([
+        readTable('tcp'),
+        readTable('tcp6').catch((error: NodeJS.ErrnoException) => {
+          if (error.code === 'ENOENT') return '';
+          throw error;
+        }),
+      ]);
+      const sockets = tables.flatMap((table) => parseSocketTable(table, port));
+      if (!sockets.every(isKnown)) {
+        known = await inPieces(findHolders(new Set(sockets.map(({ inode }) => inode))));
+      }
+      return sockets.flatMap(({ inode, address, port }): PreviewListener[] => {
+        const holders = known.get(inode) ?? [];
+        if (holders.length === 0) return [{ pid: 0, group: 0, address, port }];
+        return holders.map(({ pid }) => ({
+          pid,
+          group: Number(statOf(pid)[2] ?? 0),
+          address,
+          port,
+        }));
+      });
+    },
+
+    async previewProcess(pid) {
+      const [, parent, , ...others] = statOf(pid);
+      const started = others[16];
+      if (!parent || !started) return null;
+      try {
+        const [cwd, command] = await Promise.all([
+          realpath(`/proc/${pid}/cwd`),
+          readFile(`/proc/${pid}/cmdline`, 'utf8'),
+        ]);
+        return {
+          pid,
+          parent: Number(parent),
+          started,
+          cwd,
+          command: command.replaceAll('\0', ' ').trim(),
+        };
+      } catch {
+        return null;
+      }
+    },
+  };
+}
