@@ -17,7 +17,7 @@ export async function openBrowser(
   interfaceFolder: string,
   userDataFolder: string,
 ) {
-  const { application, channels, windows, sessions, images } = createChromiumShell({
+  const { application, channels, windows, sessions, images, dialogs } = createChromiumShell({
     isPackaged: false,
     version: '1.0.0',
     applicationFolder: interfaceFolder,
@@ -53,6 +53,8 @@ export async function openBrowser(
     userDataPath: userDataFolder,
     images,
     sessions,
+    dialogs,
+    mainWindow: () => window,
     send: (channel, ...args) => {
       if (channel.name === 'browserWorkspace:stateChanged') showTabs(args[0] as never);
     },

@@ -6,7 +6,7 @@ import type { HostOperationRouter } from '../../features/project-source/main/hos
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
-import { browserTools } from '../browser/service';
+import { browserTools, previewTools } from '../browser/service';
 import type { AccountCredentials } from '../credentials/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
@@ -69,7 +69,7 @@ export const desktopTools: Service<
 > = {
   create: (_context, { browserWorkspaces, googleDrive, permissions }) =>
     createDesktopTools(
-      [browserTools(browserWorkspaces), googleDrive.tools],
+      [browserTools(browserWorkspaces), previewTools(browserWorkspaces), googleDrive.tools],
       permissions.toolCallConversationOwners,
     ),
 };

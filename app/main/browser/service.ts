@@ -4,6 +4,7 @@ import { setupBrowserAnnotationIpc } from '../../features/browser-workspace/main
 import { BrowserAnnotationService } from '../../features/browser-workspace/main/annotations/annotation-service';
 import { setupBrowserWorkspaceIpc } from '../../features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import { createPreviewToolDefinitions } from '../../features/browser-workspace/main/previews/preview-tool-definitions';
 import { createBrowserToolDefinitions } from '../../features/browser-workspace/main/tools/tool-definitions';
 import { isMadeForConversation } from '../../features/project-source/main/workspace/worktrees/worktree-names';
 import type { Unsubscribe } from '../../shell';
@@ -20,6 +21,8 @@ export const browserWorkspaces: Service<BrowserWorkspaceService> = {
       readPageTools: () => readFile(join(scriptFolder, 'page-tools.js'), 'utf8'),
       images: shell.images,
       sessions: shell.sessions,
+      dialogs: shell.dialogs,
+      mainWindow: () => mainWindow.current() ?? undefined,
       send: (channel, ...args) => sendToRenderer(mainWindow.current(), channel, ...args),
     });
     mainWindow.keepGuests(service);
@@ -32,6 +35,12 @@ export const browserWorkspaces: Service<BrowserWorkspaceService> = {
 export const browserTools = ({ tools }: BrowserWorkspaceService): DesktopToolGroup => ({
   definitions: createBrowserToolDefinitions,
   execute: (request, { projectPath, signal }) => tools.execute(request, projectPath, signal),
+});
+
+/** How agents run the project's app, and ask for the values that it needs. */
+export const previewTools = (service: BrowserWorkspaceService): DesktopToolGroup => ({
+  ...browserTools(service),
+  definitions: createPreviewToolDefinitions,
 });
 
 export const browserWorkspaceRequests: Service<

@@ -1,4 +1,4 @@
-import { readFile, stat, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 /** Lies among git's own files of the worktree, which no branch brings along and no agent writes. */
@@ -19,4 +19,10 @@ export async function markGuestWorktree(worktree: string): Promise<void> {
 export async function isGuestWorktree(worktree: string): Promise<boolean> {
   const mark = await markOf(worktree);
   return mark !== null && (await stat(mark).catch(() => null)) !== null;
+}
+
+/** Before it gets something that its host did not commit. */
+export async function unmarkGuestWorktree(worktree: string): Promise<void> {
+  const mark = await markOf(worktree);
+  if (mark) await rm(mark, { force: true });
 }

@@ -12,7 +12,7 @@ export {
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';
-export { isGuestWorktree, markGuestWorktree } from './guest-worktree';
+export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
 export { installNetworkEnvironment } from './network-environment';
 export { withProjectGitLock } from './project-git-lock';
 export {

@@ -1,10 +1,10 @@
 import { event, request, synchronous } from '../../../shared/channels/channel';
 import type {
+  AskedEnvRequest,
   EnvRequestAnswer,
   EnvRequestChange,
   EnvRequestDismissal,
   EnvRequestSubmission,
-  PendingEnvRequest,
   PendingEnvResumption,
 } from './env-requests';
 import type {
@@ -186,7 +186,7 @@ export const BROWSER_WORKSPACE_IPC = {
   deletePreviewConfig: stateRequest<string>('browserWorkspace:deletePreviewConfig'),
   getPendingEnvRequest: request<
     [conversationId: string],
-    { success: true; request: PendingEnvRequest | null } | BrowserFailure
+    { success: true; request: AskedEnvRequest | null } | BrowserFailure
   >('browserWorkspace:getPendingEnvRequest', 1),
   /** One answer at a time: the next comes when this one has been acknowledged. */
   getPendingEnvResumption: request<

@@ -6,6 +6,12 @@ export interface EnvVarSpec {
   secret: boolean;
 }
 
+/** What the window is told of a variable: never its value. */
+export interface AskedEnvVar extends EnvVarSpec {
+  /** Stands in the file already, or in that of the project's own folder. */
+  isKnown: boolean;
+}
+
 /** Values that a chat's agent needs in an environment file and may not see. */
 export interface PendingEnvRequest {
   version: number;
@@ -17,6 +23,10 @@ export interface PendingEnvRequest {
   vars: EnvVarSpec[];
   createdAt: string;
   updatedAt: string;
+}
+
+export interface AskedEnvRequest extends PendingEnvRequest {
+  vars: AskedEnvVar[];
 }
 
 /** The user's answer, by names alone, until the chat's agent has been told. */
@@ -36,6 +46,8 @@ export interface EnvRequestDismissal {
 export interface EnvRequestSubmission extends EnvRequestDismissal {
   values: Record<string, string>;
   skipped: string[];
+  /** Known ones that stay as they are. */
+  kept?: string[];
 }
 
 export type EnvRequestAnswer =
@@ -44,5 +56,5 @@ export type EnvRequestAnswer =
 
 export interface EnvRequestChange {
   conversationId: string;
-  request: PendingEnvRequest | null;
+  request: AskedEnvRequest | null;
 }

@@ -11,6 +11,7 @@ import {
   type BrowserWorkspaceStateSnapshot,
   type ConversationWorkspaceAnswer,
 } from '../contract/browser-workspace';
+import type { EnvRequestAnswer, EnvRequestDismissal } from '../contract/env-requests';
 import type { BrowserWorkspaceService } from './browser-workspace-service';
 import {
   BrowserWorkspaceBindingConflictError,
@@ -76,13 +77,23 @@ async function answer(operation: Promise<void>): Promise<BrowserAnswer> {
 
 const succeeded = { success: true as const };
 
+const namesRequest = ({ conversationId, requestId }: EnvRequestDismissal) =>
+  Boolean(conversationId && requestId);
+
+const REQUEST_NOT_NAMED: EnvRequestAnswer = {
+  ...refused('conversationId and requestId are required'),
+  written: [],
+  skipped: [],
+};
+
 /** What the window asks of the in-app browser. */
 export function setupBrowserWorkspaceIpc(
   channels: ChannelRegistry,
   service: BrowserWorkspaceService,
   resolveLinkFavicon: (href: string) => Promise<string | null>,
 ): Unsubscribe {
-  const { conversations, tabs } = service;
+  const { conversations, tabs, previews } = service;
+  const { environment } = previews;
   const ipc = BROWSER_WORKSPACE_IPC;
   const cleanUps = new CleanUps();
   cleanUps.add(
@@ -163,6 +174,47 @@ export function setupBrowserWorkspaceIpc(
       const faviconUrl = hasText(href) ? await resolveLinkFavicon(href).catch(() => null) : null;
       return { success: faviconUrl !== null, faviconUrl };
     }),
+    channels.handle(ipc.requestShellApproval, async (_sender, request) => {
+      try {
+        return { success: true, ...(await previews.requestShellApproval(request)) };
+      } catch (error) {
+        return refused(messageOf(error) || 'Failed to approve shell command.');
+      }
+    }),
+    channels.handle(
+      ipc.updatePreviewConfig,
+      (_sender, { workspaceId, config, shellApprovalToken }) =>
+        answerState(previews.updatePreviewConfig(workspaceId, config, shellApprovalToken)),
+    ),
+    channels.handle(ipc.deletePreviewConfig, async (_sender, workspaceId) =>
+      stateAnswer(await previews.deletePreviewConfig(workspaceId)),
+    ),
+
+    channels.handle(ipc.getPendingEnvRequest, async (_sender, conversationId) =>
+      conversationId
+        ? { success: true, request: await environment.getPendingEnvRequest(conversationId) }
+        : refused('conversationId is required'),
+    ),
+    channels.handle(ipc.getPendingEnvResumption, async (_sender, conversationId) =>
+      conversationId
+        ? { success: true, resumption: await environment.getPendingEnvResumption(conversationId) }
+        : refused('conversationId is required'),
+    ),
+    channels.handle(ipc.ackPendingEnvResumption, async (_sender, requestId) => {
+      if (!requestId) return refused('requestId is required');
+      return (await environment.acknowledgePendingEnvResumption(requestId))
+        ? succeeded
+        : refused('Pending env resumption does not match the request id.');
+    }),
+    channels.handle(ipc.submitPendingEnvRequest, (_sender, submission) =>
+      namesRequest(submission)
+        ? environment.submitPendingEnvRequest(submission)
+        : REQUEST_NOT_NAMED,
+    ),
+    channels.handle(ipc.dismissPendingEnvRequest, (_sender, dismissal) =>
+      namesRequest(dismissal) ? environment.dismissPendingEnvRequest(dismissal) : REQUEST_NOT_NAMED,
+    ),
+
     channels.handle(ipc.teardownConversation, async (_sender, conversationId) => {
       if (!conversationId) return refused('conversationId is required');
       await service.teardownConversation(conversationId);

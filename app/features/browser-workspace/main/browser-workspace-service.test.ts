@@ -21,6 +21,8 @@ function start(): BrowserWorkspaceService {
     userDataPath: path('data'),
     images: shell.images,
     sessions: shell.sessions,
+    dialogs: shell.dialogs,
+    mainWindow: () => undefined,
     send: (channel, ...args) => {
       if (channel.name === 'browserWorkspace:stateChanged') told.push(args[0] as never);
     },
@@ -241,7 +243,7 @@ describe('after a restart', () => {
     await service.dispose();
     const saved = JSON.parse(await readFile(stateFile(), 'utf8'));
     saved.workspaces[0].previewRuntime.expectedUrl = 'http://localhost:5173';
-    saved.secretSources = [{ name: 'KEY' }];
+    saved.workspaces[0].previewRuntime.phase = 'running';
     saved.workspaces[0].tabs.push({ url: 'https://without-id.example' });
     await writeFile(stateFile(), JSON.stringify(saved));
 
@@ -250,10 +252,10 @@ describe('after a restart', () => {
     expect(state).toMatchObject({ workspaceId, visible: true });
     expect(urls(state)).toEqual(['', 'https://a.example/', '', 'http://localhost:5174/']);
     expect(state.activeTabId).toBe(state.tabs[3]?.tabId);
-    await service.dispose();
-    expect(JSON.parse(await readFile(stateFile(), 'utf8')).secretSources).toEqual([
-      { name: 'KEY' },
-    ]);
+    expect(state.previewRuntime).toMatchObject({
+      phase: 'stopped',
+      lastError: 'Preview was terminated on previous app exit or crash.',
+    });
   });
 
   it('begins anew when the file is damaged, and keeps that under another name', async () => {

@@ -22,20 +22,18 @@ import { createWorkspaceGuests } from './guest/workspace-guests';
 import type { WorkspaceGuests } from './guest-contract';
 import type { GuestLifecycleListener } from './guest-lifecycle';
 import { configureBrowserWorkspacePartitionSession } from './partition-session';
+import { PreviewService, type PreviewServiceOptions } from './previews/preview-service';
 import { BrowserTools } from './tools/browser-tools';
 import { BrowserPageRuntime } from './tools/page-runtime';
-import { type SendToWindow, WorkspaceState } from './workspace-state';
+import { WorkspaceState } from './workspace-state';
 import { WorkspaceTabs } from './workspace-tabs';
 
-export interface BrowserWorkspaceServiceOptions {
+export interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
   userDataPath: string;
   images: ShellImages;
   sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;
-  send: SendToWindow;
   /** What the build has made of our scripts in pages. */
   readPageTools: () => Promise<string>;
-  /** Whether a folder was made for a chat, so that nobody comes back to it once the chat is gone. */
-  isMadeForConversation: (folder: string) => boolean;
 }
 
 /** The browsers beside the chats: one for each folder in which chats work. */
@@ -46,12 +44,15 @@ export class BrowserWorkspaceService {
   readonly conversations: ConversationWorkspaces;
   readonly tools: BrowserTools;
   readonly pageRuntime: BrowserPageRuntime;
+  readonly previews: PreviewService;
   private erasing: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly options: BrowserWorkspaceServiceOptions) {
     const { images, send, userDataPath } = options;
-    const state = new WorkspaceState(new BrowserWorkspacePersistence(userDataPath), send);
+    const persistence = new BrowserWorkspacePersistence(userDataPath);
+    const state = new WorkspaceState(persistence, send, () => this.previews);
     this.state = state;
+    this.previews = new PreviewService(state, options);
     this.guests = createWorkspaceGuests({
       images,
       getWorkspace: state.getWorkspace,
@@ -81,6 +82,7 @@ export class BrowserWorkspaceService {
       guests: this.guests,
       tabs: this.tabs,
       runtime: this.pageRuntime,
+      previews: this.previews,
       workspaceOf: this.conversations.resolveForTool,
     });
     state.ready.then(this.forgetLostWorktrees, () => {});
@@ -148,9 +150,19 @@ export class BrowserWorkspaceService {
     const { conversations } = this.state;
     const workspace = this.state.getWorkspace(conversations.get(conversationId) ?? '');
     conversations.delete(conversationId);
+    this.previews.environment.requests.clear(conversationId);
     const folder = workspace?.canonicalProjectPath;
     const isLeft = workspace && conversations.chatsOf(workspace.workspaceId).length === 0;
-    if (isLeft && (!folder || this.options.isMadeForConversation(folder))) this.remove(workspace);
+    if (isLeft) {
+      const isItsOwn = !folder || this.options.isMadeForConversation(folder);
+      // Nobody could stop its dev server any more.
+      const ended = isItsOwn
+        ? this.remove(workspace)
+        : this.previews.stopPreview(workspace.workspaceId);
+      await ended.catch((error) => {
+        console.warn('[browser-workspace] A deleted chat left its browser behind:', error);
+      });
+    }
     this.state.schedulePersist();
     for (const { workspaceId, tabs } of [...this.state.workspaces.values()]) {
       for (const tab of [...tabs]) {
@@ -169,7 +181,7 @@ export class BrowserWorkspaceService {
         workspace.projectId === projectId ||
         (folder && isSameFolder(workspace.canonicalProjectPath, folder)),
     );
-    for (const workspace of removed) this.remove(workspace);
+    for (const workspace of removed) await this.remove(workspace);
     this.state.schedulePersist();
     await this.state.flushPersist();
     return removed.map(({ workspaceId }) => workspaceId);
@@ -182,6 +194,7 @@ export class BrowserWorkspaceService {
       () => false,
     );
     if (!isLoaded) return;
+    await this.previews.dispose();
     this.state.schedulePersist();
     await Promise.all([this.state.flushPersist(), this.erasing]);
   };
@@ -196,14 +209,23 @@ export class BrowserWorkspaceService {
         conversations.chatsOf(workspaceId).length === 0 &&
         !isFolder(folder),
     );
-    for (const workspace of lost) this.remove(workspace);
+    for (const workspace of lost) {
+      this.drop(workspace);
+      void this.previews.remove(workspace.workspaceId);
+    }
     if (lost.length > 0) schedulePersist();
   };
 
   private sessionOf = ({ partition }: BrowserWorkspaceRecord) =>
     configureBrowserWorkspacePartitionSession(this.options.sessions.fromPartition(partition));
 
-  private remove({ workspaceId, partition }: BrowserWorkspaceRecord): void {
+  /** Fails, and changes nothing, while its dev server can't be ended. */
+  private async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
+    await this.previews.remove(workspace.workspaceId);
+    this.drop(workspace);
+  }
+
+  private drop({ workspaceId, partition }: BrowserWorkspaceRecord): void {
     const { conversations, workspaces, emitStateChanged } = this.state;
     for (const conversationId of conversations.chatsOf(workspaceId)) {
       conversations.delete(conversationId);

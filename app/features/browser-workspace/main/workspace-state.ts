@@ -16,6 +16,13 @@ export type SendToWindow = <Args extends readonly unknown[]>(
   ...args: Args
 ) => unknown;
 
+/** What previews remember from one run of the application to the next. */
+export interface PreviewMemory {
+  /** Before anybody works with the workspaces. */
+  restore(saved: SavedEnvRecords, workspaces: readonly BrowserWorkspaceRecord[]): Promise<void>;
+  toRecords(): SavedEnvRecords;
+}
+
 /** The workspaces as they are now: on the disk soon after each change, and in the window at once. */
 export class WorkspaceState {
   readonly workspaces = new Map<string, BrowserWorkspaceRecord>();
@@ -23,7 +30,7 @@ export class WorkspaceState {
   readonly lifecycle = new GuestLifecycle();
   /** The saved workspaces are there. When they can't be read, nothing is written in their place. */
   readonly ready: Promise<void>;
-  private envRecords?: SavedEnvRecords;
+  private isLoaded = false;
   private revision = 0;
   private readonly chatsOnScreen = new Map<string, string>();
   /** Of the chat on screen. */
@@ -33,6 +40,8 @@ export class WorkspaceState {
   constructor(
     private readonly persistence: BrowserWorkspacePersistence,
     private readonly send: SendToWindow,
+    /** Asked for once the file is read. */
+    private readonly previewMemory: () => PreviewMemory,
   ) {
     this.ready = this.load();
     this.ready.catch((error) => {
@@ -80,18 +89,19 @@ export class WorkspaceState {
     for (const workspace of workspaces) this.workspaces.set(workspace.workspaceId, workspace);
     this.conversations.hydrate(conversationWorkspaceMap, conversationWorkspaceAccessedAt);
     this.forgetOldChats();
-    this.envRecords = envRecords;
+    this.isLoaded = true;
+    await this.previewMemory().restore(envRecords, workspaces);
   }
 
   private forgetOldChats = () => this.conversations.cleanUp((id) => this.workspaces.has(id));
 
   private async write(): Promise<void> {
-    if (!this.envRecords) return;
+    if (!this.isLoaded) return;
     this.forgetOldChats();
     await this.persistence.write({
       workspaces: [...this.workspaces.values()],
       ...this.conversations.toRecords(),
-      ...this.envRecords,
+      ...this.previewMemory().toRecords(),
     });
   }
 }

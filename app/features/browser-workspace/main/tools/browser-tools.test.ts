@@ -13,11 +13,13 @@ let service: BrowserWorkspaceService;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'browser-tools-'));
   await mkdir(join(folder, 'shop'));
-  const { images, sessions } = createMemoryShell();
+  const { images, sessions, dialogs } = createMemoryShell();
   service = new BrowserWorkspaceService({
     userDataPath: folder,
     images,
     sessions,
+    dialogs,
+    mainWindow: () => undefined,
     send: () => {},
     readPageTools: async () => '',
     isMadeForConversation: () => false,

@@ -5,6 +5,7 @@ import type {
 import { browserCancelled, browserTabNotFound } from 'vostrel-sidecar-runtime/proto/tool-failures';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { WorkspaceGuests } from '../guest-contract';
+import type { PreviewService } from '../previews/preview-service';
 import type { TabsOwner, WorkspaceTabs } from '../workspace-tabs';
 import type { BrowserPageRuntime } from './page-runtime';
 import { browserContextError } from './tool-errors';
@@ -19,6 +20,7 @@ export interface BrowserToolsOptions {
   guests: WorkspaceGuests;
   tabs: WorkspaceTabs;
   runtime: BrowserPageRuntime;
+  previews: PreviewService;
   /** Null where the chat has no browser yet, and need not get one for this call. */
   workspaceOf(
     conversationId: string,
@@ -35,7 +37,12 @@ export class BrowserTools {
 
   constructor(private readonly options: BrowserToolsOptions) {
     this.targets = new ToolTargets(options.owner, options.guests);
-    this.handlers = createToolHandlers(this.targets, options.tabs, options.runtime);
+    this.handlers = createToolHandlers(
+      this.targets,
+      options.tabs,
+      options.runtime,
+      options.previews,
+    );
   }
 
   /** Answers null for a call that is none of the browser's. */
@@ -55,13 +62,13 @@ export class BrowserTools {
     });
 
     const { conversationId } = payload;
-    const needsBrowser = handler.scope === 'tabs';
+    const needsBrowser = handler.scope === 'workspace';
     const workspace = await this.options.workspaceOf(conversationId, projectPath, needsBrowser);
     if (!workspace) {
       return answer({
         success: false,
         error: browserContextError(),
-        ...(handler.scope !== 'tabs' && { state: unavailableState(conversationId) }),
+        ...(handler.scope !== 'workspace' && { state: unavailableState(conversationId) }),
         ...handler.without(payload),
       });
     }

@@ -4,6 +4,8 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserTabParams } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { PreviewService } from '../previews/preview-service';
+import { PreviewTools, unavailablePreviewState } from '../previews/preview-tools';
 import type { WorkspaceTabs } from '../workspace-tabs';
 import { ElementActions } from './element-actions';
 import { PageOperations } from './page-operations';
@@ -16,8 +18,8 @@ import type { TabCall, ToolTargets } from './tool-targets';
 type Params = NonNullable<ToolRequest['params']>;
 type Outcome = NonNullable<ToolResult['outcome']>;
 
-export type BrowserParams = Extract<Params, { $case: `browser${string}` }>;
-export type Member = BrowserParams['$case'];
+type OwnMember = `browser${string}` | `preview${string}` | 'requestEnvValues';
+export type Member = Extract<Params, { $case: OwnMember }>['$case'];
 
 type Content<Union, Name extends string> =
   Extract<Union, { $case: Name }> extends Record<Name, infer Value> ? Value : never;
@@ -25,10 +27,13 @@ type ParamsOf<Name extends Member> = Content<Params, Name>;
 type ResultOf<Name extends Member> = Content<Outcome, Name>;
 
 interface Handler<Name extends Member> {
-  /** What the call is about; a chat that uses tabs gets a browser if it has none. */
-  scope: 'page' | 'panel' | 'tabs';
+  /** What the call is about; for a workspace, a chat gets one if it has none. */
+  scope: 'page' | 'panel' | 'workspace';
   /** What the agent is told where the chat has no browser, beside the error and the state. */
-  without(params: ParamsOf<Name>): Omit<ResultOf<Name>, 'success' | 'error' | 'state'>;
+  without(
+    params: ParamsOf<Name>,
+  ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &
+    Partial<Pick<ResultOf<Name>, keyof ResultOf<Name> & 'state'>>;
   run(
     workspace: BrowserWorkspaceRecord,
     params: ParamsOf<Name>,
@@ -55,14 +60,17 @@ export function createToolHandlers(
   targets: ToolTargets,
   tabs: WorkspaceTabs,
   runtime: BrowserPageRuntime,
+  previews: PreviewService,
 ): ToolHandlers {
   const pages = new PageOperations(targets, tabs);
   const snapshots = new PageSnapshots(targets, runtime);
   const elements = new ElementActions(targets, runtime);
   const waits = new PageWaits(targets, runtime);
   const tabTools = new TabTools(targets, tabs);
+  const previewTools = new PreviewTools(previews);
+  const withoutPreview = () => ({ state: unavailablePreviewState() });
   const ofTabs = (action: TabAction) => ({
-    scope: 'tabs' as const,
+    scope: 'workspace' as const,
     without: () => ({ tabs: [], activeTabId: '', tabId: '' }),
     run: (workspace: BrowserWorkspaceRecord, params: BrowserTabParams) =>
       tabTools.manageToolTabs(workspace, action, params),
@@ -136,6 +144,31 @@ export function createToolHandlers(
       scope: 'page',
       without: ({ width, height }) => ({ applied: false, width, height }),
       run: (workspace, params) => pages.setViewportToolTarget(workspace, params),
+    },
+    previewConfigure: {
+      scope: 'workspace',
+      without: withoutPreview,
+      run: (workspace, params) => previewTools.configurePreviewToolTarget(workspace, params),
+    },
+    previewRun: {
+      scope: 'panel',
+      without: withoutPreview,
+      run: (workspace, { restart }) => previewTools.runPreviewToolTarget(workspace, restart),
+    },
+    previewStop: {
+      scope: 'panel',
+      without: withoutPreview,
+      run: (workspace) => previewTools.stopPreviewToolTarget(workspace),
+    },
+    previewStatus: {
+      scope: 'panel',
+      without: withoutPreview,
+      run: (workspace) => previewTools.previewStatusToolTarget(workspace),
+    },
+    requestEnvValues: {
+      scope: 'workspace',
+      without: () => ({ status: 'unavailable' }),
+      run: ({ workspaceId }, params) => previews.environment.requests.present(workspaceId, params),
     },
   };
 }

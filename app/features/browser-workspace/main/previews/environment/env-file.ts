@@ -1,0 +1,168 @@
+import { constants, type Stats } from 'node:fs';
+import { lstat, open, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
+import {
+  isPathInsideRoot,
+  OPEN_AS_IT_IS,
+  sameFileIdentity,
+} from '../../../../../../base/node/file-identity';
+import { runGitCommand } from '../../../../../../base/node/git';
+import { discardUnfinishedWrites } from '../../../../../../base/node/guarded-file';
+import { statusOf } from '../../../../../../base/node/status-of';
+
+export const MOST_ENV_FILE_BYTES = 262_144;
+
+const ENV_FILE_NAME = /^\.env(?:\..+)?$/;
+export const isEnvFileName = (path: string): boolean => ENV_FILE_NAME.test(basename(path));
+
+/** Why an environment file is left alone. */
+export class EnvFileError extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** A file as it was read, so that nobody else's change is lost. */
+export interface EnvFileSnapshot {
+  content: string;
+  identity: Pick<Stats, 'dev' | 'ino' | 'size' | 'mtimeMs' | 'ctimeMs'>;
+}
+
+/** The real path of a file in the project that may hold environment values; it need not exist. */
+export async function resolveSecureEnvPath(
+  projectRoot: string | null,
+  requested: string,
+): Promise<string> {
+  if (!projectRoot) {
+    throw new EnvFileError(
+      'missing_project_root',
+      'Env file writes require a trusted project workspace.',
+    );
+  }
+  const root = await realpath(projectRoot);
+  const target = resolve(root, requested);
+  if (!isEnvFileName(target)) {
+    throw new EnvFileError('bad_env_filename', 'Env file name must match .env or .env.*.');
+  }
+  const status = await statusOf(target);
+  if (status?.isSymbolicLink()) {
+    throw new EnvFileError('env_file_symlink', 'Env file path must not be a symlink.');
+  }
+  const real = status
+    ? await realpath(target)
+    : join(await realpath(dirname(target)), basename(target));
+  if (!isEnvFileName(real)) {
+    throw new EnvFileError('bad_env_filename', 'Env file name must resolve to .env or .env.*.');
+  }
+  if (!isPathInsideRoot(root, real)) {
+    throw new EnvFileError(
+      'env_path_escape',
+      'Env file must resolve inside the project workspace.',
+    );
+  }
+  return real;
+}
+
+/** What is typed must never get into a commit. */
+export async function assertIgnoredAndUntracked(target: string): Promise<void> {
+  // In its own folder: a repository may lie inside the project.
+  const folder = dirname(target);
+  const git = (...args: string[]) => runGitCommand(args, folder);
+  const repository = await git('rev-parse', '--git-dir');
+  if (repository.code !== 0) {
+    const said = `${repository.stderr}\n${repository.stdout}`.toLowerCase();
+    if (said.includes('not a git repo')) return;
+    throw new EnvFileError(
+      'git_repository_check_failed',
+      'Unable to verify the project Git repository.',
+    );
+  }
+  const [tracked, ignored] = await Promise.all([
+    git('--literal-pathspecs', 'ls-files', '--error-unmatch', '--', basename(target)),
+    git('check-ignore', '-q', '--', basename(target)),
+  ]);
+  if (tracked.code === 0) {
+    throw new EnvFileError('env_file_tracked', 'Refusing to write a git-tracked env file.');
+  }
+  if (tracked.code !== 1 || tracked.spawnError || ignored.code > 1) {
+    throw new EnvFileError(
+      'git_safety_check_failed',
+      'Unable to verify the env file Git safety state.',
+    );
+  }
+  if (ignored.code !== 0) {
+    throw new EnvFileError(
+      'env_file_not_ignored',
+      'Refusing to write an env file that is not ignored by git.',
+    );
+  }
+}
+
+const CHANGED_WHILE_OPENING = () =>
+  new EnvFileError('env_file_changed', 'Env secret source changed while opening.');
+const TOO_LARGE = () =>
+  new EnvFileError(
+    'env_file_too_large',
+    `Env secret source exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+  );
+
+/** Fails with "ENOENT" where there is none. */
+export async function readEnvFileSnapshotSecure(
+  projectRoot: string | null,
+  requested: string,
+): Promise<EnvFileSnapshot> {
+  const path = await resolveSecureEnvPath(projectRoot, requested);
+  const file = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS);
+  try {
+    const identity = await file.stat();
+    if (!identity.isFile()) {
+      throw new EnvFileError('env_file_not_regular', 'Env secret source must be a regular file.');
+    }
+    if (identity.size > MOST_ENV_FILE_BYTES) throw TOO_LARGE();
+    const isSamePath = (await resolveSecureEnvPath(projectRoot, path)) === path;
+    if (!isSamePath || !sameFileIdentity(await lstat(path), identity)) {
+      throw CHANGED_WHILE_OPENING();
+    }
+    const content = await file.readFile('utf8');
+    if (Buffer.byteLength(content) > MOST_ENV_FILE_BYTES) throw TOO_LARGE();
+    return { content, identity };
+  } finally {
+    await file.close();
+  }
+}
+
+const isSameFile = (status: Stats, { identity }: EnvFileSnapshot): boolean =>
+  status.isFile() &&
+  status.nlink === 1 &&
+  sameFileIdentity(status, identity) &&
+  status.size === identity.size &&
+  status.mtimeMs === identity.mtimeMs &&
+  status.ctimeMs === identity.ctimeMs;
+
+/** Replaces the file that was read, or makes one where there was none: no other. */
+export async function writeEnvFileSecure(
+  projectRoot: string | null,
+  target: string,
+  text: string,
+  expected: EnvFileSnapshot | null,
+): Promise<void> {
+  if (Buffer.byteLength(text) > MOST_ENV_FILE_BYTES) {
+    throw new EnvFileError(
+      'env_file_too_large',
+      `Env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+    );
+  }
+  const changed = (how: string) =>
+    new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
+  await discardUnfinishedWrites(target);
+  await writeFileAtomically(target, text, 0o600, undefined, async () => {
+    if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
+    const status = await statusOf(target);
+    if (!expected && status) throw changed('appeared');
+    if (expected && !(status && isSameFile(status, expected))) throw changed('changed');
+  });
+}

@@ -1,0 +1,347 @@
+import { randomInt } from 'node:crypto';
+import type {
+  RequestEnvValuesParams,
+  RequestEnvValuesResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
+import { isRecord } from '../../../../../../base/common/is-record';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { emptyBrowserError } from '../../../contract/browser-url';
+import type {
+  AskedEnvRequest,
+  EnvRequestAnswer,
+  EnvRequestDismissal,
+  EnvRequestSubmission,
+  PendingEnvRequest,
+  PendingEnvResumption,
+} from '../../../contract/env-requests';
+import { mergeDotenv } from './dotenv';
+import {
+  assertIgnoredAndUntracked,
+  EnvFileError,
+  type EnvFileSnapshot,
+  MOST_ENV_FILE_BYTES,
+  readEnvFileSnapshotSecure,
+  resolveSecureEnvPath,
+  writeEnvFileSecure,
+} from './env-file';
+import { isBoundedText, MOST_VARIABLES, uniqueSpecs } from './env-request-limits';
+import { type EnvFile, readKnownValues } from './project-env-file';
+import { type SecretSources, secretValueFault } from './secret-sources';
+
+const MOST_REQUESTS = 128;
+
+export interface EnvWorkspace {
+  workspaceId: string;
+  projectRoot: string | null;
+}
+
+export interface EnvVarRequestStoreOptions {
+  sources: SecretSources;
+  /** The workspace that is the chat's at this moment. */
+  workspaceOf(conversationId: string): EnvWorkspace | null;
+  /** The same file in the project's own folder, when this is one of a chat's worktree. */
+  projectFileOf(path: string): Promise<EnvFile | null>;
+  schedulePersist(): void;
+  emitChanged(conversationId: string): void;
+  /** Before the file holds them: what the project's server prints is to show none of them. */
+  onValuesSubmitted(workspaceId: string, secrets: string[]): void;
+  /** The folder has values from now on that are the host's alone. */
+  onBeforeWrite(path: string): Promise<void>;
+}
+
+const failed = (code: string, error: string): EnvRequestAnswer => ({
+  success: false,
+  written: [],
+  skipped: [],
+  code,
+  error,
+});
+
+const refused = (code: string, message: string): RequestEnvValuesResult => ({
+  success: false,
+  status: 'invalid',
+  error: { code, message },
+});
+
+const newRequestId = () =>
+  `envreq-${Date.now()}-${randomInt(36 ** 6)
+    .toString(36)
+    .padStart(6, '0')}`;
+
+/** What agents have asked their users for, and what became of it. */
+export class EnvVarRequestStore {
+  /** By conversation. */
+  private readonly requests = new Map<string, PendingEnvRequest>();
+  /** By request. */
+  private readonly resumptions = new Map<string, PendingEnvResumption>();
+  private submitting: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly options: EnvVarRequestStoreOptions) {}
+
+  hydrate(requests: readonly unknown[], resumptions: readonly unknown[]): void {
+    for (const saved of requests.filter(isRecord)) {
+      const { version, conversationId, workspaceId, envFilePath, vars } = saved;
+      const isWhole = [conversationId, workspaceId, envFilePath].every(isBoundedText);
+      if (version !== 1 || !isWhole || !Array.isArray(vars) || vars.length > MOST_VARIABLES)
+        continue;
+      const specs = uniqueSpecs(vars.filter(isRecord));
+      if (specs.length === 0 || this.requests.size >= MOST_REQUESTS) continue;
+      const request = { ...saved, vars: specs } as unknown as PendingEnvRequest;
+      this.requests.set(request.conversationId, request);
+    }
+    for (const saved of resumptions.filter(isRecord)) {
+      const resumption = saved as unknown as PendingEnvResumption;
+      const { version, conversationId, requestId, written, skipped } = resumption;
+      const isWhole = isBoundedText(conversationId) && isBoundedText(requestId);
+      if (version !== 1 || !isWhole || !Array.isArray(written) || !Array.isArray(skipped)) continue;
+      this.resumptions.set(requestId, resumption);
+    }
+  }
+
+  toRecords = () => ({
+    pendingEnvRequests: [...this.requests.values()],
+    pendingEnvResumptions: [...this.resumptions.values()],
+    secretSources: this.options.sources.list(),
+  });
+
+  /** Answers at once: the user's own answer comes as a message. */
+  present(workspaceId: string, params: RequestEnvValuesParams): RequestEnvValuesResult {
+    const { conversationId, envFilePath } = params;
+    const vars = uniqueSpecs(params.vars);
+    const isTooLarge = [conversationId, workspaceId, envFilePath].some(
+      (text) => text !== '' && !isBoundedText(text),
+    );
+    if (params.vars.length > MOST_VARIABLES || isTooLarge) {
+      return refused(
+        'env_request_too_large',
+        `request_env_values exceeds a bounded variable or metadata limit (maximum ${MOST_VARIABLES} variables).`,
+      );
+    }
+    if (!this.requests.has(conversationId) && this.requests.size >= MOST_REQUESTS) {
+      return refused(
+        'too_many_pending_env_requests',
+        `At most ${MOST_REQUESTS} env requests may be pending.`,
+      );
+    }
+    if (!conversationId || vars.length === 0 || !envFilePath.trim()) {
+      return refused(
+        'invalid_env_request',
+        'request_env_values requires conversation_id, env_file_path, and at least one valid variable.',
+      );
+    }
+    const now = new Date().toISOString();
+    this.requests.set(conversationId, {
+      version: 1,
+      requestId: newRequestId(),
+      conversationId,
+      workspaceId,
+      envFilePath,
+      vars,
+      createdAt: now,
+      updatedAt: now,
+    });
+    this.noteChange(conversationId);
+    return { success: true, status: 'presented', error: emptyBrowserError() };
+  }
+
+  isPending = (conversationId: string): boolean => this.requests.has(conversationId);
+
+  /** As the user is asked: what the files have already needs no typing. */
+  async get(conversationId: string): Promise<AskedEnvRequest | null> {
+    const request = this.requests.get(conversationId);
+    if (!request) return null;
+    const known = await this.readKnown(request).catch(() => new Map<string, string>());
+    // Another one may have taken its place meanwhile.
+    if (this.requests.get(conversationId) !== request) return this.get(conversationId);
+    const vars = request.vars.map((spec) => ({ ...spec, isKnown: known.has(spec.name) }));
+    return { ...request, vars };
+  }
+
+  getResumption = (conversationId: string): PendingEnvResumption | null =>
+    [...this.resumptions.values()].find((one) => one.conversationId === conversationId) ?? null;
+
+  acknowledgeResumption(requestId: string): boolean {
+    const wasThere = this.resumptions.delete(requestId);
+    if (wasThere) this.options.schedulePersist();
+    return wasThere;
+  }
+
+  dismiss({ conversationId, requestId }: EnvRequestDismissal): EnvRequestAnswer {
+    const request = this.requests.get(conversationId);
+    if (!request) return failed('not_found', 'No pending env request exists.');
+    if (request.requestId !== requestId) {
+      return failed(
+        'request_id_mismatch',
+        'The pending env request changed. Review the latest request before dismissing.',
+      );
+    }
+    return this.resolve(
+      request,
+      [],
+      request.vars.map(({ name }) => name),
+    );
+  }
+
+  /** One at a time, so that two can't take each other's values out of a file. */
+  submit(submission: EnvRequestSubmission): Promise<EnvRequestAnswer> {
+    const answer = this.submitting
+      .then(() => this.submitNow(submission))
+      .catch((error) => {
+        const { code } = error as { code?: unknown };
+        return failed(
+          typeof code === 'string' ? code : 'env_write_failed',
+          messageOf(error) || 'Failed to write env file.',
+        );
+      });
+    this.submitting = answer;
+    return answer;
+  }
+
+  clear(conversationId: string): void {
+    const ofChat = [...this.resumptions.values()].filter(
+      (resumption) => resumption.conversationId === conversationId,
+    );
+    for (const { requestId } of ofChat) this.resumptions.delete(requestId);
+    if (this.requests.delete(conversationId) || ofChat.length > 0) this.noteChange(conversationId);
+  }
+
+  clearWorkspace(workspaceId: string): void {
+    const ofWorkspace = [...this.requests.values()].filter(
+      (one) => one.workspaceId === workspaceId,
+    );
+    for (const { conversationId } of ofWorkspace) this.clear(conversationId);
+    this.options.sources.forget(workspaceId);
+    this.options.schedulePersist();
+  }
+
+  private noteChange(conversationId: string): void {
+    this.options.schedulePersist();
+    this.options.emitChanged(conversationId);
+  }
+
+  /** The user's word on a request, which counts for this one alone. */
+  private resolve(
+    request: PendingEnvRequest,
+    written: string[],
+    skipped: string[],
+  ): EnvRequestAnswer {
+    const { conversationId, requestId } = request;
+    const held = this.requests.get(conversationId);
+    // Its chat may be gone meanwhile.
+    if (held) {
+      const answer = { version: 1, conversationId, requestId, written, skipped };
+      this.resumptions.set(requestId, answer);
+    }
+    if (held === request) this.requests.delete(conversationId);
+    this.noteChange(conversationId);
+    return { success: true, written, skipped };
+  }
+
+  private async readKnown({ conversationId, envFilePath }: PendingEnvRequest) {
+    const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
+    const path = await resolveSecureEnvPath(root, envFilePath);
+    return readKnownValues([{ root: root ?? '', path }, await this.options.projectFileOf(path)]);
+  }
+
+  private async submitNow(submission: EnvRequestSubmission): Promise<EnvRequestAnswer> {
+    const { conversationId } = submission;
+    const request = this.requests.get(conversationId);
+    if (!request) return failed('not_found', 'No pending env request exists.');
+    if (request.requestId !== submission.requestId) {
+      return failed(
+        'request_id_mismatch',
+        'The pending env request changed. Review the latest request before submitting.',
+      );
+    }
+    const workspace = this.options.workspaceOf(conversationId);
+    if (!workspace?.projectRoot) {
+      return failed('missing_project_root', 'Project workspace is unavailable.');
+    }
+    const { workspaceId, projectRoot } = workspace;
+    const path = await resolveSecureEnvPath(projectRoot, request.envFilePath);
+    await assertIgnoredAndUntracked(path);
+
+    const { values, skipped } = await this.chosenValues(request, submission);
+    const secrets = request.vars.filter(({ secret }) => secret).map(({ name }) => name);
+    for (const name of secrets) assertSecretValue(name, values.get(name) ?? '');
+    const held = await readIfPresent(projectRoot, path);
+    const merged = mergeDotenv(held?.content ?? '', values);
+    if (Buffer.byteLength(merged) > MOST_ENV_FILE_BYTES) {
+      return failed(
+        'env_file_too_large',
+        `Merged env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+      );
+    }
+    const source = this.options.sources.prepare(workspaceId, path, secrets, merged);
+    this.options.onValuesSubmitted(
+      workspaceId,
+      secrets.flatMap((name) => values.get(name) || []),
+    );
+    await this.options.onBeforeWrite(path);
+    await writeEnvFileSecure(projectRoot, path, merged, held);
+    if (source) this.options.sources.record(source);
+    await this.keepInProject(path, values);
+    return this.resolve(request, [...values.keys()], skipped);
+  }
+
+  /** What the user typed or let stand, without the names that nobody asked for. */
+  private async chosenValues(request: PendingEnvRequest, submission: EnvRequestSubmission) {
+    const names = request.vars.map(({ name }) => name);
+    const isSkipped = new Set(submission.skipped ?? []);
+    const skipped = names.filter((name) => isSkipped.has(name));
+    const values = new Map(
+      Object.entries(submission.values ?? {})
+        .filter(([name]) => names.includes(name) && !isSkipped.has(name))
+        .map(([name, value]) => [name, String(value)]),
+    );
+    const kept = names.filter(
+      (name) => submission.kept?.includes(name) && !isSkipped.has(name) && !values.has(name),
+    );
+    const known = kept.length > 0 ? await this.readKnown(request) : new Map<string, string>();
+    for (const name of kept) {
+      const value = known.get(name);
+      if (value === undefined) {
+        throw new EnvFileError('env_value_gone', `${name} is no longer saved. Type its value.`);
+      }
+      values.set(name, value);
+    }
+    return { values, skipped };
+  }
+
+  /** So that the project's next chat need not ask for them. That it can't be is no failure. */
+  private async keepInProject(path: string, values: ReadonlyMap<string, string>): Promise<void> {
+    const file = await this.options.projectFileOf(path);
+    if (!file) return;
+    try {
+      await assertIgnoredAndUntracked(file.path);
+      const held = await readIfPresent(file.root, file.path);
+      await writeEnvFileSecure(
+        file.root,
+        file.path,
+        mergeDotenv(held?.content ?? '', values),
+        held,
+      );
+    } catch (error) {
+      console.warn('[browser-workspace] Values were saved for their chat only:', messageOf(error));
+    }
+  }
+}
+
+function assertSecretValue(name: string, value: string): void {
+  const fault = secretValueFault(value);
+  if (fault === 'secret_value_too_large') {
+    throw new EnvFileError(fault, `${name} exceeds the 8192-byte secret value limit.`);
+  }
+  if (fault === 'secret_value_multiline') {
+    throw new EnvFileError(
+      fault,
+      `${name} contains a line break. Use a single-line or base64-encoded value.`,
+    );
+  }
+}
+
+const readIfPresent = (root: string, path: string): Promise<EnvFileSnapshot | null> =>
+  readEnvFileSnapshotSecure(root, path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });

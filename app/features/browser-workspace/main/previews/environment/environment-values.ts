@@ -1,0 +1,135 @@
+import { dirname } from 'node:path';
+import { topLevelOf, unmarkGuestWorktree } from '../../../../../../base/node/git';
+import { BROWSER_WORKSPACE_IPC } from '../../../contract/browser-workspace';
+import type {
+  AskedEnvRequest,
+  EnvRequestAnswer,
+  EnvRequestDismissal,
+  EnvRequestSubmission,
+  PendingEnvResumption,
+} from '../../../contract/env-requests';
+import type { SavedEnvRecords } from '../../browser-workspace-persistence';
+import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
+import type { SendToWindow, WorkspaceState } from '../../workspace-state';
+import type { PreviewRuntimeManager } from '../server/preview-runtime-manager';
+import { EnvVarRequestStore } from './env-var-request-store';
+import { projectEnvFileOf } from './project-env-file';
+import { SecretRestorationError, SecretSources } from './secret-sources';
+
+export interface EnvironmentValuesOptions {
+  send: SendToWindow;
+  isMadeForConversation(folder: string): boolean;
+}
+
+/** What projects need to know and agents must not: asked of the user, and kept out of logs. */
+export class EnvironmentValues {
+  readonly requests: EnvVarRequestStore;
+  /** Why a workspace's secrets can't be taken out of its log, and its server not be started. */
+  readonly restorationErrors = new Map<string, SecretRestorationError>();
+  private readonly sources = new SecretSources();
+
+  constructor(
+    private readonly state: WorkspaceState,
+    private readonly previews: Pick<
+      PreviewRuntimeManager,
+      'registerSensitiveValues' | 'setSensitiveValues'
+    >,
+    private readonly options: EnvironmentValuesOptions,
+  ) {
+    this.requests = new EnvVarRequestStore({
+      sources: this.sources,
+      workspaceOf: (conversationId) => {
+        const workspace = this.workspaceOf(conversationId);
+        if (!workspace) return null;
+        const { workspaceId, canonicalProjectPath } = workspace;
+        return { workspaceId, projectRoot: canonicalProjectPath };
+      },
+      projectFileOf: (path) => projectEnvFileOf(path, options.isMadeForConversation),
+      schedulePersist: state.schedulePersist,
+      emitChanged: (conversationId) => void this.tellRequest(conversationId),
+      onValuesSubmitted: (workspaceId, secrets) =>
+        previews.registerSensitiveValues(workspaceId, secrets),
+      onBeforeWrite: (path) => unmarkGuestWorktree(topLevelOf(dirname(path))),
+    });
+  }
+
+  hydrate({ pendingEnvRequests, pendingEnvResumptions, secretSources }: SavedEnvRecords): void {
+    this.requests.hydrate(pendingEnvRequests, pendingEnvResumptions);
+    this.sources.hydrate(secretSources);
+  }
+
+  toRecords = (): SavedEnvRecords => this.requests.toRecords();
+
+  getPendingEnvRequest = async (conversationId: string): Promise<AskedEnvRequest | null> => {
+    await this.state.ready;
+    return this.requests.get(conversationId);
+  };
+
+  getPendingEnvResumption = async (
+    conversationId: string,
+  ): Promise<PendingEnvResumption | null> => {
+    await this.state.ready;
+    return this.requests.getResumption(conversationId);
+  };
+
+  /** False when it is none that waits. */
+  acknowledgePendingEnvResumption = async (requestId: string): Promise<boolean> => {
+    await this.state.ready;
+    if (!this.requests.acknowledgeResumption(requestId)) return false;
+    await this.state.flushPersist();
+    return true;
+  };
+
+  submitPendingEnvRequest = async (submission: EnvRequestSubmission): Promise<EnvRequestAnswer> => {
+    await this.state.ready;
+    const answer = await this.requests.submit(submission);
+    const workspace = this.workspaceOf(submission.conversationId);
+    // What it says is noted for the next start.
+    if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
+    if (answer.success) await this.state.flushPersist();
+    return answer;
+  };
+
+  dismissPendingEnvRequest = async (dismissal: EnvRequestDismissal): Promise<EnvRequestAnswer> => {
+    await this.state.ready;
+    const answer = this.requests.dismiss(dismissal);
+    if (answer.success) await this.state.flushPersist();
+    return answer;
+  };
+
+  /** Fails where a secret could be printed; the server must not start then. */
+  async refreshSensitiveValues({
+    workspaceId,
+    canonicalProjectPath,
+  }: BrowserWorkspaceRecord): Promise<void> {
+    if (!canonicalProjectPath) return;
+    try {
+      const values = await this.sources.loadSecretValues(workspaceId, canonicalProjectPath);
+      this.previews.setSensitiveValues(workspaceId, values);
+      this.restorationErrors.delete(workspaceId);
+    } catch (error) {
+      const reason =
+        error instanceof SecretRestorationError
+          ? error
+          : new SecretRestorationError(
+              'secret_restoration_failed',
+              'Preview secrets could not be restored safely; preview start was blocked.',
+            );
+      this.restorationErrors.set(workspaceId, reason);
+      throw reason;
+    }
+  }
+
+  forget(workspaceId: string): void {
+    this.requests.clearWorkspace(workspaceId);
+    this.restorationErrors.delete(workspaceId);
+  }
+
+  private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
+    this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
+
+  private async tellRequest(conversationId: string): Promise<void> {
+    const request = await this.requests.get(conversationId);
+    this.options.send(BROWSER_WORKSPACE_IPC.envRequestChanged, { conversationId, request });
+  }
+}

@@ -1,0 +1,247 @@
+import { isDeepStrictEqual } from 'node:util';
+import { inSteps } from '../../../../../base/common/in-steps';
+import type { ShellDialogs, ShellWindow } from '../../../../shell';
+import {
+  BROWSER_WORKSPACE_IPC,
+  type BrowserWorkspaceStateSnapshot,
+} from '../../contract/browser-workspace';
+import type {
+  PreviewConfig,
+  PreviewRuntimeRecord,
+  ShellApprovalGrant,
+  ShellApprovalRequest,
+} from '../../contract/previews';
+import type { SavedEnvRecords } from '../browser-workspace-persistence';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { PreviewMemory, WorkspaceState } from '../workspace-state';
+import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
+import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
+import {
+  normalizePreviewConfigForSave,
+  validatePreviewConfig,
+  validatePreviewFolder,
+} from './recipe/preview-recipe';
+import {
+  assertShellConfigApprovedForRun,
+  BrowserWorkspaceShellApprovalPolicy,
+} from './recipe/shell-approval';
+import { createDefaultPreviewState } from './saved-preview';
+import { PreviewRuntimeManager } from './server/preview-runtime-manager';
+
+/** A server may print a lot. */
+const LOG_STEP_MS = 250;
+
+export interface PreviewServiceOptions extends EnvironmentValuesOptions {
+  dialogs: Pick<ShellDialogs, 'showMessage'>;
+  mainWindow(): ShellWindow | undefined;
+}
+
+const now = () => new Date().toISOString();
+
+/** Whether anything but the log has changed. */
+const isOtherState = (one: PreviewRuntimeRecord, other: PreviewRuntimeRecord) =>
+  one.phase !== other.phase ||
+  one.expectedUrl !== other.expectedUrl ||
+  one.lastError !== other.lastError ||
+  one.lastExitCode !== other.lastExitCode;
+
+/** The dev server of each workspace, and the values that it needs from the user. */
+export class PreviewService implements PreviewOperations, PreviewMemory {
+  readonly environment: EnvironmentValues;
+  private readonly manager: PreviewRuntimeManager;
+  private readonly approvals: BrowserWorkspaceShellApprovalPolicy;
+  private readonly logTellers = new Map<string, ReturnType<typeof inSteps>>();
+
+  constructor(
+    private readonly state: WorkspaceState,
+    private readonly options: PreviewServiceOptions,
+  ) {
+    this.approvals = new BrowserWorkspaceShellApprovalPolicy(options.dialogs, options.mainWindow);
+    this.manager = new PreviewRuntimeManager({ onStateChanged: this.takeState });
+    this.environment = new EnvironmentValues(state, this.manager, options);
+  }
+
+  async restore(
+    saved: SavedEnvRecords,
+    workspaces: readonly BrowserWorkspaceRecord[],
+  ): Promise<void> {
+    this.environment.hydrate(saved);
+    await Promise.all(
+      workspaces.map(async (workspace) => {
+        const error = await this.environment.refreshSensitiveValues(workspace).then(
+          () => null,
+          ({ message }: Error) => message,
+        );
+        const { workspaceId, previewRuntime } = workspace;
+        const state = error ? { ...previewRuntime, lastError: error } : previewRuntime;
+        if (state.phase !== 'unconfigured' || error) this.manager.setState(workspaceId, state);
+      }),
+    );
+  }
+
+  toRecords = (): SavedEnvRecords => this.environment.toRecords();
+
+  requestShellApproval = async ({
+    workspaceId,
+    cwd,
+    command,
+  }: ShellApprovalRequest): Promise<ShellApprovalGrant> => {
+    await this.state.ready;
+    const workspace = this.state.getWorkspace(workspaceId);
+    if (!workspace) throw new Error('Browser workspace is unavailable.');
+    const folder = validatePreviewFolder(workspace.canonicalProjectPath, cwd);
+    if (folder.error) throw new Error(folder.error.message);
+    return this.approvals.requestApproval(workspaceId, folder.value, command);
+  };
+
+  updatePreviewConfig = async (
+    workspaceId: string,
+    config: PreviewConfig,
+    shellApprovalToken?: string,
+  ): Promise<BrowserWorkspaceStateSnapshot | null> => {
+    await this.state.ready;
+    const workspace = this.state.getWorkspace(workspaceId);
+    if (!workspace) return null;
+    const recipe = normalizePreviewConfigForSave(config);
+    const { value, error } = validatePreviewConfig(workspace.canonicalProjectPath, recipe);
+    if (error) throw new Error(error.message);
+    return this.persistPreviewConfig(workspace, value, shellApprovalToken);
+  };
+
+  /** Takes a validated recipe. A server that runs by another one is stopped first. */
+  async persistPreviewConfig(
+    workspace: BrowserWorkspaceRecord,
+    config: PreviewConfig,
+    shellApprovalToken?: string,
+  ): Promise<BrowserWorkspaceStateSnapshot> {
+    const { workspaceId, previewConfig } = workspace;
+    const recipe = this.approvals.applyShellApprovalToConfig(
+      workspaceId,
+      previewConfig,
+      config,
+      shellApprovalToken,
+    );
+    const isChanged = !isSameRecipe(previewConfig, recipe);
+    const { phase } = workspace.previewRuntime;
+    if (isChanged && (phase === 'running' || phase === 'starting')) {
+      const stopped = await this.manager.stop(workspaceId);
+      if (stopped.phase === 'failed') {
+        throw new Error(stopped.lastError ?? 'Preview could not be stopped.');
+      }
+    }
+    workspace.previewConfig = recipe;
+    const runtime = workspace.previewRuntime;
+    const { expectedUrl } = isChanged ? recipe : runtime;
+    this.manager.setState(
+      workspaceId,
+      runtime.phase === 'unconfigured'
+        ? { ...createDefaultPreviewState(), phase: 'stopped', expectedUrl: recipe.expectedUrl }
+        : { ...runtime, expectedUrl, updatedAt: now() },
+    );
+    return this.noteChange(workspace);
+  }
+
+  deletePreviewConfig = async (
+    workspaceId: string,
+  ): Promise<BrowserWorkspaceStateSnapshot | null> => {
+    await this.stopPreview(workspaceId);
+    const workspace = this.state.getWorkspace(workspaceId);
+    if (!workspace) return null;
+    workspace.previewConfig = null;
+    this.manager.setState(workspaceId, createDefaultPreviewState());
+    return this.noteChange(workspace);
+  };
+
+  runPreview = (workspaceId: string, options?: PreviewStartOptions) =>
+    this.startPreview(workspaceId, false, options);
+
+  restartPreview = (workspaceId: string, options?: PreviewStartOptions) =>
+    this.startPreview(workspaceId, true, options);
+
+  stopPreview = async (workspaceId: string): Promise<BrowserWorkspaceStateSnapshot | null> => {
+    await this.state.ready;
+    if (!this.state.getWorkspace(workspaceId)) return null;
+    await this.manager.stop(workspaceId);
+    return this.state.buildStateSnapshot(workspaceId);
+  };
+
+  /** Looks once more at a server that somebody else has started. */
+  async checkStatus({ workspaceId, previewConfig }: BrowserWorkspaceRecord): Promise<void> {
+    if (previewConfig) await this.manager.status(workspaceId, previewConfig);
+  }
+
+  /** Before the workspace goes. Fails while its server can't be ended. */
+  async remove(workspaceId: string): Promise<void> {
+    await this.manager.remove(workspaceId);
+    this.environment.forget(workspaceId);
+    this.logTellers.get(workspaceId)?.stop();
+    this.logTellers.delete(workspaceId);
+  }
+
+  async dispose(): Promise<void> {
+    await this.manager.dispose();
+    this.approvals.clear();
+    for (const teller of this.logTellers.values()) teller.stop();
+  }
+
+  private async startPreview(
+    workspaceId: string,
+    isRestart: boolean,
+    { openBrowser = true }: PreviewStartOptions = {},
+  ): Promise<BrowserWorkspaceStateSnapshot> {
+    await this.state.ready;
+    const workspace = this.state.getWorkspace(workspaceId);
+    const recipe = workspace?.previewConfig;
+    if (!workspace || !recipe) throw new Error('Preview is not configured.');
+    assertShellConfigApprovedForRun(recipe);
+    await this.environment.refreshSensitiveValues(workspace);
+    const { phase } = isRestart
+      ? await this.manager.restart(workspaceId, recipe)
+      : await this.manager.run(workspaceId, recipe);
+    if (phase === 'running' && openBrowser) {
+      workspace.previewOpenRevision += 1;
+      return this.noteChange(workspace);
+    }
+    return this.state.buildStateSnapshot(workspaceId);
+  }
+
+  private noteChange(workspace: BrowserWorkspaceRecord): BrowserWorkspaceStateSnapshot {
+    workspace.updatedAt = now();
+    this.state.schedulePersist();
+    this.state.emitStateChanged(workspace.workspaceId);
+    return this.state.buildStateSnapshot(workspace.workspaceId);
+  }
+
+  private takeState = (workspaceId: string, state: PreviewRuntimeRecord): void => {
+    const workspace = this.state.getWorkspace(workspaceId);
+    if (!workspace) return;
+    const before = workspace.previewRuntime;
+    workspace.previewRuntime = state;
+    if (!isOtherState(before, state)) {
+      this.logTellerOf(workspaceId).ask();
+      return;
+    }
+    workspace.updatedAt = state.updatedAt;
+    this.state.schedulePersist();
+    this.tellState(workspaceId);
+    this.state.emitStateChanged(workspaceId);
+  };
+
+  private logTellerOf(workspaceId: string): ReturnType<typeof inSteps> {
+    const held = this.logTellers.get(workspaceId);
+    const teller = held ?? inSteps(LOG_STEP_MS, () => this.tellState(workspaceId));
+    if (!held) this.logTellers.set(workspaceId, teller);
+    return teller;
+  }
+
+  private tellState(workspaceId: string): void {
+    const previewRuntime = this.state.getWorkspace(workspaceId)?.previewRuntime;
+    if (!previewRuntime) return;
+    this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, { workspaceId, previewRuntime });
+  }
+}
+
+/** Whatever the order of their fields. */
+function isSameRecipe(one: PreviewConfig | null, other: PreviewConfig): boolean {
+  return isDeepStrictEqual(JSON.parse(JSON.stringify(one)), JSON.parse(JSON.stringify(other)));
+}

@@ -1,0 +1,105 @@
+import type {
+  PreviewConfigureParams,
+  PreviewConfigureResult,
+  PreviewRunResult,
+  PreviewRuntimeState,
+  PreviewStatusResult,
+  PreviewStopResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
+import { messageOf } from '../../../../../base/common/message-of';
+import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { PreviewService } from './preview-service';
+import { buildPreviewConfigFromToolParams } from './recipe/recipe-from-tool';
+import { PREVIEW_PORT_CONFLICT } from './server/preview-server';
+
+/** What an agent is told of a workspace's dev server. */
+function buildPreviewRuntimeState({
+  previewConfig,
+  previewRuntime,
+}: BrowserWorkspaceRecord): PreviewRuntimeState {
+  const { phase, expectedUrl, lastError, lastExitCode, logsTail } = previewRuntime;
+  return {
+    phase,
+    expectedUrl: expectedUrl ?? previewConfig?.expectedUrl ?? '',
+    lastError: lastError ?? '',
+    lastExitCode: lastExitCode ?? 0,
+    logsTail,
+    configured: previewConfig !== null,
+  };
+}
+
+export const unavailablePreviewState = (): PreviewRuntimeState => ({
+  phase: 'unconfigured',
+  expectedUrl: '',
+  lastError: 'Project browser context is unavailable.',
+  lastExitCode: 0,
+  logsTail: [],
+  configured: false,
+});
+
+const answer = (workspace: BrowserWorkspaceRecord, error: BrowserError | null = null) => ({
+  success: error === null,
+  state: buildPreviewRuntimeState(workspace),
+  error: error ?? emptyBrowserError(),
+});
+
+/** The agents' way to a project's dev server. */
+export class PreviewTools {
+  constructor(private readonly previews: PreviewService) {}
+
+  async configurePreviewToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    params: PreviewConfigureParams,
+  ): Promise<PreviewConfigureResult> {
+    const { canonicalProjectPath } = workspace;
+    const { value, error } = buildPreviewConfigFromToolParams(canonicalProjectPath, params);
+    if (error) return answer(workspace, error);
+    await this.previews.persistPreviewConfig(workspace, value);
+    return answer(workspace);
+  }
+
+  async runPreviewToolTarget(
+    workspace: BrowserWorkspaceRecord,
+    restart: boolean,
+  ): Promise<PreviewRunResult> {
+    const { workspaceId } = workspace;
+    if (!workspace.previewConfig) {
+      return answer(workspace, {
+        code: 'preview_not_configured',
+        message: 'Preview is not configured.',
+      });
+    }
+    try {
+      if (restart) await this.previews.restartPreview(workspaceId);
+      else await this.previews.runPreview(workspaceId);
+    } catch (error) {
+      const { code = 'preview_run_failed' } =
+        this.previews.environment.restorationErrors.get(workspaceId) ?? {};
+      return answer(workspace, { code, message: messageOf(error) });
+    }
+    const { phase, lastError } = workspace.previewRuntime;
+    if (phase === 'running') return answer(workspace);
+    const isConflict = lastError === PREVIEW_PORT_CONFLICT;
+    return answer(workspace, {
+      code: isConflict ? 'preview_port_conflict' : 'preview_run_failed',
+      message: lastError || 'Preview did not reach running.',
+    });
+  }
+
+  async stopPreviewToolTarget(workspace: BrowserWorkspaceRecord): Promise<PreviewStopResult> {
+    const failed = (message: string) => answer(workspace, { code: 'preview_stop_failed', message });
+    try {
+      await this.previews.stopPreview(workspace.workspaceId);
+    } catch (error) {
+      return failed(messageOf(error));
+    }
+    const { phase, lastError } = workspace.previewRuntime;
+    return phase === 'failed' ? failed(lastError ?? '') : answer(workspace);
+  }
+
+  async previewStatusToolTarget(workspace: BrowserWorkspaceRecord): Promise<PreviewStatusResult> {
+    await this.previews.checkStatus(workspace);
+    return answer(workspace);
+  }
+}
