@@ -89,7 +89,7 @@ export async function openBrowser(
     chat = 'chat',
   ) => {
     const toolCallId = `call-${++calls}`;
-    const args = desktopToolArguments(toolName, input, chat, project);
+    const args = desktopToolArguments(toolName, input, { chatId: chat, folder: project, project });
     const request = toolRequestOf({ requestId: toolCallId, toolCallId, toolName, args } as never);
     const result = (await service.tools.execute(request, project, signal)) as ToolResult;
     const { outcome } = result;

@@ -30,6 +30,8 @@ export interface ToolUse {
   callId: string;
   /** The conversation's folder; tools that need one are offered only where there is one. */
   folder: string;
+  /** The project's own folder, in whose place the chat may have got another one. */
+  project: string;
   /** Whether the model reads pictures and documents. */
   seesFiles: boolean;
   signal: AbortSignal;
@@ -60,7 +62,7 @@ export interface PlannedChange {
 export interface AgentTool extends OfferedTool {
   /** Changes nothing, so that several of its calls can run at once. */
   onlyReads?: boolean;
-  /** A tool of this runtime, not one that the desktop runs. */
+  /** The chat gets a folder of its own before it is used for a change. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   plan?(input: Record<string, unknown>, use: ToolUse): Promise<PlannedChange>;

@@ -20,6 +20,11 @@ function awaited(input: Arguments): string {
   return `${elementOf(input)}${isGone ? ' to go' : ''}`;
 }
 
+const namesOf = (vars: unknown): string => {
+  const names = Array.isArray(vars) ? vars.map((one) => text(one?.name)).filter(Boolean) : [];
+  return names.join(', ') || 'values';
+};
+
 const WORDS: Record<string, (input: Arguments) => CallWords> = {
   browser_open: ({ url }) => ({ verb: 'Open', target: text(url) || 'the browser' }),
   browser_navigate: ({ url }) => ({ verb: 'Open', target: text(url) }),
@@ -43,8 +48,13 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
   browser_tab_list: () => ({ verb: 'Look at', target: 'the tabs' }),
   browser_tab_activate: () => ({ verb: 'Show', target: 'another tab' }),
   browser_tab_close: () => ({ verb: 'Close', target: 'a tab' }),
+  preview_configure: () => ({ verb: 'Set up', target: 'the preview' }),
+  preview_run: ({ restart }) => ({ verb: restart ? 'Restart' : 'Start', target: 'the preview' }),
+  preview_stop: () => ({ verb: 'Stop', target: 'the preview' }),
+  preview_status: () => ({ verb: 'Look at', target: 'the preview' }),
+  request_env_values: ({ vars }) => ({ verb: 'Ask for', target: namesOf(vars) }),
 };
 
-/** How a call in the in-app browser reads: "Click Save". Undefined for all others. */
+/** How a call in the in-app browser, or of its previews, reads: "Click Save". Undefined for others. */
 export const browserCallWords = (name: string, input: Arguments): CallWords | undefined =>
   WORDS[name]?.(input);

@@ -7,9 +7,11 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import { desktopToolArguments } from './desktop-tool-arguments';
 
+const USE = { chatId: 'c1', folder: '/worktrees/one', project: '/project' };
+
 /** What the desktop makes of the arguments. */
 function received(name: string, input: Record<string, unknown>) {
-  const args = JSON.parse(JSON.stringify(desktopToolArguments(name, input, 'c1', '/project')));
+  const args = JSON.parse(JSON.stringify(desktopToolArguments(name, input, USE)));
   return ToolRequest.fromJSON({ toolCallId: 't1', [name]: args }).params;
 }
 
@@ -42,6 +44,34 @@ it.each([
   ],
   ['browser_open', { url: 'http://localhost' }, { browserOpen: { focus: true } }],
   ['browser_open', { focus: false }, { browserOpen: { focus: false } }],
+  [
+    'preview_configure',
+    { cwd: '/project/web', command: '/project/node_modules/.bin/vite', expected_url: 'x' },
+    {
+      previewConfigure: {
+        cwd: '/worktrees/one/web',
+        command: '/worktrees/one/node_modules/.bin/vite',
+      },
+    },
+  ],
+  [
+    'preview_configure',
+    { cwd: '/worktrees/one', command: '/usr/bin/npm' },
+    { previewConfigure: { cwd: '/worktrees/one', command: '/usr/bin/npm' } },
+  ],
+  [
+    'request_env_values',
+    { env_file_path: '/project/.env', vars: [{ name: 'KEY' }, { name: 'PORT', secret: false }] },
+    {
+      requestEnvValues: {
+        envFilePath: '/worktrees/one/.env',
+        vars: [
+          { name: 'KEY', secret: true },
+          { name: 'PORT', secret: false },
+        ],
+      },
+    },
+  ],
   ['preview_run', { restart: true }, { previewRun: { restart: true, conversationId: 'c1' } }],
 ])('%s %j', (name, input, expected) => {
   expect(received(name, input)).toMatchObject(expected);

@@ -1,3 +1,7 @@
+import { isAbsolute, join, relative } from 'node:path';
+import type { ToolUse } from './agent-tool';
+import { isInside } from './contained-path';
+
 type Arguments = Record<string, unknown>;
 
 /** "ArrowUp" and "test_id" as they stand in the names of enum members. */
@@ -21,13 +25,28 @@ const DEFAULTS: Record<string, Arguments> = {
   browser_click: { button: 'left' },
 };
 
+/** Paths that an agent may have from before the chat got a folder of its own. */
+const PATHS = ['cwd', 'command', 'env_file_path'];
+
+function inFolder(
+  path: unknown,
+  { folder, project }: Pick<ToolUse, 'folder' | 'project'>,
+): unknown {
+  const isOld = typeof path === 'string' && isAbsolute(path) && isInside(project, path);
+  return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
+}
+
+/** Whatever an agent does not call public is none of its business. */
+const asSecrets = (vars: unknown): unknown =>
+  Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
+
 /** An agent's arguments for a desktop tool in the form in which the desktop reads them. */
 export function desktopToolArguments(
   toolName: string,
   input: Arguments,
-  conversationId: string,
-  projectPath: string,
+  use: Pick<ToolUse, 'chatId' | 'folder' | 'project'>,
 ): Arguments {
+  const addressee = { conversation_id: use.chatId, project_path: use.folder || undefined };
   const args: Arguments = { ...DEFAULTS[toolName], ...input };
   if (toolName.startsWith('browser_')) {
     for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {
@@ -43,8 +62,12 @@ export function desktopToolArguments(
         index,
       };
     }
-    return { ...others, conversation_id: conversationId, project_path: projectPath || undefined };
+    return { ...others, ...addressee };
   }
+  if (use.folder) {
+    for (const name of PATHS) if (name in args) args[name] = inFolder(args[name], use);
+  }
+  if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
   // The last word on whom the call is for is never the model's.
-  return { ...args, conversation_id: conversationId, project_path: projectPath || undefined };
+  return { ...args, ...addressee };
 }

@@ -10,6 +10,9 @@ import { desktopToolArguments } from './desktop-tool-arguments';
 
 const TIMEOUT_MS = 300_000;
 
+/** What they run or write is the chat's own, and would be lost where the chat does not stay. */
+const WORK_IN_FOLDER = new Set(['preview_configure', 'preview_run', 'request_env_values']);
+
 interface DesktopToolDefinition {
   name: string;
   description: string;
@@ -93,6 +96,7 @@ export class DesktopTools {
       name,
       description,
       inputSchema: input_schema ?? { type: 'object', properties: {} },
+      ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => {
         const command = commandLine(input);
         return {
@@ -109,7 +113,7 @@ export class DesktopTools {
   }
 
   async #run(toolName: string, input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer> {
-    const { callId: toolCallId, chatId, folder, signal } = use;
+    const { callId: toolCallId, signal } = use;
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
@@ -141,7 +145,7 @@ export class DesktopTools {
           requestId,
           toolCallId,
           toolName,
-          args: desktopToolArguments(toolName, input, chatId, folder),
+          args: desktopToolArguments(toolName, input, use),
         });
       });
     } finally {

@@ -132,7 +132,8 @@ async function runWithPermission(
   const thisUse = (): ToolUse => {
     const folder = place?.folder ?? '';
     const { seesFiles } = around.model;
-    const whereAndHow = { conversationId, chatId, callId: call.id, folder, seesFiles };
+    const project = place?.project ?? '';
+    const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
     return { ...whereAndHow, signal, timeline, changes, progress };
   };
   const findChange = async () => {
