@@ -38,10 +38,16 @@ const MAY_IMPORT = {
   'app/shared': ['base/common'],
   'app/shell': ['base', 'app/shared'],
   'app/bridge': [...WINDOW, 'app/features/*/bridge', 'app/shell/page'],
-  'app/features/*/contract': ['base/common', 'app/shared'],
+  'app/features/*/contract': ['base/common', 'app/shared', 'app/features/*/contract'],
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
+  // A chat that moves takes its project's code and its preview along.
+  'app/features/runtime-handoff/main': [
+    ...MAIN,
+    'app/features/browser-workspace/main',
+    'app/features/project-source/main',
+  ],
   'app/main': [...MAIN, 'app/features/*/main', 'vostrel-sidecar-runtime'],
   'app/main/main.ts': ['base', 'app/main', 'app/shell/create-desktop-shell.ts'],
 

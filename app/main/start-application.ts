@@ -69,6 +69,7 @@ export async function startApplication(
   const mainWindow = createMainWindow(shell, scriptFolder, env, diagnostics.attachWindow);
   let cleanUp = async () => {};
   let isInstallingUpdate = () => false;
+  let isMovingChat = () => false;
 
   /** For those who cannot answer a question: the start script, and programs that drive us. */
   const quitWithoutQuestion = () => {
@@ -83,7 +84,7 @@ export async function startApplication(
     const isConfirmed = await showQuitConfirmation(
       windows,
       mainWindow.current(),
-      { restart: restartRequested },
+      { restart: restartRequested, unsafeHandoff: isMovingChat() },
       signal,
     );
     if (signal.aborted) return true;
@@ -145,6 +146,7 @@ export async function startApplication(
     },
   });
   isInstallingUpdate = services.updates.updater.isInstalling;
+  isMovingChat = services.runtimeHandoff.hasUnsafeOperations;
   cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
   application.on('activate', () => {
     if (isQuitting()) return;

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
+import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
@@ -152,9 +153,9 @@ export const runtimeProjectRoots: Service<
     }),
 };
 
-/** New, picked, linked and downloaded projects. */
-export const projectCheckouts: Service<
-  Unsubscribe,
+/** What a project's folder needs to become one, however it comes here. */
+export const checkoutServices: Service<
+  CheckoutServices,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
     custodyClient: ForgeCustodyClient;
@@ -175,7 +176,7 @@ export const projectCheckouts: Service<
     const { authorizeProjectRoot: authorize, isRegistrationAllowed } = services.projectAccess;
     const { registerProjectRootWithDesktopRuntimes } = services.runtimeProjectRoots;
     const trust = { registry, isRegistrationAllowed };
-    return setupProjectCheckoutIpc(shell.channels, {
+    return {
       apiBaseUrl,
       homeFolder: shell.application.homeFolder(),
       dialogs: shell.dialogs,
@@ -209,8 +210,14 @@ export const projectCheckouts: Service<
             authorizeProjectRoot: () => authorize(path, generation),
           }),
       },
-    });
+    };
   },
+};
+
+/** New, picked, linked and downloaded projects. */
+export const projectCheckouts: Service<Unsubscribe, { checkoutServices: CheckoutServices }> = {
+  create: ({ shell }, services) =>
+    setupProjectCheckoutIpc(shell.channels, services.checkoutServices),
   close: (cleanUp) => cleanUp(),
 };
 

@@ -42,8 +42,10 @@ import {
 } from '../git/service';
 import { github, githubCommandSignIn, githubRequests } from '../github/service';
 import { googleDrive, googleDriveRequests } from '../google-drive/service';
+import { cloudPreviewRequests, cloudPreviews, runtimeHandoff } from '../handoff/service';
 import { keptTexts } from '../kept-texts/service';
 import {
+  checkoutServices,
   filePreview,
   fileWatch,
   projectAccess,
@@ -118,6 +120,7 @@ export const SERVICES = {
   hostOperations,
   wakeRecovery,
   deviceRegistration,
+  checkoutServices,
   projectCheckouts,
   mainBackendRequests,
   openPermissionPrompts,
@@ -127,6 +130,9 @@ export const SERVICES = {
   wireframePreviews,
   browserWorkspaceRequests,
   browserAnnotations,
+  cloudPreviews,
+  cloudPreviewRequests,
+  runtimeHandoff,
   updates,
   applicationRequests,
   headlessControl,

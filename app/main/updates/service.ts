@@ -3,6 +3,7 @@ import { CleanUps } from '../../../base/common/clean-ups';
 import { messageOf } from '../../../base/common/message-of';
 import { isDevelopmentRun } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
+import type { RuntimeHandoff } from '../../features/runtime-handoff/main/runtime-handoff-channels';
 import { updateChannels } from '../../shared/channels/updates';
 import { resolveReleaseConfiguration } from '../release-configuration';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
@@ -42,7 +43,10 @@ export interface Updates {
 }
 
 /** Keeps packaged applications current; all others answer that they are not. */
-export const updates: Service<Updates, { sessionSupervisor: DesktopSessionSupervisor }> = {
+export const updates: Service<
+  Updates,
+  { runtimeHandoff: RuntimeHandoff; sessionSupervisor: DesktopSessionSupervisor }
+> = {
   create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
     const { application, channels, windows } = shell;
     const release = resolveReleaseConfiguration(env);
@@ -65,6 +69,7 @@ export const updates: Service<Updates, { sessionSupervisor: DesktopSessionSuperv
         showQuitConfirmation(windows, mainWindow.current(), {
           restart: false,
           installingUpdate: true,
+          unsafeHandoff: services.runtimeHandoff.hasUnsafeOperations(),
         }),
       processId: process.pid,
       quit: () => application.quit(),

@@ -124,6 +124,23 @@ export class ConversationWorkspaces {
     }
   };
 
+  /** The folder that the chat's browser belongs to; null where it has none. */
+  getProjectPathForConversation = async (conversationId: string): Promise<string | null> => {
+    await this.state.ready;
+    return this.workspaceOf(conversationId)?.canonicalProjectPath ?? null;
+  };
+
+  /** Once this is done, the chat is known to work in this folder after any end of the application. */
+  prepareConversationHandoff = async (
+    conversationId: string,
+    projectPath: string,
+  ): Promise<BrowserWorkspaceRecord> => {
+    await this.bindConversationProjectPath(conversationId, projectPath);
+    const workspace = this.resolve({ conversationId, projectPath });
+    await this.state.flushPersist();
+    return workspace;
+  };
+
   /** Pages that came along run on in their old place until the window looks for them in the new one. */
   private closeLeftPages({ workspaceId, tabs }: BrowserWorkspaceRecord): void {
     const isHere = ({ tabId }: BrowserTabRecord) => tabs.some((tab) => tab.tabId === tabId);

@@ -1,9 +1,13 @@
 import { request } from '../../../shared/channels/channel';
-import type { ServiceRecord } from '../../../shared/ipc-result';
 import type {
   RuntimeHandoffReadiness,
   RuntimeHandoffStatus,
 } from '../../../shared/runtime-handoff';
+import type { BrowserWorkspaceStateSnapshot } from '../../browser-workspace/contract/browser-workspace';
+import type {
+  PreviewConfig,
+  PreviewReadinessCheck,
+} from '../../browser-workspace/contract/previews';
 
 interface HandoffFailure {
   success: false;
@@ -20,8 +24,7 @@ export interface PortablePreviewConfig {
   argv: string[];
   env?: Record<string, string>;
   expectedUrl: string;
-  /** As the local recipe has it. */
-  readinessCheck: ServiceRecord;
+  readinessCheck: PreviewReadinessCheck;
 }
 
 /** What the cloud service says of a sandbox's preview, unchanged. */
@@ -49,7 +52,7 @@ export interface CloudPreviewStartRequest {
   projectPath?: string | null;
   workspaceId?: string | null;
   /** The recipe of the preview on this computer. */
-  previewConfig?: ServiceRecord | null;
+  previewConfig?: PreviewConfig | null;
   /** It takes the place of the one that the cloud has. */
   useLocalConfig?: boolean;
 }
@@ -65,7 +68,7 @@ export type CloudPreviewRestoreAnswer =
       success: boolean;
       /** False where the project has no preview. */
       available: boolean;
-      state?: ServiceRecord | null;
+      state?: BrowserWorkspaceStateSnapshot | null;
       localUrl?: string | null;
       error?: string;
     }

@@ -4,6 +4,8 @@ import type { PreviewConfig } from '../../contract/previews';
 export interface PreviewStartOptions {
   /** True unless told otherwise: the window shows the page once it is ready. */
   openBrowser?: boolean;
+  /** The folder whose packages are installed first, for a checkout that has only its files yet. */
+  dependencyRoot?: string;
 }
 
 /** What others do with a workspace's dev server. A server that fails to start fails no call. */

@@ -124,6 +124,10 @@ export class HostOperationRouter {
     }
   };
 
+  /** Where the conversation works on this computer; null when it does not. */
+  folderOf = async (conversationId: string): Promise<string | null> =>
+    this.services.folders.find(conversationId) ?? this.findStoredFolder(conversationId);
+
   private async projectRootFor(
     { conversationId, operationName }: HostActionRequest,
     payload: HostPayload,
@@ -131,8 +135,7 @@ export class HostOperationRouter {
     // For a conversation that has no folder yet; whether this one is trusted is checked there.
     if (operationName === 'project.provision_worktree')
       return textOf(payload, 'projectPath') || null;
-    const root =
-      this.services.folders.find(conversationId) ?? (await this.findStoredFolder(conversationId));
+    const root = await this.folderOf(conversationId);
     const other = textOf(payload, 'workspacePath');
     return root && other ? (await findCheckout(root, other)).path : root;
   }

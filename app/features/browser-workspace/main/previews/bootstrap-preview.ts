@@ -1,0 +1,71 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { quoteForShell } from '../../../../../base/common/quote-for-shell';
+import { isPathInsideRoot } from '../../../../../base/node/file-identity';
+import { hasLockfile, isPackageManager, type PackageManager } from './package-manager';
+
+export interface PreviewBootstrapCommand {
+  command: string;
+  args: string[];
+  /** How much longer the server may take to answer. */
+  allowanceMs: number;
+}
+
+const PREVIEW_INSTALL_ALLOWANCE_MS = 300_000;
+
+async function findLockedFolder(
+  root: string,
+  folder: string,
+  manager: PackageManager,
+): Promise<string> {
+  for (let place = folder; ; place = dirname(place)) {
+    if (await hasLockfile(place, manager)) return place;
+    if (place === root) break;
+  }
+  throw new Error(
+    `Commit a ${manager} lockfile before moving so preview dependencies can be installed reliably.`,
+  );
+}
+
+const installCommand = (manager: PackageManager) =>
+  manager === 'npm'
+    ? ['npm', 'ci', '--no-audit', '--no-fund']
+    : [manager, 'install', '--frozen-lockfile'];
+
+/**
+ * For a checkout that has only its files yet: a server that a package manager starts gets the packages
+ * installed first, exactly as they were locked.
+ */
+export async function bootstrapPreview(
+  dependencyRoot: string,
+  cwd: string,
+  command: string,
+  args: readonly string[],
+): Promise<PreviewBootstrapCommand> {
+  const words = basename(command) === 'env' ? args : [command, ...args];
+  const manager = basename(words[0] ?? '');
+  if (!isPackageManager(manager)) return { command, args: [...args], allowanceMs: 0 };
+  const [root, folder] = [await realpath(dependencyRoot), await realpath(cwd)];
+  if (!isPathInsideRoot(root, folder)) {
+    throw new Error('Preview dependency directory must be inside the project.');
+  }
+  const locked = await findLockedFolder(root, folder, manager);
+  if (process.platform === 'win32') {
+    throw new Error(
+      'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
+    );
+  }
+  const script = [
+    'set -e',
+    `cd ${quoteForShell(locked)}`,
+    "printf '%s\\n' 'Installing saved preview dependencies…'",
+    installCommand(manager).map(quoteForShell).join(' '),
+    `cd ${quoteForShell(folder)}`,
+    'exec "$@"',
+  ].join('\n');
+  return {
+    command: '/bin/sh',
+    args: ['-c', script, 'vostrel-preview-bootstrap', command, ...args],
+    allowanceMs: PREVIEW_INSTALL_ALLOWANCE_MS,
+  };
+}

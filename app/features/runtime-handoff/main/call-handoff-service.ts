@@ -1,0 +1,97 @@
+import { isRecord } from '../../../../base/common/is-record';
+import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { type CloudRequest, sendToCloud } from '../../../../base/node/cloud-request';
+import type {
+  RuntimeHandoffReadiness,
+  RuntimeHandoffStatus,
+} from '../../../shared/runtime-handoff';
+
+export const API_REQUEST_TIMEOUT_MS = 30_000;
+export const RECOVERY_REQUEST_TIMEOUT_MS = 10_000;
+const API_RESPONSE_MAX_BYTES = 8 * 1024 * 1024;
+
+export interface HandoffAnswer {
+  ok: boolean;
+  status: number;
+  /** Null for an answer that is no record, can't be read whole, or is larger than any should be. */
+  body: Record<string, unknown> | null;
+}
+
+export interface HandoffCall extends Omit<CloudRequest, 'timeoutMs'> {
+  /** In the sentence that tells of a time-out. */
+  operation: string;
+  timeoutMs?: number;
+}
+
+async function readBody(response: Response): Promise<HandoffAnswer['body']> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > API_RESPONSE_MAX_BYTES) return null;
+    chunks.push(chunk);
+  }
+  const answer: unknown = JSON.parse(Buffer.concat(chunks).toString());
+  return isRecord(answer) ? answer : null;
+}
+
+/** One request about a move. The time is for the whole answer. */
+export async function callHandoffService(
+  apiBaseUrl: string,
+  path: string,
+  { operation, timeoutMs = API_REQUEST_TIMEOUT_MS, ...request }: HandoffCall,
+): Promise<HandoffAnswer> {
+  const response = await sendToCloud(apiBaseUrl, path, { ...request, timeoutMs }).catch((error) => {
+    if ((error as Error).name !== 'TimeoutError') throw error;
+    throw new Error(`${operation} timed out. Check the connection and retry.`);
+  });
+  const { ok, status } = response;
+  return { ok, status, body: await readBody(response).catch(() => null) };
+}
+
+export const handoffPath = (conversationId: string): string =>
+  `/runtime-handoff/${encodeURIComponent(conversationId)}`;
+
+/** Null when the answer says nothing. */
+export const statusOf = ({ ok, body }: HandoffAnswer): RuntimeHandoffStatus | null =>
+  ok && body ? (body as unknown as RuntimeHandoffStatus) : null;
+
+export const readHandoffStatus = async (
+  apiBaseUrl: string,
+  accessToken: string | null,
+  conversationId: string,
+): Promise<RuntimeHandoffStatus | null> =>
+  statusOf(
+    await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
+      operation: 'Cloud handoff status recovery',
+      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+      accessToken,
+    }),
+  );
+
+export interface ReadinessAnswer {
+  status: number;
+  /** Null unless the cloud service has said whether it is ready. */
+  readiness: RuntimeHandoffReadiness | null;
+}
+
+export async function fetchRuntimeHandoffReadiness(
+  apiBaseUrl: string,
+  accessToken: string,
+): Promise<ReadinessAnswer> {
+  const { ok, status, body } = await callHandoffService(apiBaseUrl, '/runtime-handoff/readiness', {
+    operation: 'Cloud readiness check',
+    accessToken,
+  });
+  const isAnswer = ok && typeof body?.ready === 'boolean';
+  return { status, readiness: isAnswer ? (body as unknown as RuntimeHandoffReadiness) : null };
+}
+
+const recordOf = (value: unknown) => (isRecord(value) ? value : {});
+
+/** What the cloud service says to the user, wherever it says it. */
+export function runtimeHandoffErrorMessage(body: HandoffAnswer['body'], fallback: string): string {
+  const { detail, error } = body ?? {};
+  const said = [detail, recordOf(detail).message, recordOf(error).message];
+  return said.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? fallback;
+}

@@ -1,0 +1,56 @@
+import type { SourceStorageProvider } from '../../project-source/contract/custody';
+import type { ForgeCustodyCapability } from '../../project-source/main/custody/forge-custody-client';
+import type { GitHubCommands } from '../../project-source/main/custody/github/github-commands';
+import type { GetManagedGitConnection } from '../../project-source/main/custody/managed-connection';
+import type { PortablePreviewConfig } from '../contract/runtime-handoff';
+import type { CloudLocalCheckout } from './local-checkout';
+import type { AccountOptions } from './move-account';
+
+export interface RepositoryLink {
+  projectId: string;
+  projectName: string;
+  projectPath: string;
+  /** The full name on GitHub. */
+  repository: string;
+  githubToken: string;
+  assertCurrent: () => void;
+}
+
+/** What the rest of the application does for a move. */
+export interface RuntimeHandoffIpcOptions extends AccountOptions {
+  apiBaseUrl: string;
+  /** Where moves are noted. */
+  gitStateDirectory: string;
+  getSourceStorageProvider: () => Promise<SourceStorageProvider>;
+  isProjectRootRegistered: (path: string) => boolean;
+  /** The checkout in which the chat works on this computer, or null. */
+  getProjectPathForConversation: (conversationId: string) => Promise<string | null>;
+  githubCommands: GitHubCommands;
+  readCustody: () => Promise<ForgeCustodyCapability>;
+  getManagedConnection: GetManagedGitConnection;
+  registerProjectRepository: (link: RepositoryLink) => Promise<void>;
+  captureLocalPreviewConfig: (
+    conversationId: string,
+    projectPath: string,
+  ) => Promise<PortablePreviewConfig | null>;
+  captureCloudPreviewConfig: (conversationId: string) => Promise<PortablePreviewConfig | null>;
+  restoreLocalPreviewConfig: (
+    conversationId: string,
+    projectPath: string,
+    config: PortablePreviewConfig,
+  ) => Promise<void>;
+  /** Makes the agent runtime here ready to give the chat away. */
+  prepareCloudHandoffCredentials: (
+    originRuntimeId: string,
+    conversationId: string,
+    projectPath: string,
+  ) => Promise<void>;
+  localCheckout: CloudLocalCheckout;
+}
+
+export const NOT_REGISTERED =
+  'This folder is not registered with the desktop application. Open its project and try again.';
+
+/** The store in which earlier versions kept a chat's code for Vostrel Git, beside the notes. */
+export const legacyStoreKey = (accountId: string | null, conversationId: string): string =>
+  `${accountId}:${conversationId}`;

@@ -1,0 +1,413 @@
+import { realpath } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createFence } from '../../../../base/common/fence';
+import { isRecord } from '../../../../base/common/is-record';
+import { messageOf } from '../../../../base/common/message-of';
+import { hasText } from '../../../../base/common/non-empty-text';
+import { isSameFolder } from '../../../../base/node/canonical-path';
+import {
+  type HandoffRevision,
+  INCOMPATIBLE_CLOUD,
+  RUNTIME_HANDOFF_PROTOCOL_VERSION,
+  type RuntimeHandoffReadiness,
+  type RuntimeHandoffStatus,
+  supportsStrictActorPlacement,
+} from '../../../shared/runtime-handoff';
+import type { SourceStorageProvider } from '../../project-source/contract/custody';
+import type {
+  PortablePreviewConfig,
+  RuntimeHandoffStartAnswer,
+  RuntimeHandoffStartRequest,
+} from '../contract/runtime-handoff';
+import {
+  callHandoffService,
+  fetchRuntimeHandoffReadiness,
+  type HandoffAnswer,
+  handoffPath,
+  RECOVERY_REQUEST_TIMEOUT_MS,
+  readHandoffStatus,
+  runtimeHandoffErrorMessage,
+  statusOf,
+} from './call-handoff-service';
+import {
+  type HandoffContext,
+  projectSourceProvider,
+  type ReadRoute,
+  readHandoffContext,
+} from './handoff-context';
+import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
+import { openManagedSource } from './managed-source';
+import { type MoveAccount, openMoveAccount } from './move-account';
+import {
+  assertProjectSecretsUnchanged,
+  collectProjectSecrets,
+} from './private-files/discover-private-files';
+import { type ProjectSecretFile, secretBaseline } from './private-files/private-inventory';
+import { leaveOutSensitivePaths } from './private-files/sensitive-paths';
+import { type GitHubPreparation, prepareHandoffGitHub } from './source/prepare-github';
+import { saveCurrentBranchAndPush } from './source/save-branch';
+import type { HandoffWorkspace } from './source/workspace';
+import { type HandoffSourceState, statePath, writeHandoffFile } from './source-state';
+
+const PREPARE_RETRY_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
+const IN_PROGRESS = 'A cloud move is already in progress for this checkout.';
+const NOT_SECURED = 'Could not secure the local agent state.';
+
+/** In this order: what the cloud service must be able to do, and what to say when it can't. */
+const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = [
+  [
+    'branch_preserving_handoff',
+    'Update the backend and cloud runtime before moving this chat so its branch and PR context are preserved.',
+  ],
+  [
+    'github_only_handoff',
+    'Update the Vostrel backend before moving this chat so cloud commits can return locally.',
+  ],
+  ...(['codex_auth_handoff', 'selected_model_warmup'] as const).map(
+    (name): [typeof name, string] => [
+      name,
+      'Update the Vostrel backend before continuing on cloud so your Codex login and selected model can be verified.',
+    ],
+  ),
+  [
+    'automatic_project_config',
+    'Update the Vostrel backend and cloud runtime before moving project configuration automatically.',
+  ],
+];
+
+/** A move that ended in a failure, or was taken back, is no move that went through. */
+const wentThrough = ({ phase, direction }: RuntimeHandoffStatus) =>
+  phase !== 'securing' && phase !== 'failed' && phase !== 'idle' && direction !== 'to_local';
+
+const isWorthRepeating = ({ ok, body }: HandoffAnswer) => {
+  const error = !ok && isRecord(body?.error) ? body.error : {};
+  return error.code === 'cloud_workers_not_ready' && error.retryable === true;
+};
+
+/** One chat on its way from this computer to the cloud. */
+class CloudMove {
+  readonly warnings: string[] = [];
+  /** From now on the cloud service has to hear how the move ends. */
+  handoffId: string | null = null;
+  private checkout = '';
+  private isCompact = false;
+  private context!: HandoffContext;
+  private provider!: SourceStorageProvider;
+  private isUnchanged = () => true;
+
+  constructor(
+    private readonly options: RuntimeHandoffIpcOptions,
+    private readonly request: RuntimeHandoffStartRequest,
+    private readonly account: MoveAccount,
+    /** Fails when another move has the checkout. */
+    private readonly claim: (checkout: string) => void,
+  ) {}
+
+  async run(): Promise<RuntimeHandoffStatus> {
+    const readiness = await this.readReadiness();
+    await this.findCheckout();
+    await this.assertCurrent();
+    const github = await this.prepareSource(readiness);
+    if (github) await this.linkRepository(github);
+    await this.assertCurrent();
+    // Whatever can't travel stops the move before the cloud hears of it.
+    if (github) await collectProjectSecrets(github.workspace);
+    const { conversationId, localOriginRuntimeId } = this.request;
+    const preview = await this.options.captureLocalPreviewConfig(conversationId, this.checkout);
+    await this.assertCurrent();
+    await this.options.prepareCloudHandoffCredentials(
+      ...([localOriginRuntimeId, conversationId, this.checkout] as const),
+    );
+    await this.assertCurrent();
+    const prepared = await this.prepare(github);
+    if (prepared.phase !== 'securing') {
+      if (wentThrough(prepared)) return prepared;
+      throw new Error(prepared.failure_reason || NOT_SECURED);
+    }
+    const workspace = github?.workspace ?? (await this.openManaged(prepared));
+    const { revision, secrets } = await this.save(workspace, prepared, github?.identity);
+    return this.commit(revision, secrets, preview);
+  }
+
+  /** What to answer although a step has failed; null when the move has to be taken back. */
+  async recover(): Promise<RuntimeHandoffStatus | null> {
+    const { apiBaseUrl } = this.options;
+    const { conversationId } = this.request;
+    const accessToken = await this.account.lastToken();
+    const status = await readHandoffStatus(apiBaseUrl, accessToken, conversationId).catch(
+      () => null,
+    );
+    if (status && status.handoff_id === this.handoffId && wentThrough(status)) return status;
+    await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/abort-securing`, {
+      operation: 'Cloud handoff recovery',
+      method: 'POST',
+      headers: { 'X-Handoff-ID': this.handoffId ?? '' },
+      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+      accessToken,
+    }).catch(() => {});
+    return null;
+  }
+
+  private readRoute: ReadRoute = async (path) => {
+    const accessToken = await this.account.token('Sign in before completing GitHub preparation.');
+    const { ok, body } = await callHandoffService(this.options.apiBaseUrl, path, {
+      operation: 'Project verification',
+      accessToken,
+    });
+    if (ok) return body;
+    throw new Error('Could not verify this chat project. Refresh and retry.');
+  };
+
+  private async readContext(knownProjectId?: string): Promise<void> {
+    const { conversationId } = this.request;
+    this.context = await readHandoffContext(
+      ...([this.readRoute, conversationId, this.isCompact, knownProjectId] as const),
+    );
+    const choice = await this.options.getSourceStorageProvider();
+    this.provider = projectSourceProvider(this.context.project, choice);
+  }
+
+  /** From now on this is what the move rests on. */
+  private noteContext(): void {
+    this.isUnchanged = createFence(
+      () => this.context.userId,
+      () => this.context.projectId,
+      () => this.context.baseBranch,
+      () => this.context.project.repository_full_name,
+      () => this.provider,
+      this.options.getManagedAccountId,
+    );
+  }
+
+  /** To be asked before each step that changes something. */
+  private assertCurrent = async (): Promise<void> => {
+    await this.readContext(this.context.projectId);
+    if (!this.isUnchanged()) {
+      throw new Error('The chat project changed during preparation. Refresh and retry.');
+    }
+    const { getProjectPathForConversation, isProjectRootRegistered } = this.options;
+    const bound = await getProjectPathForConversation(this.request.conversationId);
+    const place = bound && (await realpath(bound).catch(() => null));
+    if (place !== this.checkout || !isProjectRootRegistered(this.checkout)) {
+      throw new Error('The chat checkout binding changed. Refresh and retry.');
+    }
+  };
+
+  private async readReadiness(): Promise<RuntimeHandoffReadiness> {
+    const signInFirst = 'Authentication is required to continue in cloud.';
+    const accessToken = await this.account.token(signInFirst);
+    const { apiBaseUrl } = this.options;
+    const { readiness } = await fetchRuntimeHandoffReadiness(apiBaseUrl, accessToken);
+    if (!readiness) {
+      throw new Error('Cloud connection is unavailable. Retry when Vostrel is ready.');
+    }
+    if (!supportsStrictActorPlacement(readiness)) throw new Error(INCOMPATIBLE_CLOUD);
+    const [, sentence] = REQUIREMENTS.find(([name]) => readiness[name] !== true) ?? [];
+    if (sentence) throw new Error(sentence);
+    this.isCompact = readiness.preparation_context === true;
+    return readiness;
+  }
+
+  private async findCheckout(): Promise<void> {
+    await this.readContext();
+    this.noteContext();
+    const { conversationId, projectPath } = this.request;
+    const bound = await this.options.getProjectPathForConversation(conversationId);
+    if (!bound || !isAbsolute(bound)) {
+      throw new Error('The conversation checkout is unavailable on this computer.');
+    }
+    this.checkout = await realpath(bound);
+    if ((await realpath(projectPath)) !== this.checkout) {
+      throw new Error('This checkout is not the chat project checkout. Refresh and retry.');
+    }
+    this.claim(this.checkout);
+  }
+
+  /** Null for a project on Vostrel Git, whose repository only the cloud service names. */
+  private async prepareSource(
+    readiness: RuntimeHandoffReadiness,
+  ): Promise<GitHubPreparation | null> {
+    if (this.provider === 'vostrel') {
+      await this.managedToken();
+      const { conversationId } = this.request;
+      const bound = await this.options.getProjectPathForConversation(conversationId);
+      if (!isSameFolder(bound, this.checkout)) {
+        throw new Error('This directory does not match the conversation project.');
+      }
+      if (readiness.managed_forge_handoff === true) return null;
+      throw new Error('Managed cloud storage is unavailable. Your files remain local.');
+    }
+    const github = await prepareHandoffGitHub(this.checkout, {
+      commands: this.options.githubCommands,
+      knownRepository: this.context.project.repository_full_name || null,
+      assertCurrent: this.assertCurrent,
+      assertAccount: this.account.assertSame,
+    });
+    this.warnings.push(...github.warnings);
+    if (readiness.github_credential_handoff === true) return github;
+    throw new Error('Update the Vostrel backend to securely reuse GitHub authentication in cloud.');
+  }
+
+  private managedToken = async (): Promise<string> => {
+    const changed = 'The signed-in account changed. Retry the handoff.';
+    if (!this.account.id) throw new Error(changed);
+    return this.account.token(changed);
+  };
+
+  /** The cloud service may not know yet which repository the project has. */
+  private async linkRepository({ credential }: GitHubPreparation): Promise<void> {
+    const { projectId, project } = this.context;
+    if (project.repository_full_name) return;
+    if (!hasText(project.name?.trim())) {
+      throw new Error('The project name is unavailable. Refresh and retry.');
+    }
+    await this.options.registerProjectRepository({
+      ...{ projectId, projectName: project.name ?? '', projectPath: this.checkout },
+      ...{ repository: credential.repository, githubToken: credential.token },
+      assertCurrent: this.account.assertSame,
+    });
+    await this.readContext(projectId);
+    const linked = this.context.project.repository_full_name;
+    if (linked?.toLowerCase() !== credential.repository.toLowerCase()) {
+      throw new Error(
+        'The GitHub repository could not be linked to this project. Refresh and retry.',
+      );
+    }
+    this.noteContext();
+  }
+
+  private async prepare(github: GitHubPreparation | null): Promise<RuntimeHandoffStatus> {
+    const { conversationId, localOriginRuntimeId } = this.request;
+    const path = `${handoffPath(conversationId)}/prepare`;
+    const body = {
+      protocol_version: RUNTIME_HANDOFF_PROTOCOL_VERSION,
+      project_path: this.checkout,
+      ...(github ? { github_credential: github.credential } : { managed_source: true }),
+      local_origin_runtime_id: localOriginRuntimeId,
+    };
+    const accessToken = await this.account.token(NOT_SECURED);
+    let answer: HandoffAnswer | undefined;
+    for (const delay of PREPARE_RETRY_DELAYS_MS) {
+      await wait(delay);
+      answer = await callHandoffService(this.options.apiBaseUrl, path, {
+        operation: 'Cloud handoff preparation',
+        method: 'POST',
+        ...{ accessToken, body },
+      });
+      if (!isWorthRepeating(answer)) break;
+    }
+    const prepared = answer && statusOf(answer);
+    if (!hasText(prepared?.handoff_id)) {
+      throw new Error(runtimeHandoffErrorMessage(answer?.body ?? null, NOT_SECURED));
+    }
+    this.handoffId = prepared.handoff_id;
+    return prepared;
+  }
+
+  private async openManaged(prepared: RuntimeHandoffStatus): Promise<HandoffWorkspace> {
+    const { forge_project_id: projectId, source_transport: transport } = prepared;
+    if (this.provider !== 'vostrel') throw new Error('Source storage is unavailable.');
+    if (typeof projectId !== 'string') {
+      throw new Error('The backend did not bind a managed project to this handoff.');
+    }
+    if (transport !== 'forgejo') {
+      throw new Error('The handoff source selection changed. Retry the move.');
+    }
+    return openManagedSource(this.options, {
+      ...{ conversationId: this.request.conversationId, projectPath: this.checkout, projectId },
+      ...{ scope: 'write', account: this.account, getAccessToken: this.managedToken },
+    });
+  }
+
+  /** Pushes the code, and notes what a return will have to compare with. */
+  private async save(
+    workspace: HandoffWorkspace,
+    { forge_project_id }: RuntimeHandoffStatus,
+    identity: GitHubPreparation['identity'],
+  ): Promise<{ revision: HandoffRevision; secrets: ProjectSecretFile[] }> {
+    const { transport } = workspace.host;
+    if (transport === 'forgejo') await leaveOutSensitivePaths(workspace);
+    const secrets = await collectProjectSecrets(workspace);
+    const revision = await saveCurrentBranchAndPush(workspace, {
+      ...{ base: this.context.baseBranch, identity },
+      assertCurrent: this.account.assertSame,
+    });
+    await this.assertCurrent();
+    await assertProjectSecretsUnchanged(workspace, secrets);
+    const isManaged = transport === 'forgejo';
+    const state: HandoffSourceState = {
+      source_transport: transport,
+      ...(isManaged && {
+        forge_project_id: forge_project_id ?? undefined,
+        managed_account_id: this.account.id ?? undefined,
+      }),
+      source_handoff_id: this.handoffId ?? '',
+      project: this.checkout,
+      base_sha: revision.sha,
+      revision,
+      secrets: secretBaseline(secrets),
+    };
+    const { apiBaseUrl, gitStateDirectory } = this.options;
+    const file = statePath(gitStateDirectory, apiBaseUrl, this.request.conversationId);
+    await writeHandoffFile(gitStateDirectory, file, state);
+    return { revision, secrets };
+  }
+
+  private async commit(
+    revision: HandoffRevision,
+    secrets: ProjectSecretFile[],
+    preview: PortablePreviewConfig | null,
+  ): Promise<RuntimeHandoffStatus> {
+    await this.assertCurrent();
+    const accessToken = await this.account.token('Sign in before completing the source handoff.');
+    const path = `${handoffPath(this.request.conversationId)}/commit-git`;
+    const answer = await callHandoffService(this.options.apiBaseUrl, path, {
+      operation: 'Source handoff commit',
+      method: 'POST',
+      accessToken,
+      body: {
+        ...{ handoff_id: this.handoffId, revision, project_secrets: secrets },
+        preview_config: preview,
+      },
+    });
+    const committed = statusOf(answer);
+    if (committed) return committed;
+    throw new Error(
+      runtimeHandoffErrorMessage(answer.body, 'Could not complete the source handoff.'),
+    );
+  }
+}
+
+/** The checkouts from which a chat is on its way; each has one move at a time. */
+export type CheckoutsOnTheMove = Set<string>;
+
+export async function moveToCloud(
+  options: RuntimeHandoffIpcOptions,
+  request: RuntimeHandoffStartRequest,
+  starting: CheckoutsOnTheMove,
+): Promise<RuntimeHandoffStartAnswer> {
+  let key = resolve(request.projectPath);
+  if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
+  if (starting.has(key)) return { success: false, error: IN_PROGRESS };
+  starting.add(key);
+  const claim = (checkout: string) => {
+    if (checkout === key) return;
+    if (starting.has(checkout)) throw new Error(IN_PROGRESS);
+    starting.delete(key);
+    starting.add(checkout);
+    key = checkout;
+  };
+  let move: CloudMove | undefined;
+  try {
+    const signInFirst = 'Authentication is required to continue in cloud.';
+    move = new CloudMove(options, request, await openMoveAccount(options, signInFirst), claim);
+    return { success: true, handoff: await move.run(), warnings: move.warnings };
+  } catch (error) {
+    const handoff = move?.handoffId ? await move.recover() : null;
+    if (move && handoff) return { success: true, handoff, warnings: move.warnings };
+    return { success: false, error: messageOf(error) };
+  } finally {
+    starting.delete(key);
+  }
+}

@@ -1,0 +1,102 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
+import type { BrowserWorkspaceStateSnapshot } from '../../../browser-workspace/contract/browser-workspace';
+import type { PreviewOperations } from '../../../browser-workspace/main/previews/preview-operations';
+import {
+  CLOUD_PREVIEW_IPC,
+  type CloudPreviewRestoreAnswer,
+  type CloudPreviewRestoreRequest,
+  type CloudPreviewSnapshot,
+  type CloudPreviewStartRequest,
+} from '../../contract/runtime-handoff';
+import type { CloudPreviewClient } from './cloud-preview-client';
+import { discoverProjectPreview } from './discover-preview';
+import { localFromPortable, portableFromLocal } from './portable-preview';
+
+export interface LocalPreviews
+  extends Pick<PreviewOperations, 'restartPreview' | 'stopPreview' | 'updatePreviewConfig'> {
+  getState: (workspaceId: string) => Promise<BrowserWorkspaceStateSnapshot | null>;
+}
+
+const refuse = (error: unknown) => ({ success: false as const, error: messageOf(error) });
+
+async function startCloudPreview(
+  {
+    conversationId,
+    projectPath,
+    workspaceId,
+    previewConfig,
+    useLocalConfig,
+  }: CloudPreviewStartRequest,
+  client: CloudPreviewClient,
+  { getState }: LocalPreviews,
+): Promise<CloudPreviewSnapshot> {
+  const path = projectPath ?? '';
+  if (useLocalConfig && previewConfig) {
+    return client.startPreview(conversationId, portableFromLocal(path, previewConfig));
+  }
+  const cloud = await client.snapshot(conversationId);
+  const mayLookUp = cloud.success && !cloud.config && path.trim() && workspaceId;
+  const local =
+    previewConfig ?? (mayLookUp ? (await getState(workspaceId))?.previewConfig : null) ?? null;
+  // The cloud keeps its own recipe, unless the user has moved this one there.
+  const isMoved = useLocalConfig && local;
+  const hasOwn = !isMoved && cloud.success && (cloud.config || cloud.state?.phase === 'running');
+  return client.startPreview(conversationId, hasOwn ? null : portableFromLocal(path, local));
+}
+
+/** Starts the preview of a chat that has come back, with the recipe that the cloud used. */
+async function restoreLocalPreview(
+  { workspaceId, projectPath, config }: CloudPreviewRestoreRequest,
+  previews: LocalPreviews,
+): Promise<CloudPreviewRestoreAnswer> {
+  const before = await previews.getState(workspaceId);
+  const recipe =
+    config ?? (before?.previewConfig ? null : await discoverProjectPreview(projectPath));
+  if (!recipe && !before?.previewConfig) return { success: true, available: false };
+  if (recipe) {
+    if (before?.previewRuntime.phase === 'running') await previews.stopPreview(workspaceId);
+    await previews.updatePreviewConfig(workspaceId, localFromPortable(projectPath, recipe));
+  }
+  const state = await previews.restartPreview(workspaceId, {
+    ...{ openBrowser: false, dependencyRoot: projectPath },
+  });
+  const { phase, expectedUrl, lastError } = state.previewRuntime;
+  if (phase === 'running') {
+    const localUrl = expectedUrl ?? state.previewConfig?.expectedUrl ?? null;
+    return { success: true, available: true, state, localUrl };
+  }
+  const error = lastError || 'The local preview did not become ready.';
+  return { success: false, available: true, state, error };
+}
+
+export function setupCloudPreviewIpc(
+  channels: ChannelRegistry,
+  client: CloudPreviewClient,
+  previews: LocalPreviews,
+): Unsubscribe {
+  const ipc = CLOUD_PREVIEW_IPC;
+  const ends = [
+    channels.handle(ipc.connect, (_sender, { conversationId }) =>
+      client
+        .connect(conversationId)
+        .then((connection) => ({ success: true as const, ...connection }), refuse),
+    ),
+    channels.handle(ipc.disconnect, async (_sender, conversationId) => {
+      await client.disconnect(conversationId);
+      return { success: true as const };
+    }),
+    channels.handle(ipc.start, (_sender, request) =>
+      startCloudPreview(request, client, previews).catch(refuse),
+    ),
+    channels.handle(ipc.snapshot, (_sender, conversationId) =>
+      client.snapshot(conversationId).catch(refuse),
+    ),
+    channels.handle(ipc.restoreLocal, (_sender, request) =>
+      restoreLocalPreview(request, previews).catch(refuse),
+    ),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}

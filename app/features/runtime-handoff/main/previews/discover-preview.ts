@@ -1,0 +1,95 @@
+import { realpath } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { isRecord } from '../../../../../base/common/is-record';
+import { isPathInsideRoot } from '../../../../../base/node/file-identity';
+import {
+  type PackageManager,
+  type PackageManifest,
+  packageManager,
+  readPackageManifest,
+} from '../../../browser-workspace/main/previews/package-manager';
+import type { PortablePreviewConfig } from '../../contract/runtime-handoff';
+
+interface Framework {
+  dependency: string;
+  port: number;
+  script: RegExp;
+  args: string[];
+}
+
+const FRAMEWORKS: Framework[] = [
+  {
+    dependency: 'vite',
+    port: 5173,
+    script: /^vite(?:\s+-.*)?$/,
+    args: ['--host', '127.0.0.1', '--strictPort'],
+  },
+  {
+    dependency: 'next',
+    port: 3000,
+    script: /^next\s+dev(?:\s|$)/,
+    args: ['--hostname', '127.0.0.1'],
+  },
+  {
+    dependency: 'astro',
+    port: 4321,
+    script: /^astro\s+dev(?:\s|$)/,
+    args: ['--host', '127.0.0.1'],
+  },
+];
+const PROJECT_FOLDERS = ['.', 'frontend', 'web', 'client', 'app'];
+/** Nothing that a shell would read as more than a word. */
+const PLAIN_SCRIPT = /^[\w .\-/=]+$/;
+const PORT = /(?:--port=|--port\s+|-p\s+)(\d+)(?=\s|$)/;
+const READY_WITHIN_MS = 60_000;
+
+const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
+
+function recipeFor(
+  cwdRelative: string,
+  manifest: PackageManifest,
+  manager: PackageManager,
+): PortablePreviewConfig | null {
+  const { dev } = recordOf(manifest.scripts);
+  if (typeof dev !== 'string' || !PLAIN_SCRIPT.test(dev)) return null;
+  const known = { ...recordOf(manifest.dependencies), ...recordOf(manifest.devDependencies) };
+  const framework = FRAMEWORKS.find(
+    ({ dependency, script }) => Object.hasOwn(known, dependency) && script.test(dev.trim()),
+  );
+  if (!framework) return null;
+  const port = Number(PORT.exec(dev)?.[1] ?? framework.port);
+  if (port < 1 || port > 65_535) return null;
+  // Only npm would take the words that follow for its own.
+  const separator = manager === 'npm' ? ['--'] : [];
+  const args = [...framework.args, '--port', String(port)];
+  return {
+    ...{ version: 1, cwdRelative },
+    argv: [manager, 'run', 'dev', ...separator, ...args],
+    expectedUrl: `http://127.0.0.1:${port}/`,
+    readinessCheck: { type: 'http', timeoutMs: READY_WITHIN_MS },
+  };
+}
+
+/** How the project's one app is started, as far as its own files leave no doubt; null otherwise. */
+export async function discoverProjectPreview(
+  projectPath: string,
+): Promise<PortablePreviewConfig | null> {
+  const root = await realpath(projectPath).catch(() => null);
+  if (!root) return null;
+  const rootManager = await packageManager(root, await readPackageManifest(root));
+  const recipes: PortablePreviewConfig[] = [];
+  for (const name of PROJECT_FOLDERS) {
+    const folder: string | null = await realpath(join(root, name)).catch(() => null);
+    if (!folder || !isPathInsideRoot(root, folder)) continue;
+    const manifest = await readPackageManifest(folder);
+    if (!manifest) continue;
+    const own = await packageManager(folder, manifest);
+    const inherited = rootManager === undefined ? 'npm' : rootManager;
+    const manager = own === undefined ? inherited : own;
+    const recipe = manager && recipeFor(relative(root, folder) || '.', manifest, manager);
+    if (recipe && folder === root) return recipe;
+    if (recipe) recipes.push(recipe);
+  }
+  const [only, ...others] = recipes;
+  return only && others.length === 0 ? only : null;
+}

@@ -1,0 +1,129 @@
+import type { Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { refuse } from '../source/handoff-error';
+import type { HandoffWorkspace } from '../source/workspace';
+import { dataDirectory, generatedDirectory, generatedFile } from './generated-output';
+import { isOwn, MAX_PROJECT_SECRET_FILE_BYTES, readStable, readStart } from './owned-file';
+import {
+  MAX_PROJECT_SECRET_TOTAL_BYTES,
+  type ProjectSecretFile,
+  readProjectSecrets,
+  secretBaseline,
+  TOO_LARGE,
+} from './private-inventory';
+import { hasRoom, TOO_MANY_FILES, walkTo } from './safe-path';
+import { policyExcludes, readPolicy } from './transfer-policy';
+
+const MOST_ENTRIES = 10_000;
+const SQLITE_HEADER = Buffer.from('SQLite format 3\0');
+
+const refuseDatabase = (path: string): never =>
+  refuse(
+    `Project database requires a consistent data migration: ${path}. The cloud move was stopped.`,
+  );
+
+async function hasSQLiteHeader(path: string): Promise<boolean> {
+  const cannotOpen =
+    'Cannot safely inspect an ignored project file for database content. Retry after file activity finishes.';
+  const hasChanged =
+    'An ignored project file changed while checking for database content. Retry after file activity finishes.';
+  const read = await readStable(path, { cannotOpen, hasChanged }, async (file, status) =>
+    status.isFile() ? readStart(file, SQLITE_HEADER.length) : Buffer.alloc(0),
+  );
+  return read ? read.value.equals(SQLITE_HEADER) : refuse(cannotOpen);
+}
+
+/** Ignored paths as git lists them; a folder that is ignored as a whole comes as one. */
+const IGNORED = ['--others', '--ignored', '--exclude-standard', '--directory'];
+
+/**
+ * The ignored files without which the project doesn't run elsewhere. Whatever can't move as a plain
+ * file stops the move: nothing stays behind without a word.
+ */
+async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<string[]> {
+  const { root } = workspace;
+  const policy = await readPolicy(workspace);
+  const found = new Set<string>();
+  let visited = 0;
+  let total = 0;
+
+  async function assertOwn(path: string): Promise<void> {
+    for await (const { status } of walkTo(root, path)) {
+      if (status.isSymbolicLink() || !isOwn(status)) {
+        refuse(`Cannot automatically transfer a linked or foreign-owned project path: ${path}.`);
+      }
+    }
+  }
+
+  async function take(path: string, { size }: Stats): Promise<void> {
+    if (await hasSQLiteHeader(join(root, path))) refuseDatabase(path);
+    if (generatedFile(path)) return;
+    if (size > MAX_PROJECT_SECRET_FILE_BYTES) {
+      refuse('Each project secret must be at most 256 KiB.');
+    }
+    if (!found.has(path)) total += size;
+    found.add(path);
+    if (!hasRoom([...found])) refuse(TOO_MANY_FILES);
+    if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) refuse(TOO_LARGE);
+  }
+
+  async function visit(path: string): Promise<void> {
+    const isExcluded = policyExcludes(path, policy);
+    const status = await lstat(join(root, path)).catch((error: NodeJS.ErrnoException) => {
+      const isDisposable = isExcluded || generatedDirectory(path, true) || generatedFile(path);
+      if (error.code === 'ENOENT' && isDisposable) return null;
+      throw error;
+    });
+    if (!status || isExcluded || generatedDirectory(path, status.isDirectory())) return;
+    visited += 1;
+    if (visited > MOST_ENTRIES) {
+      refuse(
+        'Too many ignored project files to inspect safely. Declare disposable output in vostrel-handoff.json before retrying.',
+      );
+    }
+    if (dataDirectory(path.split('/'))) {
+      refuse(
+        `Ignored project data needs a separate data migration: ${path}. The cloud move was stopped; no files were silently omitted.`,
+      );
+    }
+    await assertOwn(path);
+    if (status.isDirectory()) {
+      for (const name of await readdir(join(root, path))) await visit(`${path}/${name}`);
+    } else if (status.isFile()) {
+      await take(path, status);
+    } else {
+      refuse(
+        `Cannot transfer a special project file: ${path}. Stop the process using it before moving.`,
+      );
+    }
+  }
+
+  const entries = await workspace.list('ls-files', ...IGNORED, '--no-empty-directory', '-z');
+  for (const entry of entries) await visit(entry.replace(/\/$/, ''));
+  return [...new Set([...found, ...policy.include])].sort();
+}
+
+export async function collectProjectSecrets(
+  workspace: HandoffWorkspace,
+): Promise<ProjectSecretFile[]> {
+  const files = await readProjectSecrets(workspace, await discoverProjectSecretPaths(workspace));
+  for (const { path, content } of files) {
+    const start = Buffer.from(content, 'base64').subarray(0, SQLITE_HEADER.length);
+    if (start.equals(SQLITE_HEADER)) refuseDatabase(path);
+  }
+  return files;
+}
+
+/** Fails when the user has edited one of them while the code was on its way. */
+export async function assertProjectSecretsUnchanged(
+  workspace: HandoffWorkspace,
+  sent: readonly ProjectSecretFile[],
+): Promise<void> {
+  const now = secretBaseline(await collectProjectSecrets(workspace));
+  if (JSON.stringify(now) !== JSON.stringify(secretBaseline(sent))) {
+    refuse(
+      'Project configuration changed while saving to GitHub. Retry after editing finishes; cloud execution has not started.',
+    );
+  }
+}

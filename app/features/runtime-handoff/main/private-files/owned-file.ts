@@ -1,0 +1,85 @@
+import { constants, type Stats } from 'node:fs';
+import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { OPEN_AS_IT_IS } from '../../../../../base/node/file-identity';
+import { refuse } from '../source/handoff-error';
+
+/** Differs once a file was written, replaced or moved. */
+export type FileVersion = string;
+
+export interface OwnedFileContent {
+  bytes: Buffer;
+  version: FileVersion;
+}
+
+interface Sentences {
+  cannotOpen: string;
+  hasChanged: string;
+}
+
+export const MAX_PROJECT_SECRET_FILE_BYTES = 256 * 1024;
+
+const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats): FileVersion =>
+  [dev, ino, size, mtimeMs, ctimeMs].join(':');
+
+/** Where the system knows users, somebody else's files are none of ours. */
+export const isOwn = ({ uid }: Stats): boolean => {
+  const user = process.geteuid?.();
+  return user === undefined || uid === user;
+};
+
+/** Reads a file that nobody writes or replaces meanwhile; null when there is none. */
+export async function readStable<Value>(
+  path: string,
+  { cannotOpen, hasChanged }: Sentences,
+  read: (file: FileHandle, status: Stats) => Promise<Value>,
+): Promise<{ value: Value; version: FileVersion } | null> {
+  const file = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS).catch(
+    (error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? null : refuse(cannotOpen, error)),
+  );
+  if (!file) return null;
+  try {
+    const before = await file.stat();
+    const value = await read(file, before);
+    const version = versionOf(await file.stat());
+    const named = await lstat(path).catch(() => null);
+    if (versionOf(before) !== version || !named || versionOf(named) !== version) {
+      refuse(hasChanged);
+    }
+    return { value, version };
+  } finally {
+    await file.close();
+  }
+}
+
+/** The first bytes of the file; fewer where it is shorter. */
+export async function readStart(file: FileHandle, length: number): Promise<Buffer> {
+  const buffer = Buffer.alloc(length);
+  let size = 0;
+  while (size < length) {
+    const { bytesRead } = await file.read(buffer, size, length - size, size);
+    if (bytesRead === 0) break;
+    size += bytesRead;
+  }
+  return buffer.subarray(0, size);
+}
+
+const SECRET: Sentences = {
+  cannotOpen: 'Cannot safely open the selected secret file.',
+  hasChanged: 'A project secret changed while it was being read. Retry after editing finishes.',
+};
+
+/** A small file that is the user's own and has no second name; null when there is none. */
+export async function readOwnedFile(path: string): Promise<OwnedFileContent | null> {
+  const read = await readStable(path, SECRET, async (file, status) => {
+    if (!status.isFile() || status.nlink !== 1 || !isOwn(status)) {
+      refuse('Project secrets must be owned regular files with no hard links.');
+    }
+    if (status.size > MAX_PROJECT_SECRET_FILE_BYTES) {
+      refuse('Each project secret must be at most 256 KiB.');
+    }
+    const bytes = await readStart(file, MAX_PROJECT_SECRET_FILE_BYTES + 1);
+    if (bytes.length !== status.size) refuse(SECRET.hasChanged);
+    return bytes;
+  });
+  return read && { bytes: read.value, version: read.version };
+}

@@ -1,0 +1,62 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { clearIndexVisibilityFlags } from '../source/checkout-checks';
+import type { HandoffWorkspace } from '../source/workspace';
+import { ambiguousFolder, generatedDirectory, generatedFile } from './generated-output';
+import { preservePrivatePaths } from './private-exclusions';
+import { leaveOutSensitivePaths } from './sensitive-paths';
+
+const INDEX_FLAGS_CLEARED_WARNING =
+  'Git index visibility flags were cleared so hidden local edits could be included in the cloud checkpoint.';
+const SENSITIVE_FILES_ENCRYPTED_WARNING =
+  'Sensitive project files were excluded from the GitHub handoff commit and transferred through the encrypted project channel. Existing Git history was not rewritten.';
+
+/** Those folders among the doubtful ones in which git knows files: people work there. */
+async function foldersInUse({ list }: HandoffWorkspace): Promise<Set<string>> {
+  const tracked = await list('ls-files', '--cached', '-z');
+  return new Set(tracked.flatMap((path) => ambiguousFolder(path, false) ?? []));
+}
+
+/**
+ * Keeps output, caches and secrets out of the commit that takes all that has changed along. Answers
+ * what the user should know of it.
+ */
+export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace): Promise<string[]> {
+  const { root, list } = workspace;
+  const warnings: string[] = [];
+  if (await clearIndexVisibilityFlags(workspace)) warnings.push(INDEX_FLAGS_CLEARED_WARNING);
+  if (await leaveOutSensitivePaths(workspace)) warnings.push(SENSITIVE_FILES_ENCRYPTED_WARNING);
+
+  const inUse = await foldersInUse(workspace);
+  const isKept = (folder: string) => inUse.has(folder);
+  const excluded: string[] = [];
+  const doubtful = new Set<string>();
+  async function visit(path: string): Promise<void> {
+    const status = await lstat(join(root, path)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return null;
+      throw error;
+    });
+    if (!status) return;
+    const isFolder = status.isDirectory();
+    if (generatedDirectory(path, isFolder, isKept)) {
+      excluded.push(path);
+      const folder = ambiguousFolder(path, isFolder);
+      if (folder && !isKept(folder)) doubtful.add(folder);
+    } else if (!isFolder && (generatedFile(path) || isSensitiveProjectPath(path))) {
+      excluded.push(path);
+    } else if (isFolder) {
+      for (const name of await readdir(join(root, path))) await visit(`${path}/${name}`);
+    }
+  }
+  const isNew = ['--others', '--exclude-standard', '--directory', '--no-empty-directory'];
+  for (const entry of await list('ls-files', ...isNew, '-z')) await visit(entry.replace(/\/$/, ''));
+  await preservePrivatePaths(workspace, excluded.sort());
+  if (doubtful.size > 0) {
+    const folders = [...doubtful].sort().join(', ');
+    warnings.push(
+      `New files in these folders look like build output. They stay on this computer, hidden from Git: ${folders}`,
+    );
+  }
+  return warnings;
+}

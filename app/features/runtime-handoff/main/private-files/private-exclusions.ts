@@ -1,0 +1,75 @@
+import { mkdir, open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { writeFileAtomically } from '../../../../../base/node/atomic-file';
+import { refuse } from '../source/handoff-error';
+import { commonGitFolder, type HandoffWorkspace, splitList } from '../source/workspace';
+import { readOwnedFile } from './owned-file';
+import { safePath, validateProjectSecretPaths } from './safe-path';
+
+const EXCLUSIONS = 'info/exclude';
+
+/** The one path, to the letter. */
+const ruleFor = (path: string) => `/${path.replace(/[\\*?[\] !#]/g, '\\$&')}`;
+
+async function addRules(folder: string, paths: readonly string[]): Promise<void> {
+  const file = await safePath(folder, EXCLUSIONS);
+  const before = await readOwnedFile(file);
+  const text = before?.bytes.toString() ?? '';
+  const present = new Set(text.split('\n'));
+  const rules = [...new Set(paths.map(ruleFor))].filter((rule) => !present.has(rule));
+  if (rules.length === 0) return;
+  const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
+  await writeFileAtomically(file, `${start}${rules.join('\n')}\n`, 0o600, undefined, async () => {
+    await safePath(folder, EXCLUSIONS);
+    if ((await readOwnedFile(file))?.version === before?.version) return;
+    refuse(
+      'Git private-file exclusions changed during the move. Retry after Git editing finishes.',
+    );
+  });
+}
+
+/** The first of the paths that git's rules don't ignore. */
+export async function findVisible(
+  { git }: HandoffWorkspace,
+  paths: readonly string[],
+): Promise<string | undefined> {
+  const input = paths.map((path) => `${path}\0`).join('');
+  // It fails where none is ignored.
+  const answer = await git(['check-ignore', '--no-index', '-z', '--stdin'], { input }).catch(
+    () => '',
+  );
+  const ignored = new Set(splitList(answer));
+  return paths.find((path) => !ignored.has(path));
+}
+
+/** Keeps files out of git's sight on this computer alone, whatever the project's own rules say. */
+export async function preservePrivatePaths(
+  workspace: HandoffWorkspace,
+  paths: readonly string[],
+): Promise<void> {
+  if (paths.length === 0) return;
+  for (const path of paths) validateProjectSecretPaths([path]);
+  const folder = await commonGitFolder(workspace);
+  const file = await safePath(folder, EXCLUSIONS);
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  // As git itself guards its files.
+  const lockPath = `${file}.lock`;
+  const lock = await open(lockPath, 'wx', 0o600).catch((error) =>
+    refuse(
+      'Git private-file exclusions are busy. Retry the move after other Git operations finish.',
+      error,
+    ),
+  );
+  try {
+    await addRules(folder, paths);
+  } finally {
+    await lock.close();
+    await rm(lockPath, { force: true });
+  }
+  const path = await findVisible(workspace, paths);
+  if (path !== undefined) {
+    refuse(
+      `Repository ignore rules explicitly include private file ${path}. Reconcile those rules before moving; the private file was not installed.`,
+    );
+  }
+}

@@ -1,0 +1,183 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { link, mkdir, open, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { refuse } from '../source/handoff-error';
+import type { HandoffWorkspace } from '../source/workspace';
+import {
+  type FileVersion,
+  MAX_PROJECT_SECRET_FILE_BYTES,
+  type OwnedFileContent,
+  readOwnedFile,
+} from './owned-file';
+import { findVisible, preservePrivatePaths } from './private-exclusions';
+import { safePath, validateProjectSecretPaths } from './safe-path';
+
+/** A file that never travels by git. */
+export interface ProjectSecretFile {
+  path: string;
+  /** Its bytes as base64. */
+  content: string;
+}
+
+/** By path, the digest of each file as it left this computer or came to it. */
+export type SecretBaseline = Record<string, string>;
+
+export const MAX_PROJECT_SECRET_TOTAL_BYTES = 4 * 1024 * 1024;
+export const TOO_LARGE =
+  'Ignored project configuration exceeds the 4 MiB encrypted transfer limit. The move was stopped; no files were omitted.';
+
+const digestOf = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+const bytesOf = ({ content }: ProjectSecretFile) => Buffer.from(content, 'base64');
+
+export const secretBaseline = (files: readonly ProjectSecretFile[]): SecretBaseline =>
+  Object.fromEntries(files.map((file) => [file.path, digestOf(bytesOf(file))]));
+
+async function assertUntracked({ git }: HandoffWorkspace, paths: readonly string[]): Promise<void> {
+  if (paths.length > 0 && (await git(['--literal-pathspecs', 'ls-files', '--', ...paths]))) {
+    refuse('Secret files must be removed from Git tracking.');
+  }
+}
+
+export async function readProjectSecrets(
+  workspace: HandoffWorkspace,
+  paths: readonly string[],
+): Promise<ProjectSecretFile[]> {
+  validateProjectSecretPaths(paths);
+  await assertUntracked(workspace, paths);
+  if ((await findVisible(workspace, paths)) !== undefined) refuse(workspace.host.failure);
+  const files: ProjectSecretFile[] = [];
+  let total = 0;
+  for (const path of paths) {
+    const place = await safePath(workspace.root, path);
+    const file = await readOwnedFile(place);
+    if (!file) {
+      refuse('A selected project secret is missing. Restore it or change the selection.');
+    }
+    await safePath(workspace.root, path);
+    total += file.bytes.length;
+    if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) refuse(TOO_LARGE);
+    files.push({ path, content: file.bytes.toString('base64') });
+  }
+  return files;
+}
+
+const digestOfFile = (file: OwnedFileContent | null) => file && digestOf(file.bytes);
+
+interface Arrival {
+  path: string;
+  bytes: Buffer;
+  /** The file that is here now. */
+  present: OwnedFileContent | null;
+}
+
+/** Looks at every file before one of them is written. */
+async function compare(
+  workspace: HandoffWorkspace,
+  files: readonly ProjectSecretFile[],
+  isUnchanged: (path: string, digest: string | null) => boolean,
+): Promise<Arrival[]> {
+  const arrivals: Arrival[] = [];
+  let total = 0;
+  await assertUntracked(
+    workspace,
+    files.map(({ path }) => path),
+  );
+  for (const file of files) {
+    const { path, content } = file;
+    const place = await safePath(workspace.root, path);
+    const bytes = bytesOf(file);
+    total += bytes.length;
+    const isSound =
+      bytes.toString('base64') === content &&
+      bytes.length <= MAX_PROJECT_SECRET_FILE_BYTES &&
+      total <= MAX_PROJECT_SECRET_TOTAL_BYTES;
+    if (!isSound) refuse('Invalid or oversized project secret data.');
+    const present = await readOwnedFile(place);
+    const digest = digestOfFile(present);
+    if (digest !== digestOf(bytes) && !isUnchanged(path, digest)) {
+      refuse(
+        `Project secret changed on this machine: ${path}. Reconcile it before retrying; it was not overwritten.`,
+      );
+    }
+    arrivals.push({ path, bytes, present });
+  }
+  return arrivals;
+}
+
+async function install(root: string, { path, bytes, present }: Arrival): Promise<void> {
+  const assertSame = (version: FileVersion | undefined, refusal: string) => {
+    if (version !== present?.version) refuse(refusal);
+  };
+  const place = await safePath(root, path);
+  await mkdir(dirname(place), { recursive: true, mode: 0o700 });
+  await safePath(root, path);
+  const now = await readOwnedFile(place);
+  if (now?.bytes.equals(bytes)) return;
+  await assertSame(
+    now?.version,
+    'A destination secret changed during installation. Retry after reconciling it.',
+  );
+  const draft = `${place}.vostrel-secret-${randomUUID()}`;
+  try {
+    const file = await open(draft, 'wx', 0o600);
+    try {
+      await file.writeFile(bytes);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await safePath(root, path);
+    await assertSame(
+      (await readOwnedFile(place))?.version,
+      'A destination secret changed before replacement. It was not overwritten.',
+    );
+    // A link fails where a file has appeared in the last moment.
+    if (present) await rename(draft, place);
+    else await link(draft, place);
+  } finally {
+    await rm(draft, { force: true });
+  }
+}
+
+/** By path, what an installation found and what it was about to write; null for no file. */
+export type UnfinishedInstallation = Record<string, (string | null)[]>;
+
+export interface SecretInstallation {
+  /** The paths that are expected, and no others. */
+  selected: readonly string[];
+  /** The files as this computer last sent or got them. */
+  baseline: SecretBaseline;
+  /** What an earlier try may have left is no change of the user's. */
+  interrupted?: UnfinishedInstallation;
+  /** Notes it before the first file is written. */
+  beforeWriting(installation: UnfinishedInstallation): Promise<void>;
+}
+
+/** Puts private files in their places. A file that was changed here is never overwritten. */
+export async function installProjectSecrets(
+  workspace: HandoffWorkspace,
+  files: readonly ProjectSecretFile[],
+  { selected, baseline, interrupted = {}, beforeWriting }: SecretInstallation,
+): Promise<void> {
+  const paths = files.map(({ path }) => path);
+  validateProjectSecretPaths(selected);
+  validateProjectSecretPaths(paths);
+  if (paths.length !== selected.length || !paths.every((path) => selected.includes(path))) {
+    refuse(
+      'Returned project secrets do not match the exact approved selection. No secrets were installed.',
+    );
+  }
+  const arrivals = await compare(
+    workspace,
+    files,
+    (path, digest) =>
+      digest === (baseline[path] ?? null) || interrupted[path]?.includes(digest) === true,
+  );
+  await preservePrivatePaths(workspace, paths);
+  await beforeWriting(
+    Object.fromEntries(
+      arrivals.map(({ path, bytes, present }) => [path, [digestOfFile(present), digestOf(bytes)]]),
+    ),
+  );
+  for (const arrival of arrivals) await install(workspace.root, arrival);
+}

@@ -1,0 +1,71 @@
+import type { Stats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { refuse } from '../source/handoff-error';
+import { isOwn } from './owned-file';
+
+const MAX_PROJECT_SECRET_FILES = 128;
+const LONGEST_PATH = 1024;
+
+export const TOO_MANY_FILES =
+  'The encrypted project-file inventory allows at most 128 distinct files; case or Unicode aliases are not allowed.';
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: a line feed would begin another rule.
+const FORBIDDEN = /[\\:\x00-\x1f\x7f]/;
+
+const isPlainName = (part: string) =>
+  part !== '' &&
+  part !== '.' &&
+  part !== '..' &&
+  part.toLowerCase() !== '.git' &&
+  !FORBIDDEN.test(part);
+
+export const hasRoom = (paths: readonly string[]): boolean =>
+  paths.length <= MAX_PROJECT_SECRET_FILES;
+
+/** Fails unless each path names a file of the project, and no two can be the same one. */
+export function validateProjectSecretPaths(paths: readonly string[]): void {
+  const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
+  if (!hasRoom(paths) || keys.size < paths.length) refuse(TOO_MANY_FILES);
+  const isFine = (path: string) =>
+    path.length <= LONGEST_PATH && !isAbsolute(path) && path.split('/').every(isPlainName);
+  if (!paths.every(isFine)) {
+    refuse('Project secret paths must stay inside the project and outside Git metadata.');
+  }
+}
+
+/** What stands on the way to a file, from the base on; ends with the first name that is not there. */
+export async function* walkTo(
+  base: string,
+  path: string,
+): AsyncGenerator<{ status: Stats; isLast: boolean }> {
+  const parts = path.split('/');
+  let place = base;
+  for (let depth = 0; depth <= parts.length; depth += 1) {
+    const status = await lstat(place).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return null;
+      throw error;
+    });
+    if (!status) return;
+    yield { status, isLast: depth === parts.length };
+    place = join(place, parts[depth] ?? '');
+  }
+}
+
+/**
+ * The file's place on the disk, once nothing on the way there leads elsewhere. To be asked again after
+ * each wait in which somebody could have changed it.
+ */
+export async function safePath(base: string, path: string): Promise<string> {
+  validateProjectSecretPaths([path]);
+  for await (const { status, isLast } of walkTo(base, path)) {
+    if (status.isSymbolicLink()) {
+      refuse('Secret files and their directories cannot use symbolic links.');
+    }
+    if (!isOwn(status)) {
+      refuse('Project secret files and directories must be owned by the current workspace user.');
+    }
+    if (!isLast && !status.isDirectory()) refuse('A secret parent path is not a directory.');
+  }
+  return join(base, path);
+}

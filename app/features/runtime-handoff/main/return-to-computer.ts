@@ -1,0 +1,373 @@
+import { isAbsolute, resolve } from 'node:path';
+import { messageOf } from '../../../../base/common/message-of';
+import { hasText } from '../../../../base/common/non-empty-text';
+import { isSameFolder } from '../../../../base/node/canonical-path';
+import { runGit } from '../../../../base/node/git';
+import {
+  type HandoffRevision,
+  isReturned,
+  RUNTIME_HANDOFF_PROTOCOL_VERSION,
+  type RuntimeHandoffStatus,
+} from '../../../shared/runtime-handoff';
+import type {
+  PortablePreviewConfig,
+  RuntimeHandoffResumeAnswer,
+  RuntimeHandoffResumeRequest,
+} from '../contract/runtime-handoff';
+import {
+  callHandoffService,
+  type HandoffAnswer,
+  type HandoffCall,
+  handoffPath,
+  RECOVERY_REQUEST_TIMEOUT_MS,
+  readHandoffStatus,
+  statusOf,
+} from './call-handoff-service';
+import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
+import type { LocalCheckoutHandle } from './local-checkout';
+import { openManagedSource } from './managed-source';
+import { type MoveAccount, openMoveAccount } from './move-account';
+import {
+  installProjectSecrets,
+  type ProjectSecretFile,
+  secretBaseline,
+} from './private-files/private-inventory';
+import { assertRepository } from './source/checkout-checks';
+import { checkoutFromGitHub } from './source/github-checkout';
+import { readHandoffGitHubCredential, readOrigin } from './source/github-credential';
+import { checkoutFromVostrelGit } from './source/managed-checkout';
+import { githubHost } from './source/source-host';
+import { rulesOf } from './source/source-rules';
+import { type HandoffWorkspace, openWorkspace } from './source/workspace';
+import { type HandoffSourceState, loadState, statePath, writeHandoffFile } from './source-state';
+import { waitForGitHubSave } from './wait-for-save';
+import { wakeSandbox } from './wake-sandbox';
+
+const SIGN_IN_FIRST = 'Authentication is required to resume locally.';
+
+const detailOf = ({ body }: HandoffAnswer, fallback: string) =>
+  typeof body?.detail === 'string' ? body.detail : fallback;
+
+const branchesOf = ({ branch, repository, base_branch }: HandoffRevision) =>
+  JSON.stringify([branch, repository, base_branch ?? null]);
+
+/** One chat on its way back from the cloud. Each step can be done again by the next try. */
+class LocalReturn {
+  /** From now on the cloud service has to hear how the return ends. */
+  handoffId: string | null = null;
+  checkout = '';
+  /** The folder that the chat gets by this return; null for one that it had before. */
+  private created: LocalCheckoutHandle | null = null;
+  private state!: HandoffSourceState;
+
+  constructor(
+    private readonly options: RuntimeHandoffIpcOptions,
+    private readonly request: RuntimeHandoffResumeRequest,
+    private readonly account: MoveAccount,
+  ) {}
+
+  async run(): Promise<RuntimeHandoffStatus> {
+    const initial = await this.readStatus();
+    if (initial?.migration_required) {
+      throw new Error(
+        initial.compatibility_message ||
+          'This older cloud session needs GitHub recovery before it can return locally. Its workspace is retained.',
+      );
+    }
+    await this.findCheckout();
+    await this.findState(initial);
+    const workspace = await this.openSource();
+    if (!this.created) await rulesOf(workspace).assertClean(workspace);
+
+    const current = await this.readStatus();
+    if (current?.runtime_provider === 'daytona') {
+      await wakeSandbox(this.options.apiBaseUrl, this.account, this.request.conversationId);
+    }
+    const preview = await this.keepPreview(current);
+    const saved = await this.prepare();
+    if (isReturned(saved)) return this.finish(saved);
+    const revision = this.revisionOf(saved);
+    const secrets = await this.readSecrets();
+    if (this.created?.restoredSha !== revision.sha) {
+      await this.restore(workspace, revision, secrets);
+    }
+    const { conversationId } = this.request;
+    if (preview) {
+      await this.options.restoreLocalPreviewConfig(conversationId, this.checkout, preview);
+    }
+    return this.finish(await this.commit(revision));
+  }
+
+  /** The record with which the return can be asked for again; null once it was taken back. */
+  async recover(): Promise<RuntimeHandoffStatus | null> {
+    const { conversationId } = this.request;
+    const accessToken = await this.account.lastToken();
+    const { apiBaseUrl } = this.options;
+    const status = await readHandoffStatus(apiBaseUrl, accessToken, conversationId).catch(
+      () => null,
+    );
+    const isOpen =
+      status?.handoff_id === this.handoffId &&
+      status?.direction === 'to_local' &&
+      !['resuming_local', 'active_cloud', 'failed'].includes(status.phase);
+    if (status && isOpen) return status;
+    await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/abort-local-resume`, {
+      operation: 'Local resume recovery',
+      method: 'POST',
+      body: { handoff_id: this.handoffId },
+      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+      accessToken,
+    }).catch(() => {});
+    return null;
+  }
+
+  private token = () => this.account.token(SIGN_IN_FIRST);
+
+  private log(step: string): void {
+    const { conversationId } = this.request;
+    console.info(`[runtime-handoff] local resume ${step} conversation=${conversationId}`);
+  }
+
+  private async call(route: string, call: HandoffCall): Promise<HandoffAnswer> {
+    const path = `${handoffPath(this.request.conversationId)}/${route}`;
+    return callHandoffService(this.options.apiBaseUrl, path, {
+      ...{ ...call, accessToken: await this.token() },
+    });
+  }
+
+  private readStatus = async () =>
+    readHandoffStatus(
+      ...([this.options.apiBaseUrl, await this.token(), this.request.conversationId] as const),
+    );
+
+  private async findCheckout(): Promise<void> {
+    const { conversationId, projectPath } = this.request;
+    const bound = await this.options.getProjectPathForConversation(conversationId);
+    if (!bound) this.created = await this.options.localCheckout.create(conversationId);
+    const path = bound ?? this.created?.root;
+    if (!path || !isAbsolute(path)) {
+      throw new Error(
+        'The original local checkout is unavailable on this computer. Reconnect it before returning from cloud.',
+      );
+    }
+    this.checkout = resolve(path);
+    if (projectPath && !(isAbsolute(projectPath) && isSameFolder(projectPath, this.checkout))) {
+      throw new Error(
+        'The local checkout does not match this chat. Reconnect the original checkout before returning from cloud.',
+      );
+    }
+    if (!this.options.isProjectRootRegistered(this.checkout)) throw new Error(NOT_REGISTERED);
+  }
+
+  private get stateFile(): string {
+    const { apiBaseUrl, gitStateDirectory } = this.options;
+    return statePath(gitStateDirectory, apiBaseUrl, this.request.conversationId);
+  }
+
+  private async saveState(change: Partial<HandoffSourceState>): Promise<void> {
+    this.account.assertSame();
+    this.state = { ...this.state, ...change };
+    await writeHandoffFile(this.options.gitStateDirectory, this.stateFile, this.state);
+  }
+
+  private async findState(initial: RuntimeHandoffStatus | null): Promise<void> {
+    if (!this.created || this.created.restoredSha) {
+      this.state = await loadState(this.stateFile, this.checkout);
+      return;
+    }
+    const { git_revision: revision, source_transport: transport, handoff_id } = initial ?? {};
+    if (!revision || (transport !== 'github' && transport !== 'forgejo') || !hasText(handoff_id)) {
+      throw new Error(
+        'The cloud source identity is unavailable. The empty local checkout was retained for a safe retry.',
+      );
+    }
+    const isManaged = transport === 'forgejo';
+    if (isManaged && !this.account.id) {
+      throw new Error('Sign in with the account that owns this cloud project.');
+    }
+    this.state = {
+      source_transport: transport,
+      ...(initial?.forge_project_id && { forge_project_id: initial.forge_project_id }),
+      ...(isManaged && { managed_account_id: this.account.id ?? undefined }),
+      source_handoff_id: handoff_id,
+      project: this.checkout,
+      base_sha: revision.sha,
+      revision,
+      secrets: {},
+    };
+    await this.saveState({});
+  }
+
+  private openSource = (): Promise<HandoffWorkspace> =>
+    this.state.source_transport === 'forgejo' ? this.openManaged() : this.openGitHub();
+
+  private openManaged(): Promise<HandoffWorkspace> {
+    const { managed_account_id: owner, forge_project_id: projectId } = this.state;
+    const getAccessToken = async () => {
+      if (!owner || this.account.id !== owner) {
+        throw new Error('Sign in with the account that started this handoff.');
+      }
+      return this.token();
+    };
+    return openManagedSource(this.options, {
+      ...{ conversationId: this.request.conversationId, projectPath: this.checkout, projectId },
+      ...{ scope: 'read', account: this.account, getAccessToken },
+    });
+  }
+
+  private async openGitHub(): Promise<HandoffWorkspace> {
+    const { repository } = this.state.revision;
+    if (this.created && !(await readOrigin(this.checkout))) {
+      // The cloud may know the repository of a chat whose project has none yet.
+      const { url } = githubHost({ repository, token: '' }, { anonymousReadOnly: true });
+      await runGit(['remote', 'add', 'origin', url], this.checkout);
+    }
+    const credential = await readHandoffGitHubCredential(
+      this.checkout,
+      this.options.githubCommands,
+    ).catch((error) => {
+      // Whatever everybody may read needs no sign-in.
+      if (this.created) return { repository, token: '' };
+      throw error;
+    });
+    if (!credential) throw new Error('Connect GitHub before returning locally.');
+    const host = githubHost(credential, { anonymousReadOnly: !credential.token });
+    const workspace = openWorkspace(this.checkout, host);
+    await assertRepository(workspace);
+    return workspace;
+  }
+
+  /** The sandbox takes its preview's recipe along when it ends. */
+  private async keepPreview(
+    current: RuntimeHandoffStatus | null,
+  ): Promise<PortablePreviewConfig | null> {
+    const { return_preview_config: kept } = this.state;
+    if (kept !== undefined || (current && isReturned(current))) return kept ?? null;
+    const { conversationId } = this.request;
+    const preview = await this.options.captureCloudPreviewConfig(conversationId);
+    await this.saveState({ return_preview_config: preview });
+    return preview;
+  }
+
+  /** Answers once the cloud has saved its work. */
+  private async prepare(): Promise<RuntimeHandoffStatus> {
+    this.log('preparing');
+    const answer = await this.call('prepare-local-resume', {
+      operation: 'Local resume preparation',
+      method: 'POST',
+      body: {
+        protocol_version: RUNTIME_HANDOFF_PROTOCOL_VERSION,
+        source_handoff_id: this.state.source_handoff_id,
+        local_origin_runtime_id: this.request.localOriginRuntimeId,
+        git_base_head: this.state.base_sha,
+      },
+    });
+    const prepared = statusOf(answer);
+    if (!hasText(prepared?.handoff_id)) {
+      throw new Error(detailOf(answer, 'Could not prepare the local resume.'));
+    }
+    this.handoffId = prepared.handoff_id;
+    const { conversationId } = this.request;
+    return waitForGitHubSave(this.options.apiBaseUrl, this.account, conversationId, prepared);
+  }
+
+  private revisionOf({ git_revision: revision }: RuntimeHandoffStatus): HandoffRevision {
+    this.log('fetching source');
+    if (!revision) throw new Error('The cloud has not confirmed its source commit.');
+    if (branchesOf(revision) !== branchesOf(this.state.revision)) {
+      throw new Error('The source handoff branch changed. Your local checkout was preserved.');
+    }
+    return revision;
+  }
+
+  private async readSecrets(): Promise<ProjectSecretFile[]> {
+    const route = `project-secrets?handoff_id=${encodeURIComponent(this.handoffId ?? '')}`;
+    const { ok, body } = await this.call(route, {
+      operation: 'Encrypted project secrets',
+      redirect: 'error',
+    });
+    const files = body?.files;
+    if (ok && Array.isArray(files)) return files as ProjectSecretFile[];
+    throw new Error('Project secrets are unavailable. Retry Work locally.');
+  }
+
+  private async restore(
+    workspace: HandoffWorkspace,
+    revision: HandoffRevision,
+    files: ProjectSecretFile[],
+  ): Promise<void> {
+    const { created, state } = this;
+    const options = { initialize: created !== null };
+    this.account.assertSame();
+    if (state.source_transport === 'forgejo') {
+      // The sign-in may have run out while the cloud saved its work.
+      await checkoutFromVostrelGit(await this.openManaged(), revision, options);
+    } else {
+      await checkoutFromGitHub(workspace, revision, options);
+    }
+    const isNew = created !== null && !created.restoredSha;
+    await installProjectSecrets(workspace, files, {
+      selected: isNew ? files.map(({ path }) => path) : Object.keys(state.secrets),
+      baseline: state.secrets,
+      interrupted: state.installing,
+      beforeWriting: (installing) => this.saveState({ installing }),
+    });
+    await this.saveState({ revision, secrets: secretBaseline(files), installing: undefined });
+    if (!created) return;
+    const { conversationId } = this.request;
+    await this.options.localCheckout.markRestored(conversationId, this.checkout, revision.sha);
+  }
+
+  private async commit({ sha }: HandoffRevision): Promise<RuntimeHandoffStatus> {
+    const { created, options, request, checkout } = this;
+    const { conversationId } = request;
+    const bindingId =
+      created &&
+      (created.checkoutId ?? (await options.localCheckout.register(conversationId, checkout, sha)));
+    this.log('committing');
+    const answer = await this.call('commit-local-resume', {
+      operation: 'Local resume commit',
+      method: 'POST',
+      body: {
+        handoff_id: this.handoffId,
+        ...(bindingId && { checkout_binding_id: bindingId }),
+      },
+    });
+    const committed = statusOf(answer);
+    if (committed) return committed;
+    // Where the answer can't be read, the record tells.
+    const status = answer.ok ? await this.readStatus() : null;
+    if (status && isReturned(status)) return status;
+    throw new Error(detailOf(answer, 'Could not complete the local resume.'));
+  }
+
+  private async finish(status: RuntimeHandoffStatus): Promise<RuntimeHandoffStatus> {
+    const { localCheckout } = this.options;
+    if (this.created) await localCheckout.finalize(this.request.conversationId, this.checkout);
+    return status;
+  }
+}
+
+export async function returnToComputer(
+  options: RuntimeHandoffIpcOptions,
+  request: RuntimeHandoffResumeRequest,
+  localResumes: Set<string>,
+): Promise<RuntimeHandoffResumeAnswer> {
+  const { conversationId } = request;
+  if (localResumes.has(conversationId)) {
+    return { success: false, error: 'This chat is already moving locally.' };
+  }
+  localResumes.add(conversationId);
+  let move: LocalReturn | undefined;
+  try {
+    move = new LocalReturn(options, request, await openMoveAccount(options, SIGN_IN_FIRST));
+    return { success: true, handoff: await move.run(), projectPath: move.checkout };
+  } catch (failure) {
+    const error = messageOf(failure);
+    const handoff = move?.handoffId ? await move.recover() : null;
+    if (!move || !handoff) return { success: false, error };
+    return { success: false, error, retryable: true, handoff, projectPath: move.checkout };
+  } finally {
+    localResumes.delete(conversationId);
+  }
+}

@@ -1,0 +1,65 @@
+import { messageOf } from '../../../../base/common/message-of';
+import { INCOMPATIBLE_CLOUD, supportsStrictActorPlacement } from '../../../shared/runtime-handoff';
+import type { ChannelRegistry } from '../../../shell';
+import { type HandoffReadinessAnswer, RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
+import { fetchRuntimeHandoffReadiness } from './call-handoff-service';
+import type { RuntimeHandoffIpcOptions } from './handoff-options';
+import { type CheckoutsOnTheMove, moveToCloud } from './move-to-cloud';
+import { returnToComputer } from './return-to-computer';
+
+async function readReadiness({
+  apiBaseUrl,
+  getAccessToken,
+}: RuntimeHandoffIpcOptions): Promise<HandoffReadinessAnswer> {
+  const refuse = (error: string, retryable: boolean) => ({
+    ...{ success: false as const, error, retryable },
+  });
+  const accessToken = await getAccessToken();
+  if (!accessToken) {
+    return refuse('Vostrel is restoring your session and will retry automatically.', true);
+  }
+  const { status, readiness } = await fetchRuntimeHandoffReadiness(apiBaseUrl, accessToken);
+  if (!readiness && (status === 401 || status === 403)) {
+    const error = 'Your Vostrel session has expired. Sign in again to continue.';
+    return { ...refuse(error, false), requiresUserAuth: true };
+  }
+  if (!readiness) {
+    return refuse('Cloud connection is recovering. Vostrel will retry automatically.', true);
+  }
+  if (!supportsStrictActorPlacement(readiness)) return refuse(INCOMPATIBLE_CLOUD, false);
+  return { success: true, readiness, retryable: !readiness.ready };
+}
+
+export interface RuntimeHandoff {
+  /** A move is under way, which an end of the application would break off. */
+  hasUnsafeOperations(): boolean;
+  close(): void;
+}
+
+/** Moves chats between this computer and the cloud, one move at a time for each. */
+export function setupRuntimeHandoffIpc(
+  channels: ChannelRegistry,
+  options: RuntimeHandoffIpcOptions,
+): RuntimeHandoff {
+  const starting: CheckoutsOnTheMove = new Set();
+  const localResumes = new Set<string>();
+  const ends = [
+    channels.handle(RUNTIME_HANDOFF_IPC.start, (_sender, request) =>
+      moveToCloud(options, request, starting),
+    ),
+    channels.handle(RUNTIME_HANDOFF_IPC.readiness, () =>
+      readReadiness(options).catch((error) => ({
+        ...{ success: false as const, error: messageOf(error), retryable: true },
+      })),
+    ),
+    channels.handle(RUNTIME_HANDOFF_IPC.resumeLocal, (_sender, request) =>
+      returnToComputer(options, request, localResumes),
+    ),
+  ];
+  return {
+    hasUnsafeOperations: () => starting.size + localResumes.size > 0,
+    close() {
+      for (const end of ends) end();
+    },
+  };
+}

@@ -1,0 +1,129 @@
+import { lstat, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { assertNoGitOperationInProgress } from '../../../../../base/node/git';
+import { refuse } from './handoff-error';
+import { gitWithPaths, type HandoffWorkspace, splitList } from './workspace';
+
+const MOST_BYTES = 100 * 1024 * 1024;
+const FILES_AT_ONCE = 64;
+/** Tells in git's lists that an entry is the commit of another repository. */
+export const SUBMODULE = '160000 ';
+
+export const KNOWN_AND_NEW = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
+
+export async function isTopLevel({ root, read }: HandoffWorkspace): Promise<boolean> {
+  return (await realpath(root)) === (await realpath(await read('rev-parse', '--show-toplevel')));
+}
+
+export async function assertNoPendingOperation(workspace: HandoffWorkspace): Promise<void> {
+  if (await workspace.git(['ls-files', '--unmerged', '-z'])) {
+    refuse('Resolve Git conflicts before moving this chat.');
+  }
+  const message = 'Finish the pending Git operation before moving this chat.';
+  await assertNoGitOperationInProgress(workspace.root, message, workspace.gitPath);
+}
+
+/** Fails for files that git changes on their way into the checkout, or out of it. */
+export async function assertSupportedAttributes(
+  { git }: HandoffWorkspace,
+  paths: readonly string[],
+  revision?: string,
+): Promise<void> {
+  const folder = revision ? await mkdtemp(join(tmpdir(), 'vostrel-attributes-')) : null;
+  try {
+    const index = folder ? join(folder, 'index') : undefined;
+    if (revision) await git(['read-tree', revision], { index });
+    const cached = revision ? ['--cached'] : [];
+    const input = paths.map((path) => `${path}\0`).join('');
+    const answer = await git(['check-attr', ...cached, '-z', '--stdin', 'filter'], {
+      ...{ input, index },
+    });
+    // Path, attribute and value in turn.
+    const values = answer.split('\0').filter((_part, place) => place % 3 === 2);
+    if (values.some((value) => value !== 'unspecified' && value !== 'unset')) {
+      refuse(
+        'Git LFS and custom Git filters require setup that this handoff does not support yet. No files were checked out.',
+      );
+    }
+  } finally {
+    if (folder) await rm(folder, { recursive: true, force: true });
+  }
+}
+
+const isSkipped = (entry: string) => /^s/i.test(entry);
+const isAssumedUnchanged = (entry: string) => /^[a-z]/.test(entry);
+const pathOf = (entry: string) => entry.slice(2);
+
+/** True when git had been told to overlook changes of some files. */
+export async function clearIndexVisibilityFlags(workspace: HandoffWorkspace): Promise<boolean> {
+  const entries = await workspace.list('ls-files', '-v', '-z');
+  const skipped = entries.filter(isSkipped).map(pathOf);
+  const assumed = entries.filter(isAssumedUnchanged).map(pathOf);
+  const isSparse = () => workspace.ask('config', '--bool', 'core.sparseCheckout');
+  if (skipped.length > 0 && (await isSparse()) === 'true') {
+    refuse(
+      'Sparse checkouts cannot be moved automatically because intentionally absent files are not available to save. Disable sparse checkout or use a complete checkout first.',
+    );
+  }
+  await gitWithPaths(workspace, ['update-index', '--no-skip-worktree'], skipped);
+  await gitWithPaths(workspace, ['update-index', '--no-assume-unchanged'], assumed);
+  return skipped.length > 0 || assumed.length > 0;
+}
+
+async function assertNoLargeFile(root: string, paths: readonly string[]): Promise<void> {
+  for (let start = 0; start < paths.length; start += FILES_AT_ONCE) {
+    const batch = paths.slice(start, start + FILES_AT_ONCE);
+    const sizes = await Promise.all(
+      batch.map(async (path) => {
+        const status = await lstat(join(root, path)).catch((error: NodeJS.ErrnoException) => {
+          if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return null;
+          throw error;
+        });
+        return status?.isFile() ? status.size : 0;
+      }),
+    );
+    const path = batch.find((_path, place) => (sizes[place] ?? 0) > MOST_BYTES);
+    if (path) {
+      refuse(
+        `GitHub cannot store files over 100 MiB: ${path}. Exclude generated output or use Git LFS before moving.`,
+      );
+    }
+  }
+}
+
+/** Fails for a checkout of GitHub that can't move without losing or hiding something. */
+export async function assertRepository(workspace: HandoffWorkspace): Promise<void> {
+  const { root, host, read, git } = workspace;
+  if (!(await isTopLevel(workspace))) {
+    refuse('Open the repository root before moving this chat.');
+  }
+  const github = githubAddresses(process.env).host;
+  const origin = (await read('remote', 'get-url', 'origin'))
+    .replace(`git@${github}:`, `https://${github}/`)
+    .replace(/\.git$/, '');
+  if (origin !== `https://${github}/${host.repository}`) {
+    refuse('GitHub repository changed. Reconnect the project before moving.');
+  }
+  await assertNoPendingOperation(workspace);
+  const entries = await workspace.list('ls-files', '-v', '-z');
+  if (entries.some((entry) => isSkipped(entry) || isAssumedUnchanged(entry))) {
+    refuse(
+      'Remove skip-worktree and assume-unchanged index flags before moving; they can hide local edits.',
+    );
+  }
+  const paths = splitList(await git(KNOWN_AND_NEW));
+  await assertSupportedAttributes(workspace, paths);
+  await assertNoLargeFile(root, paths);
+  const staged = await workspace.list('ls-files', '--stage', '-z');
+  if (staged.some((entry) => entry.startsWith(SUBMODULE))) {
+    refuse('Submodules are not supported by GitHub handoff yet. Work locally for this repository.');
+  }
+}
+
+export async function assertClean({ git }: HandoffWorkspace): Promise<void> {
+  if (await git(['status', '--porcelain', '--untracked-files=all'])) {
+    refuse('The checkout has unsaved changes. Save them before moving; no files were overwritten.');
+  }
+}

@@ -1,0 +1,49 @@
+import { forgeRepositoryPath, isProjectId } from '../../../../../base/common/forge-remote';
+import { isRecord } from '../../../../../base/common/is-record';
+import { sendToCloud } from '../../../../../base/node/cloud-request';
+import type { ForgeCustodyCapability } from '../../../project-source/main/custody/forge-custody-client';
+import type { ForgeCredential } from './source-host';
+
+export interface ForgeCredentialOptions {
+  apiBaseUrl: string;
+  /** Where Vostrel Git is, as the cloud service says it now. */
+  readCustody: () => Promise<ForgeCustodyCapability>;
+  /** Fails once somebody else is signed in. */
+  getAccessToken: () => Promise<string>;
+}
+
+const TIMEOUT_MS = 90_000;
+
+/** A short sign-in to one project on Vostrel Git, asked for anew for each step. */
+export async function readForgeCredential(
+  { apiBaseUrl, readCustody, getAccessToken }: ForgeCredentialOptions,
+  projectId: unknown,
+  scope: 'read' | 'write',
+): Promise<ForgeCredential> {
+  if (!isProjectId(projectId)) throw new Error('Managed project identity is unavailable.');
+  const accessToken = await getAccessToken();
+  const { enabled, pushBaseUrl, certificate } = await readCustody();
+  if (!enabled || !pushBaseUrl) throw new Error('Managed source storage is not configured.');
+  const read = async (): Promise<Record<string, unknown>> => {
+    const response = await sendToCloud(apiBaseUrl, '/forge/tokens', {
+      method: 'POST',
+      body: { project_id: projectId, scope },
+      ...{ accessToken, redirect: 'error', timeoutMs: TIMEOUT_MS },
+    });
+    const answer: unknown = await response.json();
+    if (response.ok && isRecord(answer)) return answer;
+    throw new Error(`The answer was ${response.status}.`);
+  };
+  const answer = await read().catch((cause) => {
+    throw new Error('Could not authorize managed source transfer.', { cause });
+  });
+  if (answer.project_id !== projectId || answer.scope !== scope) {
+    throw new Error('Managed source authorization does not match this project.');
+  }
+  const { token, expires_at } = answer;
+  if (typeof token !== 'string' || !(Date.parse(String(expires_at)) > Date.now())) {
+    throw new Error('Managed source token expired; retry.');
+  }
+  const repository = forgeRepositoryPath(projectId).replace(/\.git$/, '');
+  return { repository, token, baseUrl: pushBaseUrl, certificate };
+}

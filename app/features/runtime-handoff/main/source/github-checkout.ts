@@ -1,0 +1,84 @@
+import { mkdir } from 'node:fs/promises';
+import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { hasGitEntry } from '../../../../../base/node/git';
+import type { HandoffRevision } from '../../../../shared/runtime-handoff';
+import {
+  assertClean,
+  assertRepository,
+  assertSupportedAttributes,
+  SUBMODULE,
+} from './checkout-checks';
+import { fetchRevision } from './fetch-revision';
+import { refuse } from './handoff-error';
+import { exclusive } from './handoff-lock';
+import { validateRevision } from './revision';
+import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+
+/** Fails for a commit that has more than plain files without secrets. */
+async function assertIncoming(workspace: HandoffWorkspace, commit: string): Promise<void> {
+  const entries = await workspace.list('ls-tree', '-r', '-z', commit);
+  const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
+  if (entries.some((entry) => entry.startsWith(SUBMODULE)) || paths.some(isSensitiveProjectPath)) {
+    refuse(
+      'The GitHub commit contains a project secret path or unsupported submodule. No checkout was performed.',
+    );
+  }
+  await assertSupportedAttributes(workspace, paths, commit);
+}
+
+async function bringUpTo(
+  workspace: HandoffWorkspace,
+  revision: HandoffRevision,
+  initialize: boolean,
+): Promise<void> {
+  const { git } = workspace;
+  const { branch, sha } = revision;
+  await assertRepository(workspace);
+  await assertClean(workspace);
+  if ((await headOf(workspace)) === sha && (await branchOf(workspace)) === branch) return;
+
+  const movedOn =
+    'The GitHub branch changed after saving. Retry the handoff to use its current commit.';
+  await fetchRevision(workspace, revision, movedOn);
+  await assertIncoming(workspace, sha);
+  if ((await branchOf(workspace)) !== branch) {
+    if (!initialize) {
+      refuse('The destination branch changed. Reconcile it before moving this chat.');
+    }
+    await git(['switch', '--quiet', '--no-overwrite-ignore', '-c', branch, sha]);
+  }
+  await git(['merge', '--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore', sha]);
+  if ((await headOf(workspace)) !== sha) {
+    refuse('The destination has newer commits. Reconcile them before moving.');
+  }
+  await assertClean(workspace);
+}
+
+/**
+ * Brings a checkout to the commit that the cloud has saved, if it only has to go forward. With
+ * `initialize` the folder becomes a checkout by it, whose commits are the revision's author's.
+ */
+export async function checkoutFromGitHub(
+  workspace: HandoffWorkspace,
+  revision: HandoffRevision,
+  { initialize = false } = {},
+): Promise<void> {
+  const { root, git, host } = workspace;
+  validateRevision(revision);
+  if (revision.repository !== host.repository) {
+    refuse('GitHub repository does not match this handoff.');
+  }
+  await mkdir(root, { recursive: true });
+  if (initialize && !hasGitEntry(root)) {
+    await git(['init', '--quiet', '--template=', `--initial-branch=${revision.branch}`]);
+    await git(['remote', 'add', 'origin', host.url]);
+  }
+  await exclusive(workspace, async () => {
+    await bringUpTo(workspace, revision, initialize);
+    if (!initialize) return;
+    const { base_branch, author_name, author_email } = revision;
+    await git(['config', '--local', 'user.name', author_name]);
+    await git(['config', '--local', 'user.email', author_email]);
+    if (base_branch) await git(['config', '--local', 'vostrel.baseBranch', base_branch]);
+  });
+}

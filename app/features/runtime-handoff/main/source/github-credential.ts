@@ -1,0 +1,66 @@
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { resolvedGitPath } from '../../../../../base/node/git';
+import { runProgram } from '../../../../../base/node/run-program';
+import { readGhToken } from '../../../project-source/main/checkouts/github-identity';
+import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
+import type { GitHubCommands } from '../../../project-source/main/custody/github/github-commands';
+import {
+  type CommitIdentity,
+  type HandoffGitHubCredential,
+  hasForeignCharacter,
+} from './source-host';
+
+const TIMEOUT_MS = 10_000;
+const OUTPUT_BYTES = 32 * 1024;
+const LONGEST_TOKEN = 16_384;
+
+/** Where the checkout's origin leads; empty without one. */
+export async function readOrigin(checkout: string): Promise<string> {
+  const { code, stdout } = await runProgram(resolvedGitPath, ['remote', 'get-url', 'origin'], {
+    ...{ cwd: checkout, timeoutMs: TIMEOUT_MS, maxOutputBytes: OUTPUT_BYTES },
+  });
+  return code === 0 ? stdout.toString().trim() : '';
+}
+
+/** What the user's own git would sign in with, as far as it can say so without asking anybody. */
+async function askGit(checkout: string, repository: string): Promise<string> {
+  const { host } = githubAddresses(process.env);
+  const question = ['protocol=https', `host=${host}`, `path=${repository}.git`, '', ''];
+  const { code, stdout } = await runProgram(resolvedGitPath, ['credential', 'fill'], {
+    ...{ cwd: checkout, timeoutMs: TIMEOUT_MS, maxOutputBytes: OUTPUT_BYTES },
+    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'never', GIT_ASKPASS: '' },
+    input: question.join('\n'),
+  });
+  const [, password = ''] = /^password=(.*)$/m.exec(stdout.toString()) ?? [];
+  return code === 0 ? password.trim() : '';
+}
+
+export const tokenOf = ({ GH_TOKEN, GITHUB_TOKEN }: NodeJS.ProcessEnv): string =>
+  GH_TOKEN?.trim() || GITHUB_TOKEN?.trim() || '';
+
+export const isToken = (token: string): boolean =>
+  token !== '' && token.length <= LONGEST_TOKEN && !hasForeignCharacter(token);
+
+export function identityOf(env: NodeJS.ProcessEnv): { identity?: CommitIdentity } {
+  const { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email } = env;
+  return name && email ? { identity: { name, email } } : {};
+}
+
+/** The sign-in that this computer has for the checkout's origin; null when that isn't on GitHub. */
+export async function readHandoffGitHubCredential(
+  checkout: string,
+  commands: GitHubCommands,
+): Promise<HandoffGitHubCredential | null> {
+  const origin = await readOrigin(checkout);
+  const repository = parseGitHubRepositoryFullName(origin);
+  if (!repository || !/^[\w.-]+\/[\w.-]+$/.test(repository)) return null;
+  const env = await commands.githubCommandEnvironment([origin], { folder: checkout });
+  const token =
+    tokenOf(env) || (await readGhToken(checkout)) || (await askGit(checkout, repository));
+  if (!isToken(token)) {
+    throw new Error(
+      'GitHub authentication could not be reused from this desktop. SSH-only authentication needs a live desktop connection; connect GitHub on the desktop before an offline cloud handoff. No VM login is required.',
+    );
+  }
+  return { repository, token, ...identityOf(env) };
+}

@@ -1,0 +1,8 @@
+/** What keeps a chat's code from moving, as a sentence for its user. */
+export class GitHubHandoffError extends Error {
+  override readonly name = 'GitHubHandoffError';
+}
+
+export function refuse(message: string, cause?: unknown): never {
+  throw new GitHubHandoffError(message, { cause });
+}

@@ -1,0 +1,54 @@
+import { access } from 'node:fs/promises';
+import { join } from 'node:path';
+import { runGit } from '../../../../../base/node/git';
+import { isCommitId, isHandoffBranch } from './revision';
+import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
+
+const MIGRATED = 'refs/vostrel/migration';
+const TIMEOUT_MS = 30_000;
+const OUTPUT_BYTES = 16 * 1024 * 1024;
+
+/** Whether the branch has nothing that the stored commit lacks, but what every new project has. */
+async function maySetBranch(
+  { ask, succeeds }: HandoffWorkspace,
+  branch: string,
+  commit: string,
+): Promise<boolean> {
+  const present = await ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}^{commit}`);
+  if (!present) return true;
+  const starter = await ask('config', '--local', '--get', 'vostrel.starterBaseline');
+  return present === starter || succeeds('merge-base', '--is-ancestor', present, commit);
+}
+
+/**
+ * Takes over, once, the history that earlier versions kept outside the project. Branches that have gone
+ * on since stay as they are; the old history can then be found under its own names.
+ */
+export async function importLegacyStore(workspace: HandoffWorkspace, store: string): Promise<void> {
+  const { root, git, ask, gitPath } = workspace;
+  const isThere = await access(join(store, 'HEAD')).then(
+    () => true,
+    () => false,
+  );
+  const isDone = () => ask('config', '--local', '--get', 'vostrel.migrationComplete');
+  if (!isThere || (await isDone()) === 'true') return;
+  const refs = [`+refs/heads/*:${MIGRATED}/heads/*`, `+refs/vostrel/*:${MIGRATED}/vostrel/*`];
+  await git(['fetch', '--quiet', '--no-tags', store, ...refs]);
+  const stored = (...args: string[]) =>
+    runGit(['--git-dir', store, ...args], root, {
+      gitPath,
+      env: environmentWithoutGit(),
+      timeoutMs: TIMEOUT_MS,
+      maxOutputBytes: OUTPUT_BYTES,
+    }).catch(() => '');
+  const head = await stored('rev-parse', '--verify', 'HEAD');
+  if (!isCommitId(head)) return;
+  const current = await stored('symbolic-ref', '--quiet', '--short', 'HEAD');
+  const branch = isHandoffBranch(current) ? current : 'main';
+  if (await maySetBranch(workspace, branch, head)) {
+    await git(['update-ref', `refs/heads/${branch}`, head]);
+    await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
+    await git(['read-tree', head]);
+  }
+  await git(['config', '--local', 'vostrel.migrationComplete', 'true']);
+}

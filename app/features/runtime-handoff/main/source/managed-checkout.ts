@@ -1,0 +1,141 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../../../../base/common/is-record';
+import {
+  readFileIfPresent,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../../../base/node/private-file';
+import type { HandoffRevision } from '../../../../shared/runtime-handoff';
+import { fetchRevision } from './fetch-revision';
+import { refuse } from './handoff-error';
+import { exclusive } from './handoff-lock';
+import { assertSafeEntry, validateIncomingTree } from './managed-tree';
+import { isCommitId, validateRevision } from './revision';
+import { changedFrom, rulesOf } from './source-rules';
+import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+
+/** Where a checkout is on its way to, and the commit that it comes from. */
+interface PendingManagedCheckout {
+  branch: string;
+  sha: string;
+  /** Null for a repository without a commit. */
+  prior: string | null;
+}
+
+async function readJournal(path: string): Promise<PendingManagedCheckout | null> {
+  try {
+    const text = await readFileIfPresent(path);
+    if (text === null) return null;
+    const journal: unknown = JSON.parse(text);
+    if (isRecord(journal)) return journal as unknown as PendingManagedCheckout;
+  } catch {
+    // Damaged.
+  }
+  return refuse('The interrupted managed checkout needs recovery; local files are retained.');
+}
+
+async function switchTo(
+  { git, succeeds }: HandoffWorkspace,
+  branch: string,
+  initialize: boolean,
+): Promise<void> {
+  if (!initialize) {
+    refuse('The destination branch changed. Reconcile it before returning.');
+  }
+  const isThere = await succeeds('show-ref', '--verify', '--quiet', `refs/heads/${branch}`);
+  await git(['switch', '--quiet', ...(isThere ? [] : ['-c']), branch]);
+}
+
+/** Nothing of the user's may lie where a new file would come to lie. */
+async function assertNoObstacle(
+  { root, list }: HandoffWorkspace,
+  incoming: ReadonlySet<string>,
+): Promise<void> {
+  const tracked = new Set(await list('ls-files', '-z'));
+  for (const path of incoming) {
+    if (tracked.has(path)) continue;
+    const isTaken = await lstat(join(root, path)).then(
+      () => true,
+      () => false,
+    );
+    if (isTaken) {
+      refuse('A local file conflicts with the managed checkpoint. No checkout was performed.');
+    }
+  }
+  for (const path of tracked) await assertSafeEntry(root, path);
+}
+
+async function bringUpTo(
+  workspace: HandoffWorkspace,
+  revision: HandoffRevision,
+  initialize: boolean,
+): Promise<void> {
+  const { git, read } = workspace;
+  const { branch, sha } = revision;
+  validateRevision(revision);
+  if (revision.repository !== workspace.host.repository) refuse('Invalid managed revision.');
+  if (revision.base_branch && (await branchOf(workspace)) !== branch) {
+    await switchTo(workspace, branch, initialize);
+  }
+  const journal = join(
+    await read('rev-parse', '--absolute-git-dir'),
+    'vostrel-pending-checkout.json',
+  );
+  const finish = async () => {
+    await git(['read-tree', sha]);
+    await git(['update-ref', `refs/heads/${branch}`, sha]);
+    await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
+    await removeFileIfPresent(journal);
+  };
+
+  let prior = (await headOf(workspace)) || null;
+  const interrupted = await readJournal(journal);
+  if (interrupted) {
+    const { prior: before } = interrupted;
+    const isThis = interrupted.branch === branch && interrupted.sha === sha;
+    if (!isThis || !(before === null || isCommitId(before))) {
+      refuse(
+        'A different managed checkout was interrupted. Complete its recovery before continuing.',
+      );
+    }
+    await validateIncomingTree(workspace, sha);
+    if (prior === sha || (await changedFrom(workspace, sha)).length === 0) return finish();
+    if (prior !== before || (before && (await changedFrom(workspace, before)).length > 0)) {
+      refuse(
+        'Local files changed during an interrupted managed checkout. Reconcile them before retrying; no further files were overwritten.',
+      );
+    }
+    await removeFileIfPresent(journal);
+    prior = before;
+  }
+  if (prior) {
+    await rulesOf(workspace).assertClean(workspace);
+    if (prior === sha) return;
+  }
+  await fetchRevision(workspace, revision, 'The managed branch moved; retry the handoff.');
+  await assertNoObstacle(workspace, await validateIncomingTree(workspace, sha));
+  if (prior) await git(['merge-base', '--is-ancestor', prior, sha]);
+  const base = prior ?? (await git(['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' }));
+  const pending: PendingManagedCheckout = { branch, sha, prior };
+  await writePrivateFileAtomically(journal, JSON.stringify(pending));
+  await git(['read-tree', '-m', '-u', base.trim(), sha]);
+  await finish();
+}
+
+/**
+ * Brings a checkout of Vostrel Git to the commit that the cloud has saved. What is interrupted is
+ * finished by the next try, or begun anew; local changes are never overwritten.
+ */
+export const checkoutFromVostrelGit = (
+  workspace: HandoffWorkspace,
+  revision: HandoffRevision,
+  { initialize = false } = {},
+): Promise<void> =>
+  exclusive(workspace, async () => {
+    await bringUpTo(workspace, revision, initialize);
+    const { base_branch } = revision;
+    if (initialize && base_branch) {
+      await workspace.git(['config', '--local', 'vostrel.baseBranch', base_branch]);
+    }
+  });

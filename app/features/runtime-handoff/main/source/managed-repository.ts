@@ -1,0 +1,102 @@
+import { lstat, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { hasGitEntry } from '../../../../../base/node/git';
+import { removeLegacyManagedHooks } from '../../../project-source/main/publishing/legacy-hooks';
+import {
+  configureManagedRemote,
+  type ManagedGitConnection,
+} from '../../../project-source/main/publishing/managed-remote';
+import { isTopLevel } from './checkout-checks';
+import { refuse } from './handoff-error';
+import { importLegacyStore } from './legacy-store';
+import { isCommitId } from './revision';
+import { type HandoffWorkspace, headOf } from './workspace';
+
+export interface ManagedPlace {
+  connection: ManagedGitConnection;
+  /** Where earlier versions kept the chat's code, outside the project. */
+  legacyStore: string;
+}
+
+/** Made beside the folder, so that no half of a repository ever lies in it. */
+async function makeRepository({ root, git }: HandoffWorkspace): Promise<void> {
+  const staging = await mkdtemp(join(dirname(root), '.vostrel-git-'));
+  try {
+    await git(['init', '--quiet', '--template=', '--initial-branch=main', staging]);
+    await git(['-C', staging, 'config', '--local', 'vostrel.managed', 'true']);
+    await rename(join(staging, '.git'), join(root, '.git'));
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+/** Whether there is nothing yet, or a new project's first commit alone. */
+async function hasNoHistory(workspace: HandoffWorkspace): Promise<boolean> {
+  const { ask } = workspace;
+  if (await ask('remote')) return false;
+  const head = await headOf(workspace);
+  if (!head) return (await ask('for-each-ref', '--count=1')) === '';
+  const baseline = await ask('config', '--local', '--get', 'vostrel.starterBaseline');
+  if (!isCommitId(baseline) || head !== baseline) return false;
+  return (await ask('rev-list', '--parents', '-n', '1', baseline)) === baseline;
+}
+
+/** Fails when the checkout was bound to another repository: that is for the user to settle. */
+async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void> {
+  const setting = (name: string) => ask('config', '--local', '--get', name);
+  const [name, url, remotes] = [
+    await setting('vostrel.remote'),
+    await setting('vostrel.remoteUrl'),
+    (await ask('remote')).split('\n').filter(Boolean),
+  ];
+  if (name || url) {
+    if (!name || url !== host.url || !remotes.includes(name)) {
+      refuse(
+        'The managed checkout remote identity differs from its saved destination. It was not changed.',
+      );
+    }
+    if ((await ask('config', '--get', `remote.${name}.url`)) !== host.url) {
+      const what = name === 'origin' ? 'origin' : 'remote identity';
+      refuse(`The managed checkout ${what} points to a different repository. It was not changed.`);
+    }
+    return;
+  }
+  const urls = await Promise.all(remotes.map((remote) => setting(`remote.${remote}.url`)));
+  if (urls.filter((found) => found === host.url).length > 1) {
+    refuse(
+      'The managed checkout has multiple remotes for the same repository. It was not changed.',
+    );
+  }
+}
+
+/** Makes the folder a checkout of Vostrel Git, unless its history is the user's own. */
+export async function prepareManagedRepository(
+  workspace: HandoffWorkspace,
+  { connection, legacyStore }: ManagedPlace,
+): Promise<void> {
+  const { root, ask, read, gitPath } = workspace;
+  await mkdir(root, { recursive: true });
+  if ((await lstat(root)).isSymbolicLink()) {
+    refuse('Managed workspace paths must not be symbolic links.');
+  }
+  const entry = hasGitEntry(root) ? await lstat(join(root, '.git')) : null;
+  if (entry && !entry.isDirectory() && !entry.isFile()) {
+    refuse('Managed workspaces require a Git directory or linked worktree.');
+  }
+  if (entry) {
+    const isManaged = (await ask('config', '--get', 'vostrel.managed')) === 'true';
+    if (!isManaged && !(await hasNoHistory(workspace))) {
+      refuse('An existing user-owned Git checkout was left unchanged.');
+    }
+  } else {
+    await makeRepository(workspace);
+  }
+  await assertDestination(workspace);
+  await configureManagedRemote(root, connection, gitPath);
+  await removeLegacyManagedHooks(root, gitPath);
+  if (!entry?.isFile()) await importLegacyStore(workspace, legacyStore);
+  const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
+  if (isBare || !(await isTopLevel(workspace))) {
+    refuse('Managed workspace is not an ordinary Git checkout.');
+  }
+}

@@ -1,0 +1,53 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { assertSupportedAttributes } from './checkout-checks';
+import { refuse } from './handoff-error';
+import type { HandoffWorkspace } from './workspace';
+
+const isUnsafe = (part: string) =>
+  !part || part === '.' || part === '..' || part.toLowerCase() === '.git' || /[\\:]/.test(part);
+
+/** Fails for a path by which a file could come to lie anywhere else than in the checkout. */
+export async function assertSafeEntry(root: string, path: string): Promise<void> {
+  const parts = path.split('/');
+  if (parts.some(isUnsafe)) refuse('Unsupported managed source path.');
+  let place = root;
+  for (const part of parts) {
+    place = join(place, part);
+    const status = await lstat(place).catch(() => null);
+    if (!status) return;
+    if (status.isSymbolicLink()) refuse('Managed handoff cannot overwrite symbolic links.');
+  }
+}
+
+/** The paths of a commit that has plain files alone; fails for any other. */
+export async function validateTree(
+  workspace: HandoffWorkspace,
+  commit: string,
+): Promise<Set<string>> {
+  const entries = await workspace.list('ls-tree', '-r', '-z', commit);
+  if (entries.some((entry) => !/^100(?:644|755) /.test(entry))) {
+    refuse('The managed checkpoint contains an unsupported file.');
+  }
+  const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
+  for (const path of paths) await assertSafeEntry(workspace.root, path);
+  const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
+  if (keys.size < paths.length) {
+    refuse('Case or Unicode path aliases are not supported by managed handoff.');
+  }
+  await assertSupportedAttributes(workspace, paths, commit);
+  return new Set(paths);
+}
+
+/** The same for a commit that comes from elsewhere, where nobody else has looked for secrets. */
+export async function validateIncomingTree(
+  workspace: HandoffWorkspace,
+  commit: string,
+): Promise<Set<string>> {
+  const paths = await validateTree(workspace, commit);
+  if ([...paths].some(isSensitiveProjectPath)) {
+    refuse('The managed checkpoint contains a project secret path. No checkout was performed.');
+  }
+  return paths;
+}

@@ -1,0 +1,123 @@
+import { realpath } from 'node:fs/promises';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isSameFolder } from '../../../../../base/node/canonical-path';
+import {
+  ensureProjectGitRepository,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
+import { isSameName, readGhToken } from '../../../project-source/main/checkouts/github-identity';
+import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
+import { githubCommitIdentity } from '../../../project-source/main/custody/github/commit-identity';
+import type { GitHubCommands } from '../../../project-source/main/custody/github/github-commands';
+import { ensureGithubRepository } from '../../../project-source/main/publishing/ensure-github-repository';
+import { prepareAutomaticProjectFiles } from '../private-files/prepare-project-files';
+import { assertRepository } from './checkout-checks';
+import {
+  identityOf,
+  isToken,
+  readHandoffGitHubCredential,
+  readOrigin,
+  tokenOf,
+} from './github-credential';
+import { type CommitIdentity, githubHost, type HandoffGitHubCredential } from './source-host';
+import { type HandoffWorkspace, openWorkspace } from './workspace';
+
+export interface GitHubPreparation {
+  credential: HandoffGitHubCredential;
+  workspace: HandoffWorkspace;
+  identity?: CommitIdentity;
+  warnings: string[];
+}
+
+export interface GitHubPreparationOptions {
+  commands: GitHubCommands;
+  /** The repository that the project is bound to. */
+  knownRepository: string | null;
+  /** Fails when anything that the move rests on has changed. */
+  assertCurrent: () => Promise<void>;
+  /** The same for the account alone, at once. */
+  assertAccount: () => void;
+}
+
+const IDENTITY_TIMEOUT_MS = 15_000;
+
+class GithubHandoffAuthenticationUnavailableError extends Error {
+  override readonly name = 'GithubHandoffAuthenticationUnavailableError';
+}
+
+/** Gives a checkout that has no remote its repository on GitHub, a new one where need be. */
+async function connectRepository(
+  checkout: string,
+  { commands, knownRepository, assertCurrent, assertAccount }: GitHubPreparationOptions,
+): Promise<HandoffGitHubCredential> {
+  if (await runGit(['remote'], checkout)) {
+    throw new Error(
+      'Choose a GitHub remote named origin before moving this chat. Existing remotes were preserved.',
+    );
+  }
+  await assertCurrent();
+  const target = await ensureGithubRepository(checkout, {
+    ...{ commands, knownRepository, assertCurrent: assertAccount },
+  });
+  const origin = await readOrigin(checkout);
+  const env = await commands.githubCommandEnvironment([origin], {
+    folder: checkout,
+    repositoryId: target?.id,
+  });
+  const token = tokenOf(env) || (await readGhToken(checkout)) || '';
+  if (!isToken(token)) {
+    throw new GithubHandoffAuthenticationUnavailableError(
+      'Connect GitHub or sign in with gh auth login before continuing in cloud.',
+    );
+  }
+  await assertCurrent();
+  const repository = parseGitHubRepositoryFullName(await readOrigin(checkout));
+  if (!repository || (knownRepository && !isSameName(repository, knownRepository))) {
+    throw new Error('GitHub repository changed during preparation.');
+  }
+  return { repository, token, ...identityOf(env) };
+}
+
+async function findIdentity(
+  { ask, root }: HandoffWorkspace,
+  { identity, token }: HandoffGitHubCredential,
+): Promise<CommitIdentity | undefined> {
+  if (identity) return identity;
+  if ((await ask('config', 'user.name')) && (await ask('config', 'user.email'))) return undefined;
+  const { host } = githubAddresses(process.env);
+  const env = { ...process.env, GH_HOST: host, GH_TOKEN: token, GITHUB_TOKEN: token };
+  return githubCommitIdentity(root, env, AbortSignal.timeout(IDENTITY_TIMEOUT_MS));
+}
+
+/** Makes sure that a checkout's work can go to GitHub whole, and without anything private. */
+export const prepareHandoffGitHub = (
+  checkout: string,
+  options: GitHubPreparationOptions,
+): Promise<GitHubPreparation> =>
+  withProjectGitLock(checkout, async () => {
+    const { commands, knownRepository, assertCurrent } = options;
+    await assertCurrent();
+    await ensureProjectGitRepository(checkout);
+    const topLevel = await runGit(['rev-parse', '--show-toplevel'], checkout);
+    if (!isSameFolder(await realpath(topLevel), checkout)) {
+      throw new Error('Open the repository root before moving this chat.');
+    }
+    const origin = await readOrigin(checkout);
+    const ofOrigin = parseGitHubRepositoryFullName(origin);
+    const isOther = knownRepository && ofOrigin && !isSameName(ofOrigin, knownRepository);
+    if (origin && (!ofOrigin || isOther)) {
+      throw new Error(
+        'The GitHub origin does not match this project. Reconnect the correct repository before moving.',
+      );
+    }
+    const credential =
+      (origin && (await readHandoffGitHubCredential(checkout, commands))) ||
+      (await connectRepository(checkout, options));
+    const workspace = openWorkspace(checkout, githubHost(credential));
+    const warnings = await prepareAutomaticProjectFiles(workspace);
+    await assertRepository(workspace);
+    const identity = await findIdentity(workspace, credential);
+    await assertCurrent();
+    return { credential, workspace, identity, warnings };
+  });

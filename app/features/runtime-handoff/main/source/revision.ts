@@ -1,0 +1,42 @@
+import type { HandoffRevision } from '../../../../shared/runtime-handoff';
+import { refuse } from './handoff-error';
+
+export const isCommitId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{40}$/.test(value);
+
+/** On which the cloud keeps chats that have no branch of their own. */
+export const isHandoffBranch = (name: string): boolean =>
+  /^vostrel\/handoff-[0-9a-f]{32}$/.test(name);
+
+const LONGEST_BRANCH = 1024;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: git refuses them.
+const FORBIDDEN = /^-|\.$|\.\.|@\{|[\x00-\x20\x7f~^:?*[\\]/;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the line.
+const ENDS_LINE = /[\r\n\x00]/;
+
+export function validHandoffBranch(name: unknown): name is string {
+  if (typeof name !== 'string' || !name || name.length > LONGEST_BRANCH) return false;
+  if (name === 'HEAD' || name === '@' || FORBIDDEN.test(name)) return false;
+  return name.split('/').every((part) => part && !part.startsWith('.') && !part.endsWith('.lock'));
+}
+
+export const isAuthor = (name: unknown, email: unknown): boolean =>
+  typeof name === 'string' &&
+  typeof email === 'string' &&
+  name !== '' &&
+  email !== '' &&
+  !ENDS_LINE.test(name + email);
+
+export function validateRevision(revision: HandoffRevision): void {
+  const { repository, branch, base_branch: base, sha, author_name, author_email } = revision;
+  const hasBranches = base
+    ? validHandoffBranch(branch) && validHandoffBranch(base)
+    : typeof branch === 'string' && isHandoffBranch(branch);
+  const isValid =
+    typeof repository === 'string' &&
+    /^[\w.-]+\/[\w.-]+$/.test(repository) &&
+    hasBranches &&
+    isCommitId(sha) &&
+    isAuthor(author_name, author_email);
+  if (!isValid) refuse('Invalid GitHub handoff revision.');
+}

@@ -1,0 +1,155 @@
+import type { HandoffRevision } from '../../../../shared/runtime-handoff';
+import { leaveOutSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
+import { assertNoPendingOperation, clearIndexVisibilityFlags } from './checkout-checks';
+import { refuse } from './handoff-error';
+import { exclusive } from './handoff-lock';
+import { isAuthor, isCommitId, validHandoffBranch } from './revision';
+import type { CommitIdentity } from './source-host';
+import { rulesOf } from './source-rules';
+import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+
+export interface SaveOptions {
+  /** Where a pull request of the branch would go. */
+  base?: string | null;
+  /** Who commits where git knows nobody. */
+  identity?: CommitIdentity;
+  /** Fails once the move must not go on; asked before each step that leaves something behind. */
+  assertCurrent?: () => void;
+}
+
+const MESSAGE = 'Save work before moving between local and cloud';
+
+const refOf = (branch: string) => `refs/heads/${branch}`;
+
+async function readBase({ ask }: HandoffWorkspace, branch: string): Promise<string> {
+  const noted = await ask('config', '--local', '--get', 'vostrel.baseBranch');
+  const ofOrigin = () => ask('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
+  return noted || (await ofOrigin()).replace(/^origin\//, '') || branch;
+}
+
+async function readAuthor(
+  { ask, host }: HandoffWorkspace,
+  identity = host.identity,
+): Promise<CommitIdentity> {
+  const name = (await ask('config', 'user.name')) || identity?.name;
+  const email = (await ask('config', 'user.email')) || identity?.email;
+  if (name && email && isAuthor(name, email)) return { name, email };
+  return refuse('A valid Git author is required.');
+}
+
+/** The commits that the host has for these branches. */
+async function readRemote(
+  { read, host }: HandoffWorkspace,
+  ...branches: string[]
+): Promise<Map<string, string>> {
+  const answer = await read('ls-remote', '--refs', host.url, ...branches.map(refOf));
+  const found = new Map<string, string>();
+  for (const line of answer.split('\n').filter(Boolean)) {
+    const [sha, ref, ...more] = line.split(/\s+/);
+    const branch = branches.find((name) => refOf(name) === ref);
+    if (!isCommitId(sha) || !branch || more.length > 0) {
+      refuse('The remote branch could not be verified. Retry; local commits are retained.');
+    }
+    found.set(branch, sha);
+  }
+  return found;
+}
+
+/** Pull requests need the base on the host: a branch that is nowhere else yet goes there first. */
+async function publishBase(
+  workspace: HandoffWorkspace,
+  base: string,
+  commit: string,
+  assertOnBranch: () => Promise<void>,
+): Promise<void> {
+  const { read, git, host } = workspace;
+  const sha = await read('rev-parse', '--verify', `${refOf(base)}^{commit}`);
+  await git(['merge-base', '--is-ancestor', sha, commit]);
+  await rulesOf(workspace).assertCommit(workspace, sha);
+  await assertOnBranch();
+  // It may only be made: whatever somebody else has put there stays.
+  const lease = `--force-with-lease=${refOf(base)}:`;
+  await git(['push', lease, '--no-follow-tags', '--', host.url, `${sha}:${refOf(base)}`]);
+  if ((await readRemote(workspace, base)).get(base) !== sha) {
+    refuse('The remote did not confirm the PR base. Retry; local commits are retained.');
+  }
+}
+
+async function commitBranch(
+  workspace: HandoffWorkspace,
+  { base: wanted, identity, assertCurrent = () => {} }: SaveOptions,
+): Promise<HandoffRevision> {
+  const { git, read, host } = workspace;
+  const rules = rulesOf(workspace);
+  const branch = await read('symbolic-ref', '--quiet', '--short', 'HEAD');
+  const base = wanted || (await readBase(workspace, branch));
+  if (!validHandoffBranch(branch) || !validHandoffBranch(base)) {
+    refuse('Select a valid source branch and PR base before moving this chat.');
+  }
+  await assertNoPendingOperation(workspace);
+  const author = await readAuthor(workspace, identity);
+  const assertOnBranch = async () => {
+    if ((await branchOf(workspace)) !== branch) {
+      refuse('The branch changed during handoff. Retry; local commits are retained.');
+    }
+    assertCurrent();
+  };
+
+  await assertOnBranch();
+  await git(['add', '--all', '--', '.']);
+  // One may have come just now.
+  await untrackSensitivePaths(workspace);
+  const isUnborn = !(await headOf(workspace));
+  const hasChanges =
+    isUnborn || (await git(['diff', '--cached', '--name-only', '-z', 'HEAD'])) !== '';
+  if (hasChanges) {
+    await assertOnBranch();
+    const by = ['-c', `user.name=${author.name}`, '-c', `user.email=${author.email}`];
+    const empty = isUnborn ? ['--allow-empty'] : [];
+    await git([...by, 'commit', '--quiet', ...empty, '-m', MESSAGE]);
+  }
+  await rules.assertClean(workspace);
+  const sha = await read('rev-parse', 'HEAD');
+  await rules.assertCommit(workspace, sha);
+
+  const hasOtherBase = base !== branch;
+  const remote =
+    !hasChanges || hasOtherBase
+      ? await readRemote(workspace, branch, ...(hasOtherBase ? [base] : []))
+      : new Map<string, string>();
+  if (hasOtherBase && !remote.has(base)) await publishBase(workspace, base, sha, assertOnBranch);
+  await assertOnBranch();
+  let confirmed = remote.get(branch);
+  if (confirmed !== sha) {
+    await git(['push', '--no-follow-tags', '--', host.url, `${sha}:${refOf(branch)}`]);
+    confirmed = (await readRemote(workspace, branch)).get(branch);
+  }
+  await assertOnBranch();
+  if (confirmed !== sha || (await read('rev-parse', 'HEAD')) !== sha) {
+    refuse(
+      'The remote did not confirm the exact handoff commit. Retry; local commits are retained.',
+    );
+  }
+  await rules.assertClean(workspace);
+  return {
+    ...{ repository: host.repository, branch, base_branch: base, sha },
+    ...{ author_name: author.name, author_email: author.email },
+  };
+}
+
+/**
+ * Commits all that has changed on the branch that is checked out, without the user's secrets, and
+ * answers once the host has shown that very commit. Nothing there is ever replaced.
+ */
+export async function saveCurrentBranchAndPush(
+  workspace: HandoffWorkspace,
+  options: SaveOptions = {},
+): Promise<HandoffRevision> {
+  if (!workspace.host.token) refuse('Connect GitHub before saving this project.');
+  return exclusive(workspace, async () => {
+    await clearIndexVisibilityFlags(workspace);
+    await leaveOutSensitivePaths(workspace);
+    await rulesOf(workspace).assertMovable(workspace);
+    return commitBranch(workspace, options);
+  });
+}

@@ -1,0 +1,89 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { startTestService } from '../../../../../local/cloud/test-service';
+import { GitHub } from '../../../../../tests/github/github';
+import { githubHost, type SourceHost, vostrelGitHost } from './source-host';
+
+export interface TestSource {
+  host: SourceHost;
+  /** The bare repository on the host's disk. */
+  repository: string;
+  close(): Promise<void>;
+}
+
+async function startGitHub(home: string): Promise<TestSource> {
+  const github = await GitHub.start();
+  await github.createRepository('ada/shop');
+  await github.signIn(home);
+  return {
+    host: githubHost({ repository: 'ada/shop', token: 'ghp_ofGhada' }),
+    repository: github.pathOf('ada/shop'),
+    close: () => github.stop(),
+  };
+}
+
+async function startVostrelGit(home: string): Promise<TestSource> {
+  const service = await startTestService();
+  const caller = await service.signIn('host');
+  const place = await caller.json<Record<string, string>>('GET', '/forge/custody');
+  const certificate = join(home, 'certificate.pem');
+  await writeFile(certificate, place.certificate ?? '');
+  const { id } = await caller.json<{ id: string }>('POST', '/projects', {
+    name: 'Shop',
+    project_origin: 'new',
+    checkout: {
+      ...{ device_id: 'd', local_path: home, realpath_key: home, checkout_kind: 'primary' },
+      ...{ git_remote_fingerprint: 'none', git_root_fingerprint: 'none' },
+    },
+  });
+  const wanted = { project_id: id, scope: 'write' };
+  const { token } = await caller.json<{ token: string }>('POST', '/forge/tokens', wanted);
+  const baseUrl = place.push_base_url ?? '';
+  return {
+    host: vostrelGitHost({
+      ...{ repository: `${id.slice(5, 7)}/${id}`, token, baseUrl, certificate },
+    }),
+    repository: join(service.dataFolder, 'repositories', `${id}.git`),
+    close: () => service.close(),
+  };
+}
+
+export const STARTS = { GitHub: startGitHub, 'Vostrel Git': startVostrelGit };
+
+/** A home folder of its own, so that git finds nobody's settings but the test's. */
+export async function openHome(): Promise<{ home: string; close(): Promise<void> }> {
+  const home = await realpath(await mkdtemp(join(tmpdir(), 'handoff-')));
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
+  vi.stubEnv('GIT_SSL_CAINFO', undefined);
+  return {
+    home,
+    async close() {
+      vi.unstubAllEnvs();
+      await rm(home, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export async function write(folder: string, files: Record<string, string>): Promise<void> {
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), text);
+  }
+}
+
+/** A checkout that knows its host, on a branch of its own with one commit below it. */
+export async function makeCheckout(folder: string, host: SourceHost): Promise<void> {
+  const git = (...args: string[]) => runGit(args, folder);
+  await write(folder, { 'a.txt': 'one', '.gitignore': 'node_modules\n.env.local\n' });
+  await git('init', '-q', '-b', 'main');
+  await git('config', 'user.name', 'Ada');
+  await git('config', 'user.email', 'ada@example.com');
+  await git('remote', 'add', 'origin', host.url);
+  await git('add', '-A');
+  await git('commit', '-qm', 'First');
+  await git('switch', '-qc', 'feature');
+}

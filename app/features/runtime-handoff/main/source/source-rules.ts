@@ -1,0 +1,55 @@
+import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import {
+  assertClean,
+  assertRepository,
+  assertSupportedAttributes,
+  KNOWN_AND_NEW,
+} from './checkout-checks';
+import { refuse } from './handoff-error';
+import { validateTree } from './managed-tree';
+import type { SourceHost } from './source-host';
+import { type HandoffWorkspace, splitList } from './workspace';
+
+/** Of files that git knows or could know: secrets are nobody's but this computer's. */
+export async function changedFrom({ list }: HandoffWorkspace, commit: string): Promise<string[]> {
+  const changed = [
+    ...(await list('diff', '--name-only', '-z', commit, '--')),
+    ...(await list('ls-files', '--others', '--exclude-standard', '-z')),
+  ];
+  return changed.filter((path) => !isSensitiveProjectPath(path));
+}
+
+async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
+  const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD');
+  const changed = await changedFrom(workspace, 'HEAD');
+  if (changed.length > 0 || staged.some((path) => !isSensitiveProjectPath(path))) {
+    refuse(
+      'Local files changed since the cloud handoff. Reconcile them before returning; no files were overwritten.',
+    );
+  }
+}
+
+interface SourceRules {
+  /** Fails for a checkout whose work can't be saved whole. */
+  assertMovable(workspace: HandoffWorkspace): Promise<void>;
+  assertClean(workspace: HandoffWorkspace): Promise<void>;
+  /** Fails for a commit that must not be pushed. */
+  assertCommit(workspace: HandoffWorkspace, commit: string): Promise<unknown>;
+}
+
+/** What each host asks of a checkout. */
+const RULES: Record<SourceHost['transport'], SourceRules> = {
+  github: {
+    assertMovable: assertRepository,
+    assertClean,
+    assertCommit: async () => {},
+  },
+  forgejo: {
+    assertMovable: async (workspace) =>
+      assertSupportedAttributes(workspace, splitList(await workspace.git(KNOWN_AND_NEW))),
+    assertClean: assertManagedClean,
+    assertCommit: validateTree,
+  },
+};
+
+export const rulesOf = ({ host }: HandoffWorkspace): SourceRules => RULES[host.transport];

@@ -1,0 +1,140 @@
+import { readFile, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { checkoutFromGitHub } from './github-checkout';
+import { checkoutFromVostrelGit } from './managed-checkout';
+import { saveCurrentBranchAndPush } from './save-branch';
+import { makeCheckout, openHome, STARTS, type TestSource, write } from './source-fixture';
+import { type HandoffWorkspace, openWorkspace } from './workspace';
+
+let home: string;
+let closeHome: () => Promise<void>;
+let source: TestSource;
+let folder: string;
+let workspace: HandoffWorkspace;
+let folders = 0;
+
+const newFolder = (name: string) => join(home, `${name}-${folders++}`);
+const git = (...args: string[]) => runGit(args, folder);
+const remote = (...args: string[]) => runGit([`--git-dir=${source.repository}`, ...args], home);
+const filesIn = async (commit: string) =>
+  (await remote('ls-tree', '-r', '--name-only', commit)).split('\n');
+
+describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) => {
+  const checkout = name === 'GitHub' ? checkoutFromGitHub : checkoutFromVostrelGit;
+
+  beforeAll(async () => {
+    const opened = await openHome();
+    home = opened.home;
+    closeHome = opened.close;
+    source = await start(home);
+  });
+  beforeEach(async () => {
+    folder = newFolder('shop');
+    await makeCheckout(folder, source.host);
+    workspace = openWorkspace(folder, source.host);
+  });
+  afterEach(async () => {
+    const refs = await remote('for-each-ref', '--format=%(refname)');
+    for (const ref of refs.split('\n').filter(Boolean)) await remote('update-ref', '-d', ref);
+  });
+  afterAll(async () => {
+    await source.close();
+    await closeHome();
+  });
+
+  /** What a turn in the cloud does: one more commit on the same branch. */
+  async function workElsewhere(files: Record<string, string>, more = async (_at: string) => {}) {
+    const there = newFolder('sandbox');
+    await runGit(['clone', '-q', '-b', 'feature', source.repository, there], home);
+    await write(there, files);
+    await more(there);
+    await runGit(['add', '-Af'], there);
+    const by = ['-c', 'user.name=Cloud', '-c', 'user.email=cloud@example.com'];
+    await runGit([...by, 'commit', '-qm', 'Work'], there);
+    await runGit(['push', '-q', 'origin', 'feature'], there);
+    return runGit(['rev-parse', 'HEAD'], there);
+  }
+
+  it('takes all changes along, but no secret, and comes back with those of the cloud', async () => {
+    await write(folder, { '.env.production': 'KEY=1' });
+    await git('add', '-Af');
+    await git('commit', '-qm', 'By mistake');
+    await write(folder, { 'a.txt': 'two', 'new.txt': 'new', '.env': 'KEY=2' });
+    const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
+    expect(revision).toMatchObject({ branch: 'feature', base_branch: 'main' });
+    expect(await filesIn(revision.sha)).toEqual(['.gitignore', 'a.txt', 'new.txt']);
+    expect(await remote('rev-parse', 'feature', 'main^{commit}')).toContain(revision.sha);
+    expect(await readFile(join(folder, '.env.production'), 'utf8')).toBe('KEY=1');
+    expect(await git('status', '--porcelain')).toBe('');
+    expect(await saveCurrentBranchAndPush(workspace, { base: 'main' })).toEqual(revision);
+
+    const sha = await workElsewhere({ 'a.txt': 'three' });
+    await checkout(workspace, { ...revision, sha });
+    expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('three');
+    expect(await git('rev-parse', 'feature')).toBe(sha);
+    expect(await git('status', '--porcelain')).toBe('');
+    expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=2');
+  });
+
+  it('is never pushed over, nor over the changes of somebody else', async () => {
+    const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
+    const sha = await workElsewhere({ 'b.txt': 'theirs' });
+    await write(folder, { 'b.txt': 'mine' });
+    await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('retained');
+    expect(await remote('rev-parse', 'feature')).toBe(sha);
+    await expect(checkout(workspace, { ...revision, sha })).rejects.toThrow();
+    expect(await readFile(join(folder, 'b.txt'), 'utf8')).toBe('mine');
+  });
+
+  it('stays where it is when another branch is checked out meanwhile', async () => {
+    await write(folder, { 'a.txt': 'two' });
+    let asked = 0;
+    const assertCurrent = vi.fn(() => {
+      asked += 1;
+    });
+    const switching = { ...workspace };
+    switching.git = async (args, options) => {
+      const answer = await workspace.git(args, options);
+      if (args.includes('push')) await git('switch', '-q', 'main');
+      return answer;
+    };
+    await expect(
+      saveCurrentBranchAndPush(switching, { base: 'main', assertCurrent }),
+    ).rejects.toThrow('The branch changed during handoff');
+    expect(asked).toBeGreaterThan(1);
+    expect(await git('show', 'feature:a.txt')).toBe('two');
+  });
+
+  it('does not come back with what must not be there', async () => {
+    const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
+    const refuses = async (sha: string, reason: RegExp) => {
+      await expect(checkout(workspace, { ...revision, sha })).rejects.toThrow(reason);
+      expect(await git('rev-parse', 'HEAD')).toBe(revision.sha);
+      expect(await git('status', '--porcelain')).toBe('');
+    };
+    await refuses(await workElsewhere({ 'deep/.env': 'KEY=3' }), /project secret path/);
+    await remote('update-ref', 'refs/heads/feature', revision.sha);
+    const withSubmodule = await workElsewhere({}, async (there) => {
+      await runGit(['clone', '-q', source.repository, 'inner'], there);
+    });
+    await refuses(withSubmodule, /unsupported (submodule|file)/);
+    await refuses('0'.repeat(40), /Retry the handoff|retry the handoff/);
+  });
+
+  it('waits for the move before it', async () => {
+    const lock = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
+    await write(lock, { 'vostrel-handoff.lock': '' });
+    await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('Another handoff is using');
+    expect(await readFile(join(lock, 'vostrel-handoff.lock'), 'utf8')).toBe('');
+  });
+
+  it.runIf(name === 'Vostrel Git')(
+    'refuses links, which could lead out of the project',
+    async () => {
+      await symlink('/etc', join(folder, 'link'));
+      await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('unsupported file');
+    },
+  );
+});

@@ -1,0 +1,116 @@
+import { devNull } from 'node:os';
+import { isAbsolute } from 'node:path';
+import {
+  type GitSetting,
+  resolvedGitPath,
+  runGit,
+  withGitSettings,
+} from '../../../../../base/node/git';
+import { refuse } from './handoff-error';
+import type { SourceHost } from './source-host';
+
+export interface HandoffGitOptions {
+  input?: string;
+  /** Another list of files than the checkout's own. */
+  index?: string;
+}
+
+/** One checkout, and the host by which its code travels. */
+export interface HandoffWorkspace {
+  root: string;
+  host: SourceHost;
+  gitPath: string;
+  /** What git printed, to the letter. */
+  git(args: readonly string[], options?: HandoffGitOptions): Promise<string>;
+  /** One line. */
+  read(...args: string[]): Promise<string>;
+  /** The same, and nothing where git has no answer. */
+  ask(...args: string[]): Promise<string>;
+  /** What stands between zero bytes. */
+  list(...args: string[]): Promise<string[]>;
+  succeeds(...args: string[]): Promise<boolean>;
+}
+
+const TIMEOUT_MS = 180_000;
+const PATHS_AT_ONCE = 64;
+
+/** The process's own, without what would lead git elsewhere or change what it does. */
+export function environmentWithoutGit(): NodeJS.ProcessEnv {
+  const programs = process.env.GIT_EXEC_PATH?.trim();
+  const others = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
+  return {
+    ...Object.fromEntries(others),
+    ...(programs && isAbsolute(programs) && { GIT_EXEC_PATH: programs }),
+  };
+}
+
+export const splitList = (output: string): string[] => output.split('\0').filter(Boolean);
+
+/** Nothing of the user's own settings may start a program, ask a question or follow a redirect. */
+function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSetting[] {
+  const answer = `printf 'username=x-access-token\\npassword=%s\\n' "$${tokenVariable}"`;
+  return [
+    { key: 'core.hooksPath', value: devNull },
+    { key: 'core.fsmonitor', value: 'false' },
+    { key: 'commit.gpgsign', value: 'false' },
+    { key: 'http.followRedirects', value: 'false' },
+    // The empty one keeps the user's own helpers out.
+    { key: 'credential.helper', value: '' },
+    ...(token
+      ? [{ key: `credential.${new URL(url).origin}.helper`, value: `!f() { ${answer}; }; f` }]
+      : []),
+    ...settings,
+  ];
+}
+
+export function openWorkspace(
+  root: string,
+  host: SourceHost,
+  gitPath = resolvedGitPath,
+): HandoffWorkspace {
+  const env = withGitSettings(
+    { ...environmentWithoutGit(), ...host.env, [host.tokenVariable]: host.token, LC_ALL: 'C' },
+    settingsFor(host),
+  );
+  const git: HandoffWorkspace['git'] = (args, { input, index } = {}) =>
+    runGit(args, root, {
+      env: index ? { ...env, GIT_INDEX_FILE: index } : env,
+      ...{ gitPath, input },
+      timeoutMs: TIMEOUT_MS,
+      preserveOutput: true,
+      maxOutputBytes: host.maxOutputBytes,
+    }).catch((error) => refuse(host.failure, error));
+  const read: HandoffWorkspace['read'] = async (...args) => (await git(args)).trim();
+  return {
+    ...{ root, host, gitPath, git, read },
+    ask: (...args) => read(...args).catch(() => ''),
+    list: async (...args) => splitList(await git(args)),
+    succeeds: (...args) =>
+      git(args).then(
+        () => true,
+        () => false,
+      ),
+  };
+}
+
+/** A command line holds only so many paths. */
+export async function gitWithPaths(
+  workspace: HandoffWorkspace,
+  args: readonly string[],
+  paths: readonly string[],
+): Promise<void> {
+  for (let start = 0; start < paths.length; start += PATHS_AT_ONCE) {
+    await workspace.git([...args, '--', ...paths.slice(start, start + PATHS_AT_ONCE)]);
+  }
+}
+
+export const commonGitFolder = ({ read }: HandoffWorkspace): Promise<string> =>
+  read('rev-parse', '--path-format=absolute', '--git-common-dir');
+
+/** The commit that is checked out; empty before the first one. */
+export const headOf = ({ ask }: HandoffWorkspace): Promise<string> =>
+  ask('rev-parse', '--verify', 'HEAD');
+
+/** Empty for a detached HEAD. */
+export const branchOf = ({ ask }: HandoffWorkspace): Promise<string> =>
+  ask('symbolic-ref', '--quiet', '--short', 'HEAD');

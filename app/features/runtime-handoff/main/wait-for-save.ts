@@ -1,0 +1,49 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { isReturned, type RuntimeHandoffStatus } from '../../../shared/runtime-handoff';
+import { callHandoffService, handoffPath, statusOf } from './call-handoff-service';
+import type { MoveAccount } from './move-account';
+
+const LOCAL_SAVE_POLL_MS = 500;
+const LOCAL_SAVE_TIMEOUT_MS = 300_000;
+
+/** Whether the cloud has saved its work, or has brought the whole return to its end already. */
+function isSaved(status: RuntimeHandoffStatus): boolean {
+  if (status.phase === 'resuming_local' || isReturned(status)) return true;
+  if (status.phase === 'active_cloud') {
+    throw new Error('Local resume was rolled back. Retry Work locally.');
+  }
+  if (status.phase === 'failed') {
+    throw new Error(status.failure_reason || 'Could not save the cloud changes to source storage.');
+  }
+  return false;
+}
+
+/** Follows a return until there is something to fetch. */
+export async function waitForGitHubSave(
+  apiBaseUrl: string,
+  account: MoveAccount,
+  conversationId: string,
+  prepared: RuntimeHandoffStatus,
+): Promise<RuntimeHandoffStatus> {
+  const deadline = performance.now() + LOCAL_SAVE_TIMEOUT_MS;
+  let current = prepared;
+  while (!isSaved(current)) {
+    if (performance.now() > deadline) {
+      throw new Error('Cloud source save is still in progress. Retry Work locally shortly.');
+    }
+    await wait(LOCAL_SAVE_POLL_MS);
+    const answer = await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
+      operation: 'Cloud workspace status request',
+      accessToken: await account.token('Authentication is required to resume locally.'),
+    });
+    const status = statusOf(answer);
+    if (!status) throw new Error('Could not read cloud source save status.');
+    if (status.handoff_id !== prepared.handoff_id || status.direction !== 'to_local') {
+      throw new Error(
+        'The return operation changed while waiting. Refresh the chat before retrying.',
+      );
+    }
+    current = status;
+  }
+  return current;
+}

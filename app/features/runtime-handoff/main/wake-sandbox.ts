@@ -1,0 +1,40 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { CLOUD_WAKE, type CloudActivity, wakeFailure } from '../../../shared/runtime-handoff';
+import { callHandoffService, handoffPath } from './call-handoff-service';
+import type { MoveAccount } from './move-account';
+
+const TIMEOUT_MS = 120_000;
+
+/** A sandbox that was paused has to run again before it can save its work. */
+export async function wakeSandbox(
+  apiBaseUrl: string,
+  account: MoveAccount,
+  conversationId: string,
+): Promise<void> {
+  const control = async (method: 'GET' | 'POST', route: string): Promise<CloudActivity> => {
+    const path = `${handoffPath(conversationId)}/${route}`;
+    const { ok, status, body } = await callHandoffService(apiBaseUrl, path, {
+      operation: 'Cloud workspace wake',
+      accessToken: await account.token('Authentication is required for the cloud workspace.'),
+      ...{ method, redirect: 'error', timeoutMs: TIMEOUT_MS },
+    });
+    if (ok && body) return body;
+    const said = typeof body?.detail === 'string' ? body.detail : null;
+    throw new Error(said ?? `Cloud transfer request failed (${status}).`);
+  };
+
+  if ((await control('POST', 'wake')).ready === true) return;
+  const deadline = performance.now() + CLOUD_WAKE.deadlineMs;
+  let delay = CLOUD_WAKE.firstDelayMs;
+  while (performance.now() < deadline) {
+    const activity = await control('GET', 'activity');
+    const reason = wakeFailure(activity);
+    if (reason) throw new Error(reason);
+    if (activity.ready === true) return;
+    await wait(delay);
+    delay = Math.min(delay * 2, CLOUD_WAKE.longestDelayMs);
+  }
+  throw new Error(
+    'The Daytona workspace is still starting. Retry shortly; your files are retained.',
+  );
+}

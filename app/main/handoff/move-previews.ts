@@ -1,0 +1,46 @@
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import type { PreviewOperations } from '../../features/browser-workspace/main/previews/preview-operations';
+import type { RuntimeHandoffIpcOptions } from '../../features/runtime-handoff/main/handoff-options';
+import type { LocalPreviews } from '../../features/runtime-handoff/main/previews/cloud-preview-channels';
+import type { CloudPreviewClient } from '../../features/runtime-handoff/main/previews/cloud-preview-client';
+import {
+  localFromPortable,
+  portableFromLocal,
+} from '../../features/runtime-handoff/main/previews/portable-preview';
+
+export const localPreviewsOf = (service: BrowserWorkspaceService): LocalPreviews => ({
+  getState: service.getState,
+  ...(service as unknown as { previews: PreviewOperations }).previews,
+});
+
+type PreviewMoves = Pick<
+  RuntimeHandoffIpcOptions,
+  'captureLocalPreviewConfig' | 'captureCloudPreviewConfig' | 'restoreLocalPreviewConfig'
+>;
+
+/** How a chat's preview is started goes with the chat. */
+export function movePreviews(
+  service: BrowserWorkspaceService,
+  cloud: Pick<CloudPreviewClient, 'snapshot'>,
+): PreviewMoves {
+  const { stopPreview, updatePreviewConfig } = localPreviewsOf(service);
+  const { prepareConversationHandoff: workspaceOf } = service.conversations;
+  return {
+    async captureLocalPreviewConfig(conversationId, projectPath) {
+      const workspace = await workspaceOf(conversationId, projectPath);
+      return portableFromLocal(projectPath, workspace.previewConfig);
+    },
+    async captureCloudPreviewConfig(conversationId) {
+      const snapshot = await cloud.snapshot(conversationId);
+      if (snapshot.success) return snapshot.config ?? null;
+      throw new Error(
+        snapshot.error || 'Could not preserve the cloud preview configuration. Retry Work locally.',
+      );
+    },
+    async restoreLocalPreviewConfig(conversationId, projectPath, config) {
+      const { workspaceId } = await workspaceOf(conversationId, projectPath);
+      await stopPreview(workspaceId);
+      await updatePreviewConfig(workspaceId, localFromPortable(projectPath, config));
+    },
+  };
+}
