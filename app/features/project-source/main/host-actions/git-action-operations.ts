@@ -19,7 +19,7 @@ export interface GitActionServices extends GitActionRunServices {
 const GIT_ACTIONS = ['commit', 'commit-staged', 'push', 'create-pr', 'merge-pr'] as const;
 
 /** The conversation with its pull request as the action has left it; null where nothing was stored. */
-async function storePullRequest(
+export async function storePullRequest(
   root: string,
   conversationId: string,
   operation: GitOperation,

@@ -18,6 +18,7 @@ import { guestOf } from './guest-deed';
 import { GuestDoor, NoFolderYet } from './guest-door';
 import type { AskHost } from './guest-question';
 import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
+import { createPostCodeOperation } from './post-code-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import { createPullRequestOperations } from './pull-request-operations';
 import { isPullRequestRead, withRepositoryApplicationRequest } from './repository-application';
@@ -61,6 +62,7 @@ export class HostOperationRouter {
         ...createActionOperations(services),
         ...createWorktreeOperations(services),
         ...createPullRequestOperations(services),
+        ...createPostCodeOperation(services),
         ...fileOperations,
       }),
     );

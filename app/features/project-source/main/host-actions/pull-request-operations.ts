@@ -1,8 +1,10 @@
+import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isRecord } from '../../../../../base/common/is-record';
 import type { ModelSelection } from '../../../../shared/model-selection';
+import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
-import type { MergePullRequest } from '../workspace/observation/pull-requests';
+import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
 import { type HostOperation, type HostPayload, invalidArgument, textOf } from './host-operation';
 
 export interface PullRequestOperationServices {
@@ -35,6 +37,27 @@ export const mergeTargetOf = (
     ? { managedForgeOnly: true }
     : { authorizedRepository: textOf(payload, 'authorizedRepository') };
 
+/** What a pull request is to be that is asked for from elsewhere. */
+export function creationOf(
+  payload: HostPayload,
+  { conversationId }: HostActionRequest,
+  conversation: ConversationRecord | null,
+): CreatePullRequest {
+  const text = (key: string) => textOf(payload, key) || null;
+  return {
+    ...{ title: text('title'), body: text('body'), commitMessage: text('commitMessage') },
+    ...{ branch: textOf(payload, 'branch'), baseBranch: textOf(payload, 'baseBranch') },
+    ...{ draft: payload.draft === true },
+    allowCreateAfterClosed: payload.allowCreateAfterClosed === true,
+    projectId: conversation?.project_id ?? null,
+    conversationId: text('conversationId') ?? conversationId,
+    ...{ conversationTitle: text('conversationTitle'), latestUserText: text('latestUserText') },
+    model_selection: isRecord(payload.model_selection)
+      ? (payload.model_selection as unknown as ModelSelection)
+      : null,
+  };
+}
+
 /** The pull requests of a conversation's checkout, whoever keeps them. */
 export function createPullRequestOperations({
   conversations,
@@ -63,19 +86,7 @@ export function createPullRequestOperations({
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      const text = (key: string) => textOf(payload, key) || null;
-      const created = await pullRequests.create(root, {
-        ...{ title: text('title'), body: text('body'), commitMessage: text('commitMessage') },
-        ...{ branch: textOf(payload, 'branch'), baseBranch: textOf(payload, 'baseBranch') },
-        ...{ draft: payload.draft === true },
-        allowCreateAfterClosed: payload.allowCreateAfterClosed === true,
-        projectId: conversation?.project_id ?? null,
-        conversationId: text('conversationId') ?? request.conversationId,
-        ...{ conversationTitle: text('conversationTitle'), latestUserText: text('latestUserText') },
-        model_selection: isRecord(payload.model_selection)
-          ? (payload.model_selection as unknown as ModelSelection)
-          : null,
-      });
+      const created = await pullRequests.create(root, creationOf(payload, request, conversation));
       gitContextService.invalidate(root);
       return created;
     },

@@ -1,77 +1,30 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import {
-  HostActionActorRole,
-  HostActionRequest,
-} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import type { HostOperationServices } from '../host-actions/host-operation-router';
 import {
-  type HostedProject,
-  openHostedProject,
-} from '../../../../../local/cloud/git-host/git-host-fixture';
-import {
-  startTestService,
-  type TestCaller,
-  type TestService,
-} from '../../../../../local/cloud/test-service';
-import type { ConversationRecord } from '../../contract/conversation-record';
-import type { ConversationGitMetadata } from '../../contract/git-context';
-import { manageCheckout } from '../custody/managed-checkout-fixture';
-import {
-  HostOperationRouter,
-  type HostOperationServices,
-} from '../host-actions/host-operation-router';
-import { createHostServices } from '../host-actions/host-services-fixture';
-import { infoOfManagedPr } from '../pull-requests/managed-pull-request';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+  type HostAnswer,
+  type HostedChat,
+  openHostedChat,
+} from '../host-actions/hosted-chat-fixture';
 
-let service: TestService;
-let owner: TestCaller;
+let hosted: HostedChat;
 let project: HostedProject;
-let place: { repository: string; url: string };
 let git: HostedProject['git'];
-let stored: ConversationRecord;
 let services: HostOperationServices;
-let router: HostOperationRouter;
-let isHostAway: boolean;
+let run: (operationName: string, payload?: object) => Promise<HostAnswer>;
 
 beforeAll(async () => {
-  service = await startTestService();
-  owner = await service.signIn('host');
-  project = await openHostedProject(owner, 'shop');
+  hosted = await openHostedChat();
+  ({ project } = hosted);
   ({ git } = project);
-  place = await manageCheckout(project);
-  await project.commit('a.txt', 'first');
-  await git('push', '--quiet', 'origin', 'main');
 });
-afterAll(async () => {
-  await project.remove();
-  await service.close();
-});
+afterAll(() => hosted.close());
 
-const readMergeState = async (_checkout: string, { number }: { number: number }) => {
-  if (isHostAway) return { success: false, error: 'Away.' };
-  const { body } = await project.ask(owner, { action: 'get', number });
-  return { success: true, pr: infoOfManagedPr(body, place.repository) };
-};
-
-interface Answer extends Record<string, unknown> {
-  error?: string;
-  git: ConversationGitMetadata;
-}
-
-async function run(operationName: string, payload = {}): Promise<Answer> {
-  const request = HostActionRequest.fromPartial({
-    ...{ actionId: 'a', conversationId: 'c', operationName },
-    ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
-  });
-  const { outcome } = await router.execute({ ...request, payload });
-  const answer = outcome?.$case === 'result' ? outcome.result : { error: outcome?.error.message };
-  return answer as Answer;
-}
 const ensure = () => run('project.ensure_coding_worktree');
-const folderOf = ({ git: { resolved_project_path } }: Answer) => resolved_project_path;
+const folderOf = ({ git: { resolved_project_path } }: HostAnswer) => resolved_project_path;
 const worktrees = () => readdir(`${project.work}-vostrel-worktrees`);
 
 /** A chat whose agent has written a file, and the pull request that came of it. */
@@ -79,48 +32,32 @@ let folder: string;
 let number: number;
 let count = 0;
 const inChat = (...args: string[]) => runGit(args, folder);
+const head = () => inChat('rev-parse', 'HEAD');
 
 beforeEach(async () => {
-  isHostAway = false;
-  stored = { id: 'c', host_runtime: { workspace_path: project.work }, metadata: {} };
-  services = createHostServices({
-    registered: new Set([project.work]),
-    read: () => stored,
-    write: (next) => {
-      stored = next;
-    },
-    pullRequests: { readMergeState } as Partial<PullRequests> as PullRequests,
-  });
-  router = new HostOperationRouter(services);
+  ({ services, run } = hosted.begin());
   folder = folderOf(await ensure());
   count += 1;
   await writeFile(join(folder, `${count}.txt`), 'new');
   await inChat('add', '--all');
   await inChat('commit', '-qm', 'Work');
   const branch = await inChat('branch', '--show-current');
+  const bound = { sourceStorageProvider: 'vostrel', managedRemoteUrl: hosted.place.url };
   await inChat('push', '-q', 'origin', branch);
-  const proposal = { action: 'create', head: branch, base: 'main', title: 'Work', body: '' };
-  const { body } = await project.ask(owner, proposal);
-  ({ number } = body);
-  const link = { number, url: infoOfManagedPr(body, place.repository).url, state: 'OPEN', branch };
-  stored = {
-    ...stored,
-    metadata: { ...stored.metadata, pull_request: { ...link, updated_at: '' } },
-  };
+  const opened = await run('github.pr.post_code', { ...bound, action: 'open', branch });
+  expect(opened).toMatchObject({ reused: false, sha: await head() });
+  number = Number(opened.number);
 });
 
-const head = () => inChat('rev-parse', 'HEAD');
-const merge = async () => {
-  const action = { action: 'merge', number, method: 'squash', expected_head: await head() };
-  expect((await project.ask(owner, action)).status).toBe(200);
-};
+const merge = () => hosted.pullRequests.merge(folder, { number, method: 'squash' });
 /** The host takes a pull request for closed whose branch is gone there. */
-const close = () => inChat('push', '-q', '--delete', 'origin', stored.metadata?.git?.branch ?? '');
+const close = () =>
+  inChat('push', '-q', '--delete', 'origin', hosted.chat.stored.metadata?.git?.branch ?? '');
 
 describe('a chat', () => {
   it('stays where it is while its pull request is open, also when nobody can be asked', async () => {
     expect(folderOf(await ensure())).toBe(folder);
-    isHostAway = true;
+    hosted.chat.isHostAway = true;
     expect(folderOf(await ensure())).toBe(folder);
   });
 
@@ -151,7 +88,7 @@ describe('a chat', () => {
     expect(await readFile(join(folderOf(next), `${count}.txt`), 'utf8')).toBe('new');
     const trunk = (await git('ls-remote', 'origin', 'refs/heads/main')).split('\t')[0];
     expect(await runGit(['rev-parse', 'HEAD'], folderOf(next))).toBe(trunk);
-    expect(stored.metadata).toMatchObject({
+    expect(hosted.chat.stored.metadata).toMatchObject({
       pull_request: null,
       worktrees: { items: [{ path: folder, pull_request: { number } }] },
     });
@@ -166,60 +103,75 @@ describe('a chat', () => {
     expect(await head()).toBe(old);
   });
 
-  it.each<[string, () => unknown, string]>([
-    ['has changes', () => writeFile(join(folder, 'more.txt'), ''), 'has local changes'],
-    ['is locked', () => git('worktree', 'lock', folder), 'a worktree lock'],
-    ['has more commits', () => inChat('commit', '-q', '--allow-empty', '-m', 'x'), 'has commits'],
-    ['is led to another repository', () => rewrite('elsewhere.test/'), 'is redirected'],
-    [
-      'has a second address',
-      () => inChat('config', '--add', 'remote.origin.url', 'x'),
-      'ambiguous',
-    ],
-    ['belongs to a host that is away', () => undoMemory(), 'could not be verified'],
-  ])('is told why it cannot when the old worktree %s', async (_name, change, reason) => {
-    const settings = join(project.work, '.git/config');
-    const before = await readFile(settings, 'utf8');
+  it('is told what keeps it, and goes on without', async () => {
     await merge();
-    await change();
+    Object.assign(hosted.chat.stored.metadata?.pull_request ?? {}, { state: 'MERGED' });
     const made = await worktrees();
-    expect(await ensure()).toMatchObject({ error: expect.stringContaining(reason) });
-    expect(await worktrees()).toEqual(made);
-    await writeFile(settings, before);
+    const more = join(folder, 'more.txt');
+    const rewriting = 'url.https://elsewhere.test/.insteadOf';
+    const second = ['remote.origin.url', 'https://elsewhere.test/shop.git'] as const;
+    const setAway = async (isAway: boolean) => {
+      hosted.chat.isHostAway = isAway;
+    };
+    const obstacles: [reason: string, put: () => unknown, remove: () => unknown][] = [
+      ['has local changes', () => writeFile(more, ''), () => rm(more)],
+      [
+        'a worktree lock',
+        () => git('worktree', 'lock', '--reason', 'Mine', folder),
+        () => git('worktree', 'unlock', folder),
+      ],
+      [
+        'has commits after its PR head',
+        () => inChat('commit', '-q', '--allow-empty', '-m', 'x'),
+        () => inChat('reset', '-q', '--hard', 'HEAD^'),
+      ],
+      [
+        'is redirected by local configuration',
+        () => inChat('config', rewriting, project.origin),
+        () => inChat('config', '--unset', rewriting),
+      ],
+      [
+        'could not be verified for this checkout',
+        () => inChat('config', '--add', ...second),
+        () => inChat('config', '--unset', ...second),
+      ],
+      ['Sign in before using managed', () => setAway(true), () => setAway(false)],
+    ];
+    for (const [reason, put, remove] of obstacles) {
+      await put();
+      expect(await ensure()).toMatchObject({ error: expect.stringContaining(reason) });
+      expect(await worktrees()).toEqual(made);
+      await remove();
+    }
+    expect(folderOf(await ensure())).not.toBe(folder);
   });
-  const rewrite = (to: string) => inChat('config', `url.https://${to}.insteadOf`, project.origin);
-  const undoMemory = () => {
-    isHostAway = true;
-    Object.assign(stored.metadata?.pull_request ?? {}, { state: 'MERGED' });
-  };
 });
 
-describe('the branch of a chat, for the cloud service', () => {
-  const bound = () => ({
-    ...{ postCodeAction: true, sourceStorageProvider: 'vostrel', managedRemoteUrl: place.url },
-    expectedBranch: stored.metadata?.git?.branch,
-  });
-
-  it('is pushed, fetched and pulled where the service says', async () => {
-    const first = await head();
-    await inChat('commit', '-q', '--allow-empty', '-m', 'More');
-    const second = await head();
-    expect(await run('git.push', bound())).toMatchObject({ upstreamSet: true });
-    await inChat('reset', '-q', '--hard', first);
-    expect(await run('git.fetch', bound())).toMatchObject({ status: { behind: 1 } });
-    expect(await head()).toBe(first);
-    expect(await run('git.pull', bound())).toMatchObject({ status: { behind: 0 } });
-    expect(await head()).toBe(second);
-  });
-
-  it.each([
+it("a chat's branch is pushed, fetched and pulled where the cloud service says", async () => {
+  const bound = {
+    ...{ postCodeAction: true, sourceStorageProvider: 'vostrel' },
+    ...{
+      managedRemoteUrl: hosted.place.url,
+      expectedBranch: hosted.chat.stored.metadata?.git?.branch,
+    },
+  };
+  const first = await head();
+  await inChat('commit', '-q', '--allow-empty', '-m', 'More');
+  const second = await head();
+  expect(await run('git.push', bound)).toMatchObject({ status: { localHeadSha: second } });
+  await inChat('reset', '-q', '--hard', first);
+  expect(await run('git.fetch', bound)).toMatchObject({ status: { behind: 1 } });
+  for (const [change, error] of [
     [{ postCodeAction: false }, 'destination and branch are required'],
     [{ expectedBranch: ' main' }, 'The checked-out branch changed.'],
     [{ sourceStorageProvider: 'github' }, 'does not match the authorized provider'],
     [{ managedRemoteUrl: '' }, 'no authorized Forge destination'],
     [{ managedRemoteUrl: 'https://elsewhere.test/a.git' }, 'differs from the authorized'],
-  ])('stays as it is with %j', async (change, error) => {
-    const answer = await run('git.pull', { ...bound(), ...change });
+  ] as const) {
+    const answer = await run('git.pull', { ...bound, ...change });
     expect(answer).toMatchObject({ error: expect.stringContaining(error) });
-  });
+  }
+  expect(await head()).toBe(first);
+  expect(await run('git.pull', bound)).toMatchObject({ status: { behind: 0 } });
+  expect(await head()).toBe(second);
 });

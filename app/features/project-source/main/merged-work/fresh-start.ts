@@ -52,7 +52,7 @@ async function readLinked(
   ).catch((error) => ({ success: false, error: messageOf(error), pr: null }));
   if (!found?.success) {
     if (link.state.toUpperCase() === 'OPEN') return null;
-    throw new Error(unverified, { cause: found?.error });
+    throw new Error([unverified, found?.error].filter(Boolean).join(' '));
   }
   const { pr } = found;
   const isLinked =

@@ -17,7 +17,17 @@ export interface ManagedHostOptions {
 
 type Request = Extract<
   ManagedPullRequestAction,
-  { action: 'find' | 'get' | 'create' | 'edit' | 'files.list' | 'merge' }
+  {
+    action:
+      | 'find'
+      | 'get'
+      | 'create'
+      | 'edit'
+      | 'files.list'
+      | 'comments.list'
+      | 'comments.upsert'
+      | 'merge';
+  }
 >;
 
 const FORGE_PR_REQUEST_TIMEOUT_MS = 30_000;
@@ -42,6 +52,10 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
     }
     case 'files.list':
       return client.files(request.number);
+    case 'comments.list':
+      return client.comments(request.number);
+    case 'comments.upsert':
+      return client.findings(request.number, request.body, request.comment_id);
     case 'merge':
       return client.mergePullRequest(request.number, request.expected_head, request.method);
   }

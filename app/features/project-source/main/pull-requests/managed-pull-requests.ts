@@ -6,6 +6,7 @@ import type { PullRequestLookup } from '../../contract/pull-requests';
 import { repositoryApplicationSignal } from '../host-actions/repository-application';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
+import { runManagedCheckpoint } from '../review-checkpoints/managed-checkpoint';
 import type { BranchPullRequest, PullRequests } from '../workspace/observation/pull-requests';
 import { type ManagedHostOptions, ManagedHostQuestions } from './ask-managed-host';
 import type { PullRequestWriting } from './commit-for-pr';
@@ -68,7 +69,7 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
     return new ManagedHostQuestions(managed, options);
   };
 
-  return {
+  const pullRequests: PullRequests = {
     async lookUp(checkout, branch) {
       const managed = await readManagedCheckout(checkout);
       if (managed) return lookUp(new ManagedHostQuestions(managed, options), branch);
@@ -118,6 +119,9 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
       }
     },
 
+    review: async (checkout, checkpoint) =>
+      runManagedCheckpoint(await openHost(checkout), checkpoint, pullRequests.create),
+
     async list(checkout, numbers) {
       const host = await openHost(checkout);
       return readSummaries(numbers, (number) => host.read(number));
@@ -143,4 +147,5 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
       }
     },
   };
+  return pullRequests;
 }

@@ -9,6 +9,7 @@ import type {
   RepositoryPullRequestSummary,
 } from '../../../contract/pull-requests';
 import type { SuppliedText } from '../../publishing/pull-request-text';
+import type { Checkpoint, CheckpointResult } from '../../review-checkpoints/checkpoint';
 
 /** What is left empty is drafted. */
 export interface CreatePullRequest extends SuppliedText {
@@ -67,6 +68,8 @@ export interface PullRequests {
     checkout: string,
     request: MergePullRequest,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>>;
+  /** One step of the cloud service's own review. */
+  review?(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
   list(
     checkout: string,
     numbers: readonly number[],

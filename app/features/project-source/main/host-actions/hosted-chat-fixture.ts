@@ -1,0 +1,78 @@
+import {
+  HostActionActorRole,
+  HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { openHostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { startTestService } from '../../../../../local/cloud/test-service';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { ConversationGitMetadata } from '../../contract/git-context';
+import { manageCheckout } from '../custody/managed-checkout-fixture';
+import { createManagedPullRequests } from '../pull-requests/managed-pull-requests';
+import { createPullRequests } from '../pull-requests/pull-requests';
+import { HostOperationRouter } from './host-operation-router';
+import { createHostServices } from './host-services-fixture';
+
+export interface HostAnswer extends Record<string, unknown> {
+  error?: string;
+  git: ConversationGitMetadata;
+}
+
+/** A project that Vostrel keeps, with its real host, and one chat in it. */
+export async function openHostedChat() {
+  const service = await startTestService();
+  const owner = await service.signIn('host');
+  const project = await openHostedProject(owner, 'shop');
+  const place = await manageCheckout(project);
+  await project.commit('a.txt', 'first');
+  await project.git('push', '--quiet', 'origin', 'main');
+
+  const chat = {
+    stored: {} as ConversationRecord,
+    /** Nobody answers questions about pull requests. */
+    isHostAway: false,
+  };
+  const pullRequests = createPullRequests({
+    vostrel: createManagedPullRequests({
+      apiBaseUrl: service.address,
+      getAccessToken: async () => (chat.isHostAway ? null : owner.token),
+      connect: async () => {
+        throw new Error('The checkout is ready.');
+      },
+      writing: {
+        getAllowedProjectRoots: () => [],
+        generateCommitDraft: async () => ({ message: 'Drafted' }),
+        generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+      },
+    }),
+  });
+  const begin = () => {
+    chat.isHostAway = false;
+    chat.stored = { id: 'c', host_runtime: { workspace_path: project.work }, metadata: {} };
+    const services = createHostServices({
+      registered: new Set([project.work]),
+      read: () => chat.stored,
+      write: (next) => {
+        chat.stored = next;
+      },
+      pullRequests,
+    });
+    const router = new HostOperationRouter(services);
+    const run = async (operationName: string, payload = {}): Promise<HostAnswer> => {
+      const request = HostActionRequest.fromPartial({
+        ...{ actionId: 'a', conversationId: 'c', operationName },
+        ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
+      });
+      const { outcome } = await router.execute({ ...request, payload });
+      const isDone = outcome?.$case === 'result';
+      return (isDone ? outcome.result : { error: outcome?.error.message }) as HostAnswer;
+    };
+    return { services, run };
+  };
+  const close = async () => {
+    await project.remove();
+    await service.close();
+  };
+  return { project, place, chat, pullRequests, begin, close };
+}
+
+export type HostedChat = Awaited<ReturnType<typeof openHostedChat>>;

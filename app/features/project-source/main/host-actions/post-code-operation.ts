@@ -1,0 +1,73 @@
+import { readManagedCheckout } from '../pull-requests/managed-checkout';
+import type { Checkpoint } from '../review-checkpoints/checkpoint';
+import { validPrNumber } from '../workspace/actions/pull-request-metadata';
+import { storePullRequest } from './git-action-operations';
+import {
+  type HostOperation,
+  type HostOperationCall,
+  type HostPayload,
+  textOf,
+} from './host-operation';
+import { creationOf, type PullRequestOperationServices } from './pull-request-operations';
+
+const UNAVAILABLE = 'The post-code source provider is unavailable.';
+
+async function assertProvider(root: string, payload: HostPayload): Promise<void> {
+  const { sourceStorageProvider: provider } = payload;
+  if (provider === 'vostrel') {
+    const url = textOf(payload, 'managedRemoteUrl');
+    if (!url) throw new Error('The managed PR checkout differs from the authorized project.');
+    if (await readManagedCheckout(root, url)) return;
+    throw new Error('The authorized Vostrel source has no verified managed PR handler.');
+  }
+  if (provider !== 'github') throw new Error(UNAVAILABLE);
+  if (await readManagedCheckout(root)) {
+    throw new Error('The checkout source does not match the authorized provider.');
+  }
+}
+
+/** The steps of the review that the cloud service makes of what an agent has written. */
+export function createPostCodeOperation({
+  conversations,
+  gitContextService,
+}: PullRequestOperationServices): Record<string, HostOperation> {
+  const checkpointOf = async ({ payload, request }: HostOperationCall): Promise<Checkpoint> => {
+    const { findings } = payload;
+    const conversation = await conversations
+      .fetchConversationForPromptContext(request.conversationId)
+      .catch(() => null);
+    return {
+      ...creationOf(payload, request, conversation),
+      ...{ action: textOf(payload, 'action'), number: validPrNumber(payload.number) },
+      baseBranch: textOf(payload, 'baseBranch') || 'main',
+      generatedText: payload.generatedText === true,
+      verificationWarning: textOf(payload, 'verificationWarning'),
+      verificationSummary: textOf(payload, 'verificationSummary'),
+      reviewedSha: textOf(payload, 'reviewedSha'),
+      previousSha: textOf(payload, 'previousSha') || null,
+      findings: Array.isArray(findings) ? findings.filter((one) => typeof one === 'string') : [],
+    };
+  };
+
+  return {
+    async 'github.pr.post_code'(call) {
+      const { root, payload, request } = call;
+      await assertProvider(root, payload);
+      const { pullRequests } = gitContextService;
+      if (!pullRequests?.review) throw new Error(UNAVAILABLE);
+      const checkpoint = await checkpointOf(call);
+      const result = await pullRequests.review(root, checkpoint);
+      const { number, url, urlAliases, sha: headSha } = result;
+      if (url && (checkpoint.action === 'open' || checkpoint.action === 'sync')) {
+        gitContextService.invalidate(root);
+        const { branch: headBranch, baseBranch } = checkpoint;
+        const pr = { number, url, urlAliases, state: 'OPEN', headBranch, baseBranch, headSha };
+        // What was done counts, also when it can't be written down.
+        await storePullRequest(root, request.conversationId, 'create-pr', pr, conversations).catch(
+          () => {},
+        );
+      }
+      return result;
+    },
+  };
+}
