@@ -72,7 +72,7 @@ export async function openHostedChat() {
     await project.remove();
     await service.close();
   };
-  return { project, place, chat, pullRequests, begin, close };
+  return { owner, project, place, chat, pullRequests, begin, close };
 }
 
 export type HostedChat = Awaited<ReturnType<typeof openHostedChat>>;
