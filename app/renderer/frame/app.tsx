@@ -40,7 +40,7 @@ export function App() {
   const { tabs, activeTabId, tabsOwner } = workspace.tabs;
   const chat = useChatNews(workspace);
   const providers = useProviderConfig();
-  const panel = useSidePanel(workspace, providers.availableProviders);
+  const panel = useSidePanel(workspace, providers.availableProviders, confirmation);
   const { openSettings, ...settings } = useSettings(owner);
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
@@ -121,6 +121,7 @@ export function App() {
             onDeleteConversation: () => void actions.deleteActiveConversation(),
             onOpenSearch: find.openFindBar,
             shareProps: { project: activeProject, onMutated: accessChanged },
+            publishing: panel.publishing,
             trailingSlot: !hasNowhereToChat && (
               <SidePanelControls
                 rail={panel.rail}

@@ -3,19 +3,26 @@ import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
+import type { Confirmation } from './messages/confirmation';
 import type { Workspace } from './selection/use-workspace';
 
 /** The panel beside the chat, and the ways to chats that it must not cover. */
-export function useSidePanel(workspace: Workspace, modelCatalog: ProviderAvailability) {
+export function useSidePanel(
+  workspace: Workspace,
+  modelCatalog: ProviderAvailability,
+  { confirm }: Confirmation,
+) {
   const { actions, conversation, projectSurface, selection } = workspace;
   const { conversationId } = selection;
   const surfaces = useWorkspaceSurfaces({
     projectSurface,
+    project: workspace.activeProject,
     selectedProjectId: selection.project?.id ?? null,
     conversationId,
     chatSessionKey: selection.sessionKey,
     conversation,
     modelCatalog,
+    confirm,
     isShown: selection.page === 'home',
   });
   const { rail } = surfaces;

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { PickedFolder } from '../../shared/channels/session';
+import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import { waitingAlerts } from '../services/show-alert';
 import { ProjectAdding } from './project-adding';
 
@@ -14,6 +15,10 @@ beforeEach(() => {
   waitingAlerts.publish([]);
   isPending = false;
   vi.stubGlobal('DesktopBridge', { session, initGit });
+  vi.spyOn(deploymentsApi, 'capabilities').mockResolvedValue({
+    isLeanPublishEnabled: true,
+    isGitHubAppRequired: false,
+  });
   adding = new ProjectAdding({ createProject, isDesktopSetupPending: () => isPending });
 });
 
@@ -68,6 +73,7 @@ it('says why there is no project, unless the user has changed their mind', async
   ]);
 
   expect(await adding.createNew('Shop')).toBe('/shop');
+  expect(session.createProjectFolder).toHaveBeenLastCalledWith('Shop', 'nextjs');
   expect(createProject).toHaveBeenLastCalledWith('/shop', {
     setupDevEnvironment: false,
     displayName: 'Shop',

@@ -1,6 +1,7 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { toast } from '../kit';
 import type { CreateProjectOptions } from '../regions';
+import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
 import { newProjectFolders } from '../services/platform/main-process';
@@ -85,8 +86,11 @@ export class ProjectAdding {
     sourceProvider: SourceStorageProvider | null = null,
   ): Promise<string | null> => {
     if (this.inputs.isDesktopSetupPending()) return null;
+    // What can be published begins as an app.
+    const { isLeanPublishEnabled } = await deploymentsApi.capabilities();
+    const starter = isLeanPublishEnabled ? 'nextjs' : 'scratch';
     const folder = await this.ask(
-      (folders) => folders.createProjectFolder(name, 'scratch'),
+      (folders) => folders.createProjectFolder(name, starter),
       'Failed to create project folder.',
     );
     if (!folder) return null;

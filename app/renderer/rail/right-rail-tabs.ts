@@ -2,6 +2,7 @@ import { type ComponentType, lazy, type RefAttributes } from 'react';
 import {
   type AnimatedIconHandle,
   type AnimatedIconProps,
+  CloudUploadIcon,
   FileDiffIcon,
   FileTextIcon,
   GitCompareIcon,
@@ -12,6 +13,7 @@ import {
 import type { RightRailBodyProps } from '../regions';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { WorkingAgentsBadge } from './background/working-agents-badge';
+import { PublishActivityBadge } from './publishing/publish-activity-badge';
 import type { RightRailTabId } from './state/rail-state';
 
 export interface RightRailRelevanceContext
@@ -103,6 +105,17 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
     })),
     relevant: ({ projectId }) => Boolean(projectId),
     description: 'Track tasks on the project board.',
+  },
+  {
+    id: 'deployments',
+    label: 'Publish',
+    icon: CloudUploadIcon,
+    Body: lazy(async () => ({
+      default: (await import('./publishing/publish-panel')).PublishPanel,
+    })),
+    Badge: PublishActivityBadge,
+    relevant: ({ projectId, projectPath }) => Boolean(projectId && projectPath),
+    description: 'View publish status and publish history.',
   },
 ];
 

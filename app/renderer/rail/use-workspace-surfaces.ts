@@ -5,6 +5,7 @@ import {
   rootConversationId,
 } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
+import type { Project } from '../services/cloud/projects/project';
 import { windowStorage } from '../services/navigation/window-storage';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { browserWorkspaces } from '../services/platform/main-process';
@@ -19,10 +20,14 @@ import { BrowserWorkspaceController } from './browser/browser-workspace-controll
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
 import { PanelTabs } from './panel-tabs';
+import type { PublishFlowInputs } from './publishing/publish-flow';
+import { useProjectPublishing } from './publishing/use-project-publishing';
 import { RightRailOwner } from './state/rail-owner';
 
 interface WorkspaceInputs {
   projectSurface: ProjectSurface;
+  /** The record of the project on screen; null until it is known. */
+  project: Project | null;
   /** The one for new chats. */
   selectedProjectId: string | null;
   conversationId: string | null;
@@ -31,6 +36,7 @@ interface WorkspaceInputs {
   /** Null until it is loaded. */
   conversation: Conversation | null;
   modelCatalog: ProviderAvailability;
+  confirm: PublishFlowInputs['confirm'];
   /** The chat is on screen. */
   isShown: boolean;
 }
@@ -38,11 +44,13 @@ interface WorkspaceInputs {
 /** What stands beside the chat on screen, and how the two reach each other. */
 export function useWorkspaceSurfaces({
   projectSurface,
+  project,
   selectedProjectId,
   conversationId,
   chatSessionKey,
   conversation,
   modelCatalog,
+  confirm,
   isShown,
 }: WorkspaceInputs) {
   const [tabs] = useState(
@@ -105,6 +113,10 @@ export function useWorkspaceSurfaces({
     () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
   );
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
+  const publishing = useProjectPublishing({
+    ...{ surface: projectSurface, project, rail, confirm },
+    conversation: isLoaded ? conversation : null,
+  });
 
   // The panel is drawn anew only when something of it is another.
   const inputs = useMemo(
@@ -137,9 +149,10 @@ export function useWorkspaceSurfaces({
     files,
     background,
     taskStore,
+    publishing,
     status,
     isLoading: status === 'loading' && !hasProjectSurface,
     inputs,
   };
-  return { tabs, rail, files, background, layout, chatReachChannel };
+  return { tabs, rail, files, background, publishing, layout, chatReachChannel };
 }

@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
+import { createPublishing } from '../../rail/publishing/publishing-fixture';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { stubService } from '../../services/cloud/service-fixture';
@@ -18,6 +19,7 @@ const chat = (facts: Partial<Conversation> = {}): Conversation => ({
   ...facts,
 });
 const onRenameSubmit = vi.fn();
+const { publishing } = createPublishing();
 let members: object[];
 
 beforeEach(() => {
@@ -46,6 +48,7 @@ const bar = (conversation: Conversation | null) => (
         onArchiveConversation={() => {}}
         onDeleteConversation={() => {}}
         shareProps={{ project: null, onMutated: () => {} }}
+        publishing={publishing}
       />
     </AccountQueryClientProvider>
   </AuthProvider>

@@ -13,6 +13,7 @@ import {
   RenameField,
   ShortcutTooltip,
 } from '../../kit';
+import type { Publishing } from '../../rail/publishing/publishing-context';
 import {
   type Conversation,
   isSubagentConversation,
@@ -21,7 +22,8 @@ import type { Project } from '../../services/cloud/projects/project';
 import { systemWords } from '../../services/platform/system-words';
 import { chatFolder, openFolder } from '../../sidebar/actions/open-folder';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
-import { ShareControl, sharedWith } from './share-control';
+import { HeaderActions } from './header-actions';
+import { sharedWith } from './share-button';
 import { useCompactHeader } from './use-compact-header';
 import './app-top-bar.css';
 
@@ -42,6 +44,7 @@ export interface AppTopBarProps {
   /** Opens find in chat, where there is one. */
   onOpenSearch?(): void;
   shareProps: { project: Project | null; onMutated(): void };
+  publishing: Publishing;
 }
 
 interface ChatAction {
@@ -65,10 +68,11 @@ export function AppTopBar({
   trailingSlot,
   onOpenSearch,
   shareProps,
+  publishing,
   ...actions
 }: AppTopBarProps) {
   const shared = sharedWith(conversation, shareProps.project);
-  const { title, isCompact } = useCompactHeader(shared !== null);
+  const { title, isCompact } = useCompactHeader(shared !== null || publishing.isOffered);
   return (
     <header className={classNames('chat-header window-drag-region', isCompact && 'is-compact')}>
       {leadingSlot}
@@ -95,14 +99,13 @@ export function AppTopBar({
             </Button>
           </ShortcutTooltip>
         )}
-        {shared && (
-          <ShareControl
-            key={conversation?.id}
-            thing={shared}
-            isCompact={isCompact}
-            onMutated={shareProps.onMutated}
-          />
-        )}
+        <HeaderActions
+          key={conversation?.id}
+          shared={shared}
+          publishing={publishing}
+          isCompact={isCompact}
+          onMutated={shareProps.onMutated}
+        />
         {trailingSlot}
       </div>
     </header>

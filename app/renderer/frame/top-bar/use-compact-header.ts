@@ -5,7 +5,7 @@ import { observeSize } from '../../kit';
 const TITLE_WIDTH = 160;
 
 /** They keep their size while they are folded away, so that it shows whether there is room again. */
-const FOLDING = '.avatar-stack, .share-button';
+const FOLDING = '.avatar-stack, .share-button, .publish-button';
 
 /** Whether the chat's bar is too narrow for all that stands in it; the title takes what is left. */
 export function useCompactHeader(canFold: boolean): {

@@ -10,6 +10,7 @@ import { FileTabsProvider } from '../files/file-tabs-context';
 import type { FileTabsOwner } from '../files/file-tabs-owner';
 import type { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';
+import { type Publishing, PublishingProvider } from '../publishing/publishing-context';
 import { offeredTabs, rightRailTabRegistry } from '../right-rail-tabs';
 import { RightRailPanel } from './right-rail-panel';
 import type { ToolInputs } from './tool-frame';
@@ -24,6 +25,7 @@ export interface ChatPageLayoutProps {
   files: FileTabsOwner;
   background: BackgroundWork;
   taskStore: TaskStore;
+  publishing: Publishing;
   status: ProjectSurface['status'];
   /** The chat's project is still looked for: nothing can be said of its files. */
   isLoading: boolean;
@@ -38,6 +40,7 @@ export function ChatPageLayout({
   files,
   background,
   taskStore,
+  publishing,
   status,
   isLoading,
   inputs,
@@ -91,19 +94,21 @@ export function ChatPageLayout({
         <FileTabsProvider value={files}>
           <BackgroundWorkProvider value={background}>
             <TaskStoreProvider value={taskStore}>
-              {/* Documents of a project lead to its pages also beside a new chat. */}
-              <PreviewLinks
-                conversationId={inputs.conversationId ?? view.scopeKey}
-                isElsewhere={Boolean(remoteConversationId)}
-                openPage={panelTabs.openPage}
-              >
-                <RightRailPanel
-                  panelTabs={panelTabs}
-                  tabs={tabs}
-                  isLoading={isLoading}
-                  inputs={inputs}
-                />
-              </PreviewLinks>
+              <PublishingProvider value={publishing}>
+                {/* Documents of a project lead to its pages also beside a new chat. */}
+                <PreviewLinks
+                  conversationId={inputs.conversationId ?? view.scopeKey}
+                  isElsewhere={Boolean(remoteConversationId)}
+                  openPage={panelTabs.openPage}
+                >
+                  <RightRailPanel
+                    panelTabs={panelTabs}
+                    tabs={tabs}
+                    isLoading={isLoading}
+                    inputs={inputs}
+                  />
+                </PreviewLinks>
+              </PublishingProvider>
             </TaskStoreProvider>
           </BackgroundWorkProvider>
         </FileTabsProvider>

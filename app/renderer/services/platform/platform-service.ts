@@ -157,6 +157,10 @@ export const platformService = {
     }
     return answer;
   },
+  publishCurrentWorkspace: operation(
+    'publishCurrentWorkspace',
+    `Publishing is not available. ${RESTART}`,
+  ),
   observeTaskPullRequests: operation(
     'observeTaskPullRequests',
     'Local Pull Request observation is unavailable.',

@@ -1,0 +1,94 @@
+import { CloudUpload, Ellipsis, UserPlus } from 'lucide-react';
+import { useState, useSyncExternalStore } from 'react';
+import { BusyRing } from '../../identity/busy-ring';
+import {
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  Icon,
+  ShortcutTooltip,
+} from '../../kit';
+import { useLastShown } from '../../kit/use-last-shown';
+import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
+import type { SharedThing } from '../../projects/sharing/shared-thing';
+import type { Publishing } from '../../rail/publishing/publishing-context';
+import { isDeploymentActive } from '../../services/cloud/deployments/deployment-run';
+import { ShareButton } from './share-button';
+
+interface HeaderActionsProps {
+  /** Null for what the user may not share. */
+  shared: SharedThing | null;
+  publishing: Publishing;
+  /** There is no room for the buttons: a menu leads to the same. */
+  isCompact: boolean;
+  onMutated(): void;
+}
+
+/** How the chat's work reaches others. */
+export function HeaderActions({ shared, publishing, isCompact, onMutated }: HeaderActionsProps) {
+  const { flow, deployments, isOffered, canPublish } = publishing;
+  const { isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
+  const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
+  const isDisabled = !canPublish || isPublishing || isDeploymentActive(runs[0]);
+  const publishLabel = isPublishing ? 'Queuing…' : 'Publish';
+  const publish = () => void flow.publish();
+  const [opened, setOpened] = useState<SharedThing | null>(null);
+  const shown = useLastShown(opened);
+  return (
+    <>
+      {shared && <ShareButton key={String(isCompact)} thing={shared} onMutated={onMutated} />}
+      {isOffered && (
+        <Button
+          size="sm"
+          className="publish-button"
+          aria-label={isPublishing ? 'Queuing publish' : 'Publish current workspace'}
+          disabled={isDisabled}
+          onClick={publish}
+        >
+          {isPublishing && <BusyRing />}
+          {publishLabel}
+        </Button>
+      )}
+      {isCompact && (
+        <DropdownMenu>
+          <ShortcutTooltip label="More actions">
+            <DropdownMenuTrigger asChild>
+              <Button
+                variant="ghost"
+                size="icon-sm"
+                aria-label="More actions"
+                className="icon-button"
+              >
+                <Icon icon={Ellipsis} />
+              </Button>
+            </DropdownMenuTrigger>
+          </ShortcutTooltip>
+          <DropdownMenuContent align="end">
+            {shared && (
+              <DropdownMenuItem onSelect={() => setOpened(shared)}>
+                <Icon icon={UserPlus} />
+                Share
+              </DropdownMenuItem>
+            )}
+            {isOffered && (
+              <DropdownMenuItem disabled={isDisabled} onSelect={publish}>
+                <Icon icon={CloudUpload} />
+                {publishLabel}
+              </DropdownMenuItem>
+            )}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+      {shown && (
+        <InviteCollaboratorsModal
+          open={opened !== null}
+          thing={shown}
+          onClose={() => setOpened(null)}
+          onMutated={onMutated}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,77 @@
+import {
+  DEPLOYMENT_STATUSES,
+  type DeploymentRun,
+  type DeploymentStatus,
+} from '../../services/cloud/deployments/deployment-run';
+
+export type StepState = 'complete' | 'active' | 'pending' | 'failed' | 'cancelled';
+
+export interface DeploymentStep {
+  key: DeploymentStatus | 'provisioning_url';
+  label: string;
+  state: StepState;
+}
+
+export const STATUS_LABELS: Record<DeploymentStatus, string> = {
+  queued: 'Queued',
+  preparing: 'Preparing',
+  building: 'Building',
+  deploying: 'Publishing',
+  verifying: 'Verifying',
+  reconciling: 'Reconciling',
+  live: 'Live',
+  failed: 'Failed',
+  cancelled: 'Cancelled',
+};
+
+const STAGES = DEPLOYMENT_STATUSES.filter(
+  (status) => !['reconciling', 'failed', 'cancelled'].includes(status),
+);
+
+/** The platform still gives the published app its address. */
+export const isProvisioningUrl = (run: DeploymentRun): boolean =>
+  run.status === 'live' && run.deployed && run.platformUrlExpected && !run.productionUrl;
+
+export function deploymentStepState(
+  { status, failureStage }: DeploymentRun,
+  stage: DeploymentStatus,
+): StepState {
+  const place = STAGES.indexOf(stage);
+  const hasEnded = status === 'failed' || status === 'cancelled';
+  if (hasEnded || status === 'reconciling') {
+    const end = failureStage ? STAGES.indexOf(failureStage) : -1;
+    if (place < end) return 'complete';
+    return place === end && hasEnded ? status : 'pending';
+  }
+  const reached = STAGES.indexOf(status);
+  if (place === reached) return status === 'live' ? 'complete' : 'active';
+  return place < reached ? 'complete' : 'pending';
+}
+
+function addressState(run: DeploymentRun): StepState {
+  if (run.status !== 'live') return 'pending';
+  return isProvisioningUrl(run) ? 'active' : 'complete';
+}
+
+/** The way of a run to its address, and how far it has come. */
+export function buildDeploymentSteps(run: DeploymentRun): DeploymentStep[] {
+  const steps: DeploymentStep[] = STAGES.map((stage) => ({
+    key: stage,
+    label: stage === 'building' ? 'Building (If Needed)' : STATUS_LABELS[stage],
+    state: stage === 'live' && isProvisioningUrl(run) ? 'pending' : deploymentStepState(run, stage),
+  }));
+  if (run.platformUrlExpected) {
+    const step = { key: 'provisioning_url', label: 'Provisioning URL' } as const;
+    steps.splice(-1, 0, { ...step, state: addressState(run) });
+  }
+  const { status } = run;
+  if (status === 'reconciling') {
+    const found = steps.findIndex(({ key }) => key === run.failureStage);
+    const place = found < 0 ? STAGES.indexOf('deploying') : found;
+    steps[place] = { key: status, label: STATUS_LABELS[status], state: 'active' };
+  }
+  if (status === 'failed' || status === 'cancelled') {
+    steps.push({ key: status, label: STATUS_LABELS[status], state: status });
+  }
+  return steps;
+}

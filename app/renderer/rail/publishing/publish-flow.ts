@@ -1,0 +1,117 @@
+import { failureText } from '../../services/cloud/errors/failure-text';
+import { createSnapshotStore } from '../../services/snapshot-store';
+import type { DeploymentStore } from './deployment-store';
+
+/** What would be published now; null while nothing can be. */
+export interface PublishPlace {
+  projectId: string;
+  projectName: string | null;
+  /** The folder of the chat's work on this computer. */
+  projectPath: string | null;
+  /** Set when the chat works in the cloud, and is the user's own. */
+  cloudConversationId: string | null;
+  /** Into which branch the work goes, when it stands on another one. */
+  mergesInto: string | null;
+}
+
+export interface PublishFlowState {
+  isPublishing: boolean;
+  failure: { message: string; latestRunId: string | undefined } | null;
+  /** What the user has to know although the publish goes on. */
+  notice: string | null;
+}
+
+export interface PublishFlowInputs {
+  deployments: DeploymentStore;
+  confirm(message: string, confirmLabel: string, intent: 'primary'): Promise<boolean>;
+  /** Shows the panel in which the publish can be followed. */
+  reveal(): void;
+  /** Why the account may not publish the project; null when it may. */
+  refusalFor(projectId: string): string | null;
+  /** Hands the work to the deployment service; answers what the user has to know. */
+  send(place: PublishPlace): Promise<string | null>;
+}
+
+const IDLE: PublishFlowState = { isPublishing: false, failure: null, notice: null };
+
+function questionFor({ projectName, mergesInto }: PublishPlace): string {
+  const effect =
+    'This saves and publishes the current workspace to its address on this computer, which works while Vostrel runs.';
+  const merge = mergesInto ? ` Its work is merged into ${mergesInto}.` : '';
+  return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}`;
+}
+
+/** Publishes what the user works on, one attempt at a time. */
+export class PublishFlow {
+  private readonly state = createSnapshotStore(IDLE);
+  private projectId: string | null = null;
+  private place: PublishPlace | null = null;
+  /** Each attempt, and each project, has its own. */
+  private attempt = {};
+  private isUnderWay = false;
+
+  constructor(private readonly inputs: PublishFlowInputs) {}
+
+  getState = () => this.state.getSnapshot();
+  subscribe = (listener: () => void) => this.state.subscribe(listener);
+
+  /** What an attempt for another project still does is not shown any more. */
+  enter(projectId: string | null, place: PublishPlace | null): void {
+    this.place = place;
+    if (projectId === this.projectId) return;
+    this.projectId = projectId;
+    this.attempt = {};
+    this.isUnderWay = false;
+    this.state.publish(IDLE);
+  }
+  dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
+
+  publish = async (): Promise<void> => {
+    const { place, inputs } = this;
+    if (!place || this.isUnderWay) return;
+    const attempt = {};
+    this.attempt = attempt;
+    this.isUnderWay = true;
+    const isCurrent = () => this.attempt === attempt;
+    try {
+      const isWanted = await inputs.confirm(questionFor(place), 'Publish', 'primary');
+      if (!isWanted || !isCurrent() || !isSamePlace(place, this.place)) return;
+      this.state.publish({ ...IDLE, isPublishing: true });
+      inputs.reveal();
+      await this.send(place, isCurrent);
+    } finally {
+      if (isCurrent()) {
+        this.isUnderWay = false;
+        this.state.publish((state) => ({ ...state, isPublishing: false }));
+      }
+    }
+  };
+
+  private async send(place: PublishPlace, isCurrent: () => boolean): Promise<void> {
+    const { deployments, refusalFor, send } = this.inputs;
+    try {
+      const refusal = refusalFor(place.projectId);
+      if (refusal) throw new Error(refusal);
+      const notice = await send(place);
+      if (!isCurrent()) return;
+      this.state.publish((state) => ({ ...state, notice }));
+      await deployments.refresh();
+    } catch (error) {
+      if (!isCurrent()) return;
+      const message = failureText(error, 'Could not queue the publish.');
+      const latestRunId = deployments.latest()?.id;
+      this.state.publish((state) => ({ ...state, failure: { message, latestRunId } }));
+    }
+  }
+}
+
+const isSamePlace = (one: PublishPlace, other: PublishPlace | null): boolean =>
+  one.projectId === other?.projectId &&
+  one.projectPath === other.projectPath &&
+  one.cloudConversationId === other.cloudConversationId;
+
+/** Null as soon as a newer publish says how things stand. */
+export const publishFailureForLatest = (
+  { failure }: PublishFlowState,
+  latestRunId: string | undefined,
+): string | null => (failure && failure.latestRunId === latestRunId ? failure.message : null);

@@ -1,0 +1,242 @@
+import { ChevronDown, ChevronRight, Ellipsis } from 'lucide-react';
+import { useState } from 'react';
+import { BusyRing } from '../../identity/busy-ring';
+import { PersonAvatar } from '../../identity/person-avatar';
+import {
+  Badge,
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  Icon,
+} from '../../kit';
+import {
+  type DeploymentRun,
+  isDeploymentActive,
+  isPublished,
+} from '../../services/cloud/deployments/deployment-run';
+import { buildDeploymentSteps, isProvisioningUrl } from './deployment-steps';
+import { PublishStepList } from './publish-step-list';
+import type { Publishing } from './publishing-context';
+import {
+  deploymentStatusText,
+  deploymentVersionLabel,
+  formatRunTimestamp,
+  previewOf,
+  type RunContext,
+  runEnding,
+  runTone,
+} from './run-texts';
+
+export interface RunHandlers {
+  onOpenPreview(url: string): void;
+  /** The user is asked before it happens. */
+  onEnd(run: DeploymentRun): void;
+  onShowLogs(run: DeploymentRun): void;
+}
+
+interface HistoryProps extends RunHandlers {
+  runs: readonly DeploymentRun[];
+  context: RunContext;
+  publisher: Publishing['publisher'];
+  /** A publish was asked for, and no run has begun yet. */
+  isQueuing: boolean;
+}
+
+const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) =>
+  publisher && (
+    <span className="publish-history__person">
+      <PersonAvatar name={publisher.label} src={publisher.avatarUrl} size="sm" />
+      <span>{publisher.label}</span>
+    </span>
+  );
+
+function RunStatus({ run }: { run: DeploymentRun }) {
+  const tone = runTone(run);
+  return (
+    <span className="run-status" data-tone={tone}>
+      {tone === 'running' && <BusyRing />}
+      {deploymentStatusText(run)}
+    </span>
+  );
+}
+
+function RunMenu({
+  run,
+  context,
+  onOpenPreview,
+  onEnd,
+}: Pick<HistoryProps, 'context' | 'onOpenPreview' | 'onEnd'> & { run: DeploymentRun }) {
+  const preview = previewOf(run);
+  const { label, refusal } = runEnding(run, context);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          className="icon-button"
+          aria-label={`More actions for ${deploymentVersionLabel(run)}`}
+        >
+          <Icon icon={Ellipsis} />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuItem
+          disabled={!preview}
+          disabledReason="A preview is available after this version has an address."
+          onSelect={() => preview && onOpenPreview(preview)}
+        >
+          Open Preview
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem
+          variant="destructive"
+          disabled={refusal !== undefined}
+          disabledReason={refusal}
+          onSelect={() => onEnd(run)}
+        >
+          {label}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function RunRows({
+  run,
+  isOpen,
+  onToggle,
+  ...props
+}: Omit<HistoryProps, 'runs' | 'isQueuing'> & {
+  run: DeploymentRun;
+  isOpen: boolean;
+  onToggle(): void;
+}) {
+  const { publisher, onShowLogs } = props;
+  const version = deploymentVersionLabel(run);
+  // Those that ended badly have the log that says why.
+  const hasStages =
+    isDeploymentActive(run) ||
+    isProvisioningUrl(run) ||
+    run.status !== 'live' ||
+    !!run.runnerOutput;
+  return (
+    <>
+      <tr>
+        <td>
+          <span className="publish-version">
+            {version}
+            {isPublished(run) && !isProvisioningUrl(run) && <Badge data-tone="success">Live</Badge>}
+          </span>
+          <time dateTime={run.createdAt}>{formatRunTimestamp(run.createdAt)}</time>
+        </td>
+        <td>
+          <Publisher publisher={publisher} />
+        </td>
+        <td>
+          {hasStages ? (
+            <button
+              type="button"
+              className="publish-history__toggle"
+              aria-expanded={isOpen}
+              aria-label={`${deploymentStatusText(run)} publish progress`}
+              onClick={onToggle}
+            >
+              <RunStatus run={run} />
+              <Icon icon={isOpen ? ChevronDown : ChevronRight} size={14} />
+            </button>
+          ) : (
+            <RunStatus run={run} />
+          )}
+        </td>
+        <td>
+          <RunMenu run={run} {...props} />
+        </td>
+      </tr>
+      {isOpen && hasStages && (
+        <tr className="publish-history__stages">
+          <td colSpan={4}>
+            <PublishStepList
+              label={`Publish stages for ${version}`}
+              steps={buildDeploymentSteps(run)}
+            />
+            <Button
+              variant="link"
+              size="xs"
+              disabled={!run.runnerOutput}
+              disabledReason="Logs will appear once this publish starts producing output."
+              onClick={() => onShowLogs(run)}
+            >
+              View logs
+            </Button>
+          </td>
+        </tr>
+      )}
+    </>
+  );
+}
+
+/** The versions of the project that were published, or were to be. */
+export function PublishHistory({ runs, isQueuing, ...props }: HistoryProps) {
+  const [openRunId, setOpenRunId] = useState<string | null>(null);
+  // Whoever has just published wants to see how it goes on.
+  const [newest = null] = runs;
+  const [seenId, setSeenId] = useState(newest?.id);
+  if (newest && newest.id !== seenId) {
+    setSeenId(newest.id);
+    if (isDeploymentActive(newest)) setOpenRunId(newest.id);
+  }
+  return (
+    <table className="publish-history" aria-label="Publish history">
+      <thead>
+        <tr>
+          <th>Commit / Version</th>
+          <th>Published by</th>
+          <th>Status</th>
+          <th>
+            <span className="visually-hidden">Actions</span>
+          </th>
+        </tr>
+      </thead>
+      <tbody>
+        {isQueuing && (
+          <tr>
+            <td>
+              <span className="publish-version">New version</span>
+              <time>Today</time>
+            </td>
+            <td>
+              <Publisher publisher={props.publisher} />
+            </td>
+            <td>
+              <span className="run-status" data-tone="running">
+                <BusyRing />
+                Preparing
+              </span>
+            </td>
+            <td />
+          </tr>
+        )}
+        {runs.map((run) => (
+          <RunRows
+            key={run.id}
+            run={run}
+            isOpen={openRunId === run.id}
+            onToggle={() => setOpenRunId((open) => (open === run.id ? null : run.id))}
+            {...props}
+          />
+        ))}
+        {!isQueuing && runs.length === 0 && (
+          <tr>
+            <td colSpan={4} className="publish-history__empty">
+              No published versions yet.
+            </td>
+          </tr>
+        )}
+      </tbody>
+    </table>
+  );
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react';
+import { ErrorBanner, Skeleton } from '../../kit';
+import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
+import type { AllowanceState } from './use-publish-allowance';
+
+/** What the plan allows, where it sets a limit. */
+export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
+  if (error) return <ErrorBanner tone="warning" title={error} />;
+  if (!allowance) {
+    return (
+      <div role="status" aria-label="Loading publish allowance">
+        <Skeleton className="publish-panel__skeleton" />
+      </div>
+    );
+  }
+  const { limit, plan_name } = allowance;
+  if (limit === null) return null;
+  const title =
+    limit === 1
+      ? `Only 1 project can be published on your ${plan_name} Plan`
+      : `Up to ${limit} projects can be published on your ${plan_name} Plan`;
+  return <ErrorBanner tone="info" title={title} />;
+}
+
+export interface PublishFailure {
+  /** Another failure has another key, and is shown again. */
+  key: string;
+  text: string;
+}
+
+/** The failure that the user has to know of; an action's own comes before that of a run. */
+export function findPublishFailure(
+  projectId: string,
+  actionError: string | null,
+  newest: DeploymentRun | undefined,
+): PublishFailure | null {
+  if (actionError) return { key: `${projectId} action ${actionError}`, text: actionError };
+  if (newest?.status !== 'failed') return null;
+  const text = newest.error ?? newest.stageDetail ?? 'The publish stopped before it became live.';
+  return { key: `${projectId} ${newest.id} ${text}`, text };
+}
+
+export function PublishFailureBanner({ failure }: { failure: PublishFailure | null }) {
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  if (!failure || failure.key === dismissed) return null;
+  return (
+    <ErrorBanner
+      title="Publish failed"
+      description={failure.text}
+      onDismiss={() => setDismissed(failure.key)}
+    />
+  );
+}
+
+/** A run of which the service doesn't know how it ended. */
+export function UnverifiedPublication({ runs }: { runs: readonly DeploymentRun[] }) {
+  const run = runs.find(({ status }) => status === 'reconciling');
+  if (!run) return null;
+  const detail =
+    run.reconciliationDetail ??
+    `Vostrel has not confirmed the publication outcome. Contact support with deployment ID ${run.id}.`;
+  return (
+    <ErrorBanner
+      tone="warning"
+      title="Publication needs verification"
+      description={`${run.cancelRequested ? 'Cancellation requested. ' : ''}${detail}`}
+    />
+  );
+}

@@ -1,0 +1,100 @@
+import { BusyRing } from '../../identity/busy-ring';
+import { Button, ErrorBanner } from '../../kit';
+import {
+  type DeploymentRun,
+  isDeploymentActive,
+  isPublished,
+} from '../../services/cloud/deployments/deployment-run';
+import { PublishHistory, type RunHandlers } from './publish-history';
+import {
+  findPublishFailure,
+  PublishAllowanceBanner,
+  PublishFailureBanner,
+  UnverifiedPublication,
+} from './publish-notices';
+import { PublishedAddress } from './published-address';
+import type { Publishing } from './publishing-context';
+import type { RunContext } from './run-texts';
+import { hasFreeSlot } from './use-publish-allowance';
+
+export interface PublishOverviewProps extends RunHandlers {
+  projectId: string;
+  publishing: Publishing;
+  isPublishing: boolean;
+  notice: string | null;
+  runs: readonly DeploymentRun[];
+  context: RunContext;
+  /** Why the last thing that the user wanted did not happen. */
+  actionError: string | null;
+  /** The runs may be old. */
+  isStale: boolean;
+}
+
+/** How the project's publishes stand. */
+export function PublishOverview({
+  projectId,
+  publishing,
+  isPublishing,
+  notice,
+  runs,
+  context,
+  actionError,
+  isStale,
+  ...handlers
+}: PublishOverviewProps) {
+  const { flow, allowance, canPublish, publisher } = publishing;
+  const live = runs.find(isPublished);
+  const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
+  const isWaiting = context.isBusy || context.isPublishUnderWay;
+  return (
+    <div className="publish-panel" aria-live="polite">
+      <PublishAllowanceBanner {...allowance} />
+      <PublishFailureBanner failure={findPublishFailure(projectId, actionError, runs[0])} />
+      {notice && (
+        <ErrorBanner
+          tone="warning"
+          title="Your project folder is behind"
+          description={notice}
+          onDismiss={flow.dismissNotice}
+        />
+      )}
+      <UnverifiedPublication runs={runs} />
+      {isStale && (
+        <ErrorBanner
+          tone="warning"
+          title="Could not refresh versions"
+          description="Displayed publish statuses may be stale. Vostrel will retry automatically."
+        />
+      )}
+      {live && <PublishedAddress run={live} context={context} {...handlers} />}
+      <section aria-label="Published versions">
+        <h3 className="publish-panel__heading">
+          Versions
+          {canPublish && (
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={isWaiting || !hasSlot}
+              disabledReason={
+                hasSlot
+                  ? 'A version is already being prepared or updated.'
+                  : 'Unpublish the project using your publish slot first.'
+              }
+              onClick={() => void flow.publish()}
+            >
+              {isPublishing && <BusyRing />}
+              {isPublishing ? 'Publishing…' : 'Publish new version'}
+            </Button>
+          )}
+        </h3>
+        <PublishHistory
+          runs={runs}
+          context={context}
+          publisher={publisher}
+          isQueuing={isPublishing && !runs.some(isDeploymentActive)}
+          {...handlers}
+        />
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { ConfirmDialog, PanelSkeleton } from '../../kit';
+import { useLastShown } from '../../kit/use-last-shown';
+import type { RightRailBodyProps } from '../../regions';
+import { platformCapabilities } from '../../services/session/platform-capabilities';
+import { useBrowser } from '../panel-tabs-context';
+import { publishFailureForLatest } from './publish-flow';
+import { PublishLogsDialog } from './publish-logs-dialog';
+import { PublishOverview } from './publish-overview';
+import { usePublishing } from './publishing-context';
+import { endingQuestion } from './run-texts';
+import { useRunActions } from './use-run-actions';
+import './publish-panel.css';
+
+type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive'> & {
+  projectId: string;
+};
+
+function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPanelProps) {
+  const publishing = usePublishing();
+  const { deployments, flow } = publishing;
+  const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
+  const publish = useSyncExternalStore(flow.subscribe, flow.getState);
+  const actions = useRunActions(deployments, listed, publish.isPublishing);
+  const { openPage } = useBrowser();
+  // By their ids: meanwhile the list may say more of them.
+  const [endingId, setEndingId] = useState<string | null>(null);
+  const [logsId, setLogsId] = useState<string | null>(null);
+  const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
+  const ending = find(endingId);
+  const asked = useLastShown(ending);
+
+  useEffect(() => {
+    deployments.setVisible(isPanelActive);
+    if (isPanelActive) void deployments.refresh();
+    return () => deployments.setVisible(false);
+  }, [deployments, isPanelActive]);
+
+  if (!listed.isLoaded && !publish.isPublishing) {
+    return <PanelSkeleton label="Loading publish history" variant="detail" />;
+  }
+  const open = async (url: string) => {
+    if (!(await openPage(url))) void platformCapabilities().publish.openProductionUrl(url);
+  };
+  return (
+    <>
+      <PublishOverview
+        projectId={projectId}
+        publishing={publishing}
+        isPublishing={publish.isPublishing}
+        notice={publish.notice}
+        runs={actions.shown}
+        context={actions.context}
+        actionError={actions.error ?? publishFailureForLatest(publish, listed.runs[0]?.id)}
+        isStale={listed.error !== null}
+        onOpenPreview={(url) => void open(url)}
+        onShowLogs={({ id }) => setLogsId(id)}
+        onEnd={({ id }) => {
+          actions.clearError();
+          setEndingId(id);
+        }}
+      />
+      <PublishLogsDialog run={find(logsId)} onClose={() => setLogsId(null)} />
+      {asked && (
+        <ConfirmDialog
+          open={ending !== null}
+          intent="danger"
+          {...endingQuestion(asked, projectName)}
+          onCancel={() => setEndingId(null)}
+          onConfirm={() => {
+            setEndingId(null);
+            void actions.end(asked.id);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** Where the project is published, and how its versions came there. */
+export function PublishPanel({ projectId, projectName, isPanelActive }: RightRailBodyProps) {
+  if (!projectId) {
+    return <p className="right-rail__empty">Open a project to view its publish history.</p>;
+  }
+  return <ProjectPublishes key={projectId} {...{ projectId, projectName, isPanelActive }} />;
+}

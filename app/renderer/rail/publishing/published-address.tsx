@@ -1,0 +1,60 @@
+import { Globe, Trash2 } from 'lucide-react';
+import { IconButton } from '../../kit';
+import { type DeploymentRun, publicUrlOf } from '../../services/cloud/deployments/deployment-run';
+import { CopyButton } from '../../transcript/copy-button';
+import type { RunHandlers } from './publish-history';
+import { type RunContext, unpublishRefusal } from './run-texts';
+
+const PREPARED = 'The published URL is still being prepared.';
+const NO_PREVIEW = 'Your address is being prepared. Preview will be available when it is ready.';
+
+/** Where the live version is found. */
+export function PublishedAddress({
+  run,
+  context,
+  onOpenPreview,
+  onEnd,
+}: Pick<RunHandlers, 'onOpenPreview' | 'onEnd'> & { run: DeploymentRun; context: RunContext }) {
+  const url = publicUrlOf(run);
+  const refusal = unpublishRefusal(run, context);
+  return (
+    <section aria-label="Published URL">
+      <h3 className="publish-panel__heading">Published URL</h3>
+      <div className="published-address">
+        {url ? (
+          <span className="published-address__url">{url}</span>
+        ) : (
+          <span>Preparing your address…</span>
+        )}
+        {url ? (
+          <CopyButton
+            text={url}
+            label="Copy published URL"
+            copiedLabel="Published URL copied"
+            tooltipSide="bottom"
+            className="icon-button"
+          />
+        ) : (
+          <IconButton icon={Globe} title="Copy published URL" disabled disabledReason={PREPARED} />
+        )}
+        <IconButton
+          icon={Globe}
+          title="Open preview"
+          disabled={!url}
+          disabledReason={NO_PREVIEW}
+          onClick={() => url && onOpenPreview(url)}
+        />
+        <IconButton
+          icon={Trash2}
+          title="Delete published app"
+          disabled={refusal !== undefined}
+          disabledReason={refusal}
+          onClick={() => onEnd(run)}
+        />
+      </div>
+      <p className="publish-panel__note">
+        An address on this computer. It works while Vostrel runs.
+      </p>
+    </section>
+  );
+}

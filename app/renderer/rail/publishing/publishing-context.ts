@@ -1,0 +1,25 @@
+import { createContext, useContext } from 'react';
+import type { DeploymentStore } from './deployment-store';
+import type { PublishFlow } from './publish-flow';
+import type { AllowanceState } from './use-publish-allowance';
+
+/** Publishing of the project on screen, for the panel and for the chat's bar. */
+export interface Publishing {
+  deployments: DeploymentStore;
+  flow: PublishFlow;
+  allowance: AllowanceState;
+  /** There is something that could be published, though perhaps not now. */
+  isOffered: boolean;
+  canPublish: boolean;
+  /** Who publishes here; null where others do it too, and no run says who it was. */
+  publisher: { label: string; avatarUrl?: string } | null;
+}
+
+const PublishingContext = createContext<Publishing | null>(null);
+export const PublishingProvider = PublishingContext.Provider;
+
+export function usePublishing(): Publishing {
+  const publishing = useContext(PublishingContext);
+  if (!publishing) throw new Error('usePublishing must be used within the side panel');
+  return publishing;
+}

@@ -1,0 +1,23 @@
+import { vi } from 'vitest';
+import { DeploymentStore } from './deployment-store';
+import { PublishFlow } from './publish-flow';
+import type { Publishing } from './publishing-context';
+
+/** Publishing of a project that the test has yet to enter. */
+export function createPublishing(changes: Partial<Publishing> = {}) {
+  const inputs = {
+    deployments: new DeploymentStore(async () => {}),
+    confirm: vi.fn(async () => true),
+    reveal: vi.fn(),
+    refusalFor: vi.fn((): string | null => null),
+    send: vi.fn(async (): Promise<string | null> => null),
+  };
+  const publishing: Publishing = {
+    deployments: inputs.deployments,
+    flow: new PublishFlow(inputs),
+    allowance: { allowance: undefined, error: null },
+    ...{ isOffered: false, canPublish: false, publisher: { label: 'Ada' } },
+    ...changes,
+  };
+  return { publishing, inputs };
+}

@@ -1,0 +1,47 @@
+import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
+import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
+import { platformService } from '../../services/platform/platform-service';
+import { platformCapabilities } from '../../services/session/platform-capabilities';
+import type { PublishPlace } from './publish-flow';
+
+const FROM_VOSTREL_GIT =
+  'Could not publish from Vostrel Git. Check your connection and click Publish again.';
+
+/** The chat's computer in the cloud pushes the work; the service then builds exactly that. */
+async function publishCloudWorkspace(projectId: string, conversationId: string): Promise<void> {
+  const receipt = await hostOperationClient.publishCloudSource(conversationId);
+  if (!receipt.success) {
+    throw new Error(receipt.error || 'Could not save and push the cloud workspace.');
+  }
+  if ('sourceProvider' in receipt) {
+    const { forgeProjectId, ...source } = receipt;
+    if (forgeProjectId !== projectId) {
+      throw new Error(
+        'The Vostrel Git project changed during Publish. Retry from the current project.',
+      );
+    }
+    await deploymentsApi.publish(projectId, source).catch(() => {
+      throw new Error(FROM_VOSTREL_GIT);
+    });
+    return;
+  }
+  const { prepareGithubPublish } = platformCapabilities().publish;
+  const prepared = await prepareGithubPublish(projectId, receipt.repositoryFullName);
+  if (!prepared?.success) {
+    throw new Error(prepared?.error || 'Could not prepare GitHub for publishing.');
+  }
+  await deploymentsApi.publish(projectId, receipt);
+}
+
+/** Hands the work to the deployment service; answers what the user has to know. */
+export async function sendWorkspace(place: PublishPlace): Promise<string | null> {
+  const { projectId, projectPath, cloudConversationId } = place;
+  if (cloudConversationId) {
+    await publishCloudWorkspace(projectId, cloudConversationId);
+    return null;
+  }
+  if (!projectPath) throw new Error('The local project workspace is unavailable.');
+  const answer = await platformService.publishCurrentWorkspace({ projectId, projectPath });
+  if (!answer.success) throw new Error(answer.error || 'Could not queue the publish.');
+  return answer.notice ?? null;
+}

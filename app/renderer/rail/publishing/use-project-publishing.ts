@@ -1,0 +1,91 @@
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useAccountAvatar } from '../../identity/account-avatar';
+import { useLatest } from '../../kit/use-latest';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import type { Project } from '../../services/cloud/projects/project';
+import type { ProjectSurface } from '../../services/placement/project-surface';
+import { useAuth } from '../../services/session/auth-provider';
+import type { RightRailOwner } from '../state/rail-owner';
+import { DeploymentStore } from './deployment-store';
+import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publish-flow';
+import type { Publishing } from './publishing-context';
+import { sendWorkspace } from './send-workspace';
+import { slotRefusal, usePublishAllowance } from './use-publish-allowance';
+
+interface PublishingInputs {
+  surface: ProjectSurface;
+  /** Null until it is known. */
+  project: Project | null;
+  /** The chat on screen; null for a new one. */
+  conversation: Conversation | null;
+  rail: RightRailOwner;
+  confirm: PublishFlowInputs['confirm'];
+}
+
+/** Into which branch a chat's work goes that stands on one of its own. */
+function trunkBeyond(conversation: Conversation | null): string | null {
+  const git = conversation?.metadata?.git as Partial<Record<string, unknown>> | null | undefined;
+  const trunk = typeof git?.base_branch === 'string' ? git.base_branch : 'main';
+  return typeof git?.branch === 'string' && git.branch !== trunk ? trunk : null;
+}
+
+/** Null where nothing can be published: the files are elsewhere, or nobody knows yet where. */
+export function findPublishPlace(
+  surface: ProjectSurface,
+  conversation: Conversation | null,
+): PublishPlace | null {
+  const { projectId, projectName, projectPath, remoteConversationId } = surface;
+  const isInCloud =
+    conversation?.host_runtime?.location === 'cloud' && conversation.access_role !== 'collaborator';
+  const cloudConversationId = isInCloud ? conversation.id : null;
+  const isReachable = cloudConversationId || (!remoteConversationId && projectPath);
+  if (!projectId || !surface.canUseProjectSurfaceActions || !isReachable) return null;
+  return {
+    ...{ projectId, cloudConversationId },
+    projectName: projectName ?? null,
+    projectPath: projectPath ?? null,
+    mergesInto: trunkBeyond(conversation),
+  };
+}
+
+/** Publishing of the project beside the chat on screen. */
+export function useProjectPublishing(inputs: PublishingInputs): Publishing {
+  const { surface, project, conversation, rail, confirm } = inputs;
+  const projectId = surface.projectId ?? null;
+  const { allowance, refetch } = usePublishAllowance(projectId !== null);
+  const latest = useLatest({ confirm, allowance: allowance.allowance, refetch });
+
+  const [deployments] = useState(() => new DeploymentStore(() => latest().refetch()));
+  const [flow] = useState(
+    () =>
+      new PublishFlow({
+        deployments,
+        confirm: (...question) => latest().confirm(...question),
+        reveal: () => rail.openTab('deployments'),
+        refusalFor: (id) => slotRefusal(latest().allowance, id),
+        send: sendWorkspace,
+      }),
+  );
+  const place = findPublishPlace(surface, conversation);
+  // Before the window is drawn: nobody sees the publishes of the project before.
+  useLayoutEffect(() => {
+    deployments.enter(projectId);
+    flow.enter(projectId, place);
+  });
+  useEffect(() => () => deployments.enter(null), [deployments]);
+
+  const { user } = useAuth();
+  const label = user?.display_name || user?.primary_email || 'You';
+  const avatarUrl = useAccountAvatar(user?.avatar_url);
+  const isShared = project?.id === projectId && project?.access_role === 'member';
+  const publisher = useMemo(
+    () => (isShared ? null : { label, avatarUrl }),
+    [isShared, label, avatarUrl],
+  );
+  const canPublish = place !== null;
+  const isOffered = canPublish || Boolean(projectId && surface.projectPath);
+  return useMemo(
+    () => ({ deployments, flow, allowance, isOffered, canPublish, publisher }),
+    [deployments, flow, allowance, isOffered, canPublish, publisher],
+  );
+}

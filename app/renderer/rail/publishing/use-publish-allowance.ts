@@ -1,0 +1,51 @@
+import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import type { PublishAllowance } from '../../services/cloud/deployments/deployment-run';
+import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
+
+const DEADLINE_MS = 15_000;
+const FRESH_MS = 30_000;
+
+export interface AllowanceState {
+  /** The last one that could be read. */
+  allowance: PublishAllowance | undefined;
+  error: string | null;
+}
+
+/** What the account's plan lets it publish; one answer for all projects. */
+export function usePublishAllowance(isWanted: boolean) {
+  const { data, isError, refetch } = useQuery({
+    queryKey: ['deployment-usage'],
+    queryFn: ({ signal }) =>
+      deploymentsApi.usage(AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)])),
+    enabled: isWanted,
+    staleTime: FRESH_MS,
+    refetchOnWindowFocus: 'always',
+    refetchOnReconnect: 'always',
+  });
+  const allowance: AllowanceState = useMemo(
+    () => ({
+      allowance: data,
+      error: isError ? 'Could not refresh publish allowance. Retrying automatically.' : null,
+    }),
+    [data, isError],
+  );
+  return { allowance, refetch };
+}
+
+export const hasFreeSlot = (
+  { available, projects }: PublishAllowance,
+  projectId: string | null,
+): boolean => available > 0 || projects.some(({ project_id }) => project_id === projectId);
+
+/** Null while the project may be published. */
+export function slotRefusal(
+  allowance: PublishAllowance | undefined,
+  projectId: string,
+): string | null {
+  if (!allowance || hasFreeSlot(allowance, projectId)) return null;
+  const { plan_name, limit, projects } = allowance;
+  const holders = projects.map(({ project_name }) => project_name).join(', ');
+  const by = holders ? ` by ${holders}` : '';
+  return `${plan_name} plan: all ${limit} publish slots are used${by}. Unpublish an existing app before publishing this project.`;
+}

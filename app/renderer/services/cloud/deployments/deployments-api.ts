@@ -1,0 +1,56 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { apiJson, jsonRequest } from '../../session/api-fetch';
+import { apiPath } from '../request';
+import type { PublishAllowance } from './deployment-run';
+import { parseDeploymentRun, parseDeploymentRunList } from './read-deployments';
+
+/** The commit to build, and where the service finds it. */
+export type DeploymentSource = { branch: string; expectedSha: string } & (
+  | { sourceProvider: 'vostrel' }
+  | { repositoryFullName: string }
+);
+
+export interface DeploymentCapabilities {
+  /** New projects can begin as an app that can be published. */
+  isLeanPublishEnabled: boolean;
+  /** Projects on GitHub need the GitHub App for it; the service may not say. */
+  isGitHubAppRequired: boolean;
+}
+
+const act = async (runId: string, action: 'cancel' | 'undeploy') =>
+  parseDeploymentRun(
+    await apiJson(`${apiPath`/deployments/${runId}`}/${action}`, { method: 'POST' }),
+  );
+
+/** The publishes of projects as the cloud service keeps them. */
+export const deploymentsApi = {
+  /** Never fails: in doubt nothing is offered. */
+  async capabilities(): Promise<DeploymentCapabilities> {
+    const answer: unknown = await apiJson('/deployments/capabilities').catch(() => null);
+    const { lean_publish_enabled, github_app_required } = isRecord(answer) ? answer : {};
+    return {
+      isLeanPublishEnabled: lean_publish_enabled === true,
+      isGitHubAppRequired: github_app_required !== false,
+    };
+  },
+
+  usage: (signal: AbortSignal): Promise<PublishAllowance> =>
+    apiJson('/deployments/usage', { signal, requireFresh: true }),
+
+  async publish(projectId: string, { expectedSha, branch, ...source }: DeploymentSource) {
+    const place =
+      'sourceProvider' in source
+        ? { source_provider: source.sourceProvider }
+        : { repository_full_name: source.repositoryFullName };
+    const body = { project_id: projectId, expected_sha: expectedSha, branch, ...place };
+    return parseDeploymentRun(await apiJson('/deployments', jsonRequest('POST', body)));
+  },
+
+  list: async (projectId: string, signal: AbortSignal) =>
+    parseDeploymentRunList(
+      await apiJson(apiPath`/deployments?project_id=${projectId}`, { signal, requireFresh: true }),
+    ),
+
+  cancel: (runId: string) => act(runId, 'cancel'),
+  undeploy: (runId: string) => act(runId, 'undeploy'),
+};

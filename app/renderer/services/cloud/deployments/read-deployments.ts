@@ -1,0 +1,111 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { hasText } from '../../../../../base/common/non-empty-text';
+import { isLoopbackUrl } from '../../../../shared/loopback-url';
+import {
+  DEPLOYMENT_STATUSES,
+  type DeploymentRun,
+  type DeploymentStatus,
+  type EvidenceLink,
+} from './deployment-run';
+
+type ServiceValues = Readonly<Record<string, unknown>>;
+
+/** The first of these fields that has a value; it counts even when that value is not valid. */
+const firstOf = (record: ServiceValues, ...names: string[]): unknown =>
+  names.map((name) => record[name]).find((value) => value != null);
+
+const textOf = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
+
+const oneOf = <Choice extends string>(choices: readonly Choice[], value: unknown) =>
+  choices.find((choice) => choice === value);
+
+export function versionNumberOf(value: unknown): number | undefined {
+  const isNumber = typeof value === 'number' || (typeof value === 'string' && /^\d+$/.test(value));
+  const version = Number(value);
+  return isNumber && Number.isSafeInteger(version) && version >= 0 ? version : undefined;
+}
+
+const urlOf = (value: unknown): URL | null => (hasText(value) ? URL.parse(value) : null);
+
+function linkUrl(value: unknown): string | undefined {
+  return /^https?:$/.test(urlOf(value)?.protocol ?? '') ? textOf(value) : undefined;
+}
+
+function publicUrl(value: unknown): string | undefined {
+  const url = urlOf(value);
+  if (!url?.host || url.username || url.password) return;
+  // This computer has no certificate that browsers trust.
+  const isOpen = url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackUrl(url.href));
+  return isOpen ? textOf(value) : undefined;
+}
+
+export function parseDeploymentEvidenceLinks(record: ServiceValues): EvidenceLink[] {
+  const evidence = firstOf(record, 'evidence_links', 'log_urls', 'evidence');
+  const links = (Array.isArray(evidence) ? evidence : []).flatMap((entry: unknown, place) => {
+    const fallback = `Evidence ${place + 1}`;
+    const { label, url } = isRecord(entry)
+      ? { label: textOf(firstOf(entry, 'label', 'name')), url: firstOf(entry, 'url', 'href') }
+      : { label: undefined, url: entry };
+    const address = linkUrl(url);
+    return address ? [{ label: label ?? fallback, url: address }] : [];
+  });
+  const build = linkUrl(record.cloud_build_log_url);
+  if (build && links.every(({ url }) => url !== build)) {
+    links.push({ label: 'Cloud Build', url: build });
+  }
+  return links;
+}
+
+function inputNamesOf(value: unknown): string[] {
+  const names = (Array.isArray(value) ? value : []).filter((name) => typeof name === 'string');
+  return [...new Set(names.map((name) => name.trim()).filter(Boolean))].sort();
+}
+
+const statusOf = (value: unknown) => oneOf<DeploymentStatus>(DEPLOYMENT_STATUSES, value);
+
+export function parseDeploymentRun(value: unknown): DeploymentRun {
+  if (!isRecord(value)) throw new Error('The deployment service returned an invalid run.');
+  const id = textOf(value.id);
+  const projectId = textOf(value.project_id);
+  const status = statusOf(value.status);
+  const createdAt = textOf(value.created_at);
+  const updatedAt = textOf(value.updated_at);
+  if (!id || !projectId || !status || !createdAt || !updatedAt) {
+    throw new Error('The deployment service returned an incomplete run.');
+  }
+  return {
+    ...{ id, projectId, status, createdAt, updatedAt },
+    projectName: textOf(value.project_name),
+    sourceDigest: textOf(value.source_sha256),
+    commitSha: textOf(firstOf(value, 'commit_sha', 'git_head')),
+    stageDetail: textOf(value.stage_detail),
+    failureStage: statusOf(value.failure_stage),
+    recoveryAction: oneOf(['redeploy', 'publish'], value.recovery_action),
+    runnerOutput: textOf(value.runner_output),
+    error: textOf(firstOf(value, 'error', 'failure_detail')),
+    evidenceLinks: parseDeploymentEvidenceLinks(value),
+    cloudRunUri: publicUrl(firstOf(value, 'cloud_run_uri', 'live_url')),
+    cloudRunRevision: textOf(value.cloud_run_revision),
+    platformUrl: publicUrl(value.platform_url),
+    platformUrlExpected: value.platform_url_expected === true,
+    productionUrl: publicUrl(value.production_url),
+    deployed: value.deployed === true,
+    cancelRequested: value.cancel_requested === true,
+    reconciliationDetail: textOf(value.reconciliation_detail),
+    targetLocked: value.target_locked === true,
+    providerCleanupAvailable: value.provider_cleanup_available === true,
+    inputState: oneOf(['required'], firstOf(value, 'input_state', 'inputState')),
+    inputNames: inputNamesOf(firstOf(value, 'input_names', 'inputNames')),
+    environmentVerifiedVersion: versionNumberOf(value.environment_verified_version),
+  };
+}
+
+/** Newest first. One run that can't be read fails the whole list. */
+export function parseDeploymentRunList(value: unknown): DeploymentRun[] {
+  const runs = isRecord(value) ? firstOf(value, 'runs', 'deployments', 'items') : value;
+  if (!Array.isArray(runs)) {
+    throw new Error('The deployment service returned an invalid run list.');
+  }
+  const timeOf = ({ createdAt }: DeploymentRun) => Date.parse(createdAt);
+  return runs.map(parseDeploymentRun).sort((a, b) => timeOf(b) - timeOf(a) || 0);
+}

@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import {
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
+import { visit } from '../local/cloud/deployments/deployment-fixture';
+import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  working = await WorkingApplication.start(async (folder) => {
+    await makeRepository(folder);
+    await setGitIdentity(folder);
+  });
+  const settings = JSON.stringify({ permissionMode: 'full_access' });
+  await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
+  await working.page.keyboard.press('Control+n');
+}, 120_000);
+afterEach(() => working.stop());
+
+it('what a chat makes has an address, changes there, and goes offline again', async () => {
+  const { page, project } = working;
+  const panel = page.locator('.right-rail__slot');
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
+  await sendPrompt(page, 'write index.html: Hello');
+  await page.getByText('1 file changed').waitFor(WAIT);
+
+  await press('Publish current workspace');
+  const question = page.getByRole('dialog', { name: 'Publish Shop?' });
+  await question.getByText('Its work is merged into main.').waitFor(WAIT);
+  await question.getByRole('button', { name: 'Publish' }).click(WAIT);
+  const address = panel.locator('.published-address__url');
+  await address.waitFor(WAIT);
+  const url = await address.innerText();
+  expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
+  expect((await visit(url)).text).toBe('Hello\n');
+  expect(await readFile(join(project, 'index.html'), 'utf8')).toBe('Hello\n');
+  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+
+  await sendPrompt(page, 'edit index.html: Hello => Good day');
+  await eventually(async () => {
+    const chat = String(new URL(page.url()).pathname.split('/').at(-1));
+    const folder = await working.folderOf(chat);
+    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('Good day\n');
+  });
+  await press('Publish new version');
+  await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
+  await eventually(async () => expect((await visit(url)).text).toBe('Good day\n'));
+  expect(await address.innerText()).toBe(url);
+
+  // Once the panel knows that nothing is under way any more.
+  await panel.getByText('Unpublished').waitFor(WAIT);
+  await press('Delete published app');
+  await press('Unpublish');
+  await address.waitFor({ state: 'detached', ...WAIT });
+  expect(await visit(url)).toMatchObject({ status: 404 });
+});
