@@ -8,15 +8,24 @@ import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
 
-/** Writes a file when it is asked to, and has a message for its commit. */
+const CALLS: Record<string, { name: string; arguments: Record<string, unknown> }> = {
+  'Write notes': {
+    name: 'write_file',
+    arguments: { file_path: 'notes.md', content: 'Drafts are kept.\n' },
+  },
+  'Read them': { name: 'read_file', arguments: { file_path: 'notes.md' } },
+  'Write more': {
+    name: 'write_file',
+    arguments: { file_path: 'more.md', content: 'Texts are, too.\n' },
+  },
+};
+
+/** Does what the newest prompt asks for, and has a message for the commit. */
 function play({ body }: ModelRequest) {
-  const isAsked = body.includes('"tools"') && body.includes('Write notes');
-  if (!isAsked || body.includes('tool_result')) return { text: 'Keep notes' };
-  return {
-    calls: [
-      { name: 'write_file', arguments: { file_path: 'notes.md', content: 'Drafts are kept.\n' } },
-    ],
-  };
+  const places = Object.keys(CALLS).map((prompt) => ({ prompt, at: body.lastIndexOf(prompt) }));
+  const newest = places.reduce((one, other) => (other.at > one.at ? other : one));
+  const call = newest.at > body.lastIndexOf('tool_result') && CALLS[newest.prompt];
+  return body.includes('"tools"') && call ? { calls: [call] } : { text: 'Keep notes' };
 }
 
 async function start() {
@@ -48,7 +57,7 @@ async function newProject(working: WorkingApplication) {
   return { folder, project: project as unknown as WorkingApplication['checkout'] };
 }
 
-it("a chat's branch is pushed, proposed, named to the agent and merged into the project", async () => {
+it("a chat's branch is pushed, proposed, named to the agent and merged, and the work goes on from there", async () => {
   const { providers, working } = await start();
   const { folder, project } = await newProject(working);
   const chat = await working.newChat('full_access', CLAUDE, project);
@@ -90,14 +99,27 @@ it("a chat's branch is pushed, proposed, named to the agent and merged into the 
     message: `Merged PR #${number}.`,
     conversation: { metadata: { pull_request: { number, state: 'MERGED' } } },
   });
-  const { token } = await working.ask('POST', '/forge/tokens', {
-    ...{ project_id: project.id, scope: 'write' },
+  const merged = await runGit(['rev-parse', 'main'], folder);
+  expect(await readFile(join(folder, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
+
+  const other = await working.newChat('full_access', CLAUDE, project);
+  await working.submit(other, 'Read them', 'third', CLAUDE);
+  await eventually(() => {
+    const { body = '' } =
+      providers.requests.findLast((one) => one.body.includes('Read them')) ?? {};
+    expect(body).toContain('Drafts are kept.');
   });
-  const address = new URL(await runGit(['remote', 'get-url', 'origin'], folder));
-  Object.assign(address, { username: 'x-access-token', password: token });
-  const copy = join(working.application.home, 'copy');
-  const certificate = join(working.application.home, '.vostrel', 'vostrel-git.pem');
-  const env = { ...process.env, GIT_SSL_CAINFO: certificate };
-  await runGit(['clone', '--quiet', '--branch', 'main', address.href, copy], folder, { env });
-  expect(await readFile(join(copy, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
+
+  await working.submit(chat, 'Write more', 'fourth', CLAUDE);
+  const next = await eventually(async () => {
+    const found = await working.folderOf(chat);
+    expect(await readFile(join(found, 'more.md'), 'utf8')).toBe('Texts are, too.\n');
+    return found;
+  });
+  expect(next).not.toBe(worktree);
+  expect(await runGit(['rev-parse', 'HEAD'], next)).toBe(merged);
+  const { metadata } = await working.ask('GET', `/chat/conversations/${chat}`);
+  expect(metadata).toMatchObject({
+    worktrees: { items: [{ path: worktree, branch: head, pull_request: { number } }] },
+  });
 }, 300_000);
