@@ -16,7 +16,7 @@ function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): Git
 }
 
 /** Where the chat works, under the prompt, and what is wrong with its checkout. */
-export function useGitBar(page: ChatPageProps, { thread, runtime }: ChatSession) {
+export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSession) {
   const { projectSurface: surface, conversationId, isProjectFetching, activeProject } = page;
   const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;
   const isLoaded = conversationId === null || conversation !== null;
@@ -36,6 +36,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime }: ChatSession)
     onProjectUpdated: page.onProjectUpdated,
     onNotice: setControlNotice,
     onOpenGitHubSettings: () => page.onNavigateToSettings('github-integration'),
+    onAskAgent: (prompt) => void chat.handleNextAction({ id: '', label: '', prompt }),
   });
   const gitBar = useGitContextBar({
     conversation,

@@ -36,7 +36,7 @@ export async function createRepositoryAfterProjectCreation(
     const request = { ...offer, projectId: project.id, projectPath };
     const answer = await codeBackups()?.ensureGitHubRepo(request);
     if (!answer?.success || !(answer.provisioned || answer.alreadyPresent)) {
-      return { project, message: answer?.error || NOT_CREATED };
+      return { project, message: `${answer?.error || NOT_CREATED} ${RETRY}` };
     }
     const { repositoryFullName: name, error: warning } = answer;
     const linked = name ? await linkedToRepository(project, projectPath, name) : null;

@@ -1,4 +1,5 @@
 import { event, request, signal } from '../../../shared/channels/channel';
+import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { CustodyRoute, SourceStorageProvider } from './custody';
 
@@ -102,15 +103,32 @@ export interface GitHubProvisionResult {
   error?: string;
 }
 
+export interface GitHubSyncRequest {
+  projectId: string;
+  projectPath: string;
+  /** For a new repository; absent: the folder's name. */
+  repositoryName?: string;
+  /** Newer commits of the branch on GitHub are merged into it first. */
+  mergeNewer?: boolean;
+}
+
 /** How a project's work came to GitHub. */
-export type GitHubSyncAnswer = IpcResult<{
-  repositoryFullName?: string;
-  branch?: string;
-  commit?: string;
-  createdCommit?: boolean;
-  /** Milliseconds since 1970. */
-  at?: number;
-}>;
+export type GitHubSyncAnswer =
+  | {
+      success: true;
+      repositoryFullName?: string;
+      branch?: string;
+      commit?: string;
+      createdCommit?: boolean;
+      /** Submodules with changes that only they themselves can commit. */
+      leftBehind?: string[];
+      /** Milliseconds since 1970. */
+      at?: number;
+    }
+  | (IpcFailure & {
+      /** The wanted name is taken on GitHub; this one may not be. */
+      otherName?: string;
+    });
 
 const statusOnNothing = (name: string) => request<[], StatusAnswer>(name, 0);
 const onNothing = (name: string) => request<[], IpcResult>(name, 0);
@@ -122,10 +140,10 @@ export const githubChannels = {
     [request: GitHubRepositoryRequest],
     IpcResult<GitHubProvisionResult>
   >('project:ensure-github-repo', 1),
-  syncGitHubRepository: request<
-    [project: { projectId: string; projectPath: string }],
-    GitHubSyncAnswer
-  >('project:sync-github-repo', 1),
+  syncGitHubRepository: request<[project: GitHubSyncRequest], GitHubSyncAnswer>(
+    'project:sync-github-repo',
+    1,
+  ),
   githubSourceStatus: request<[], IpcResult<{ status: GitHubSourceStatus }>>(
     'github-integration:source-status',
     0,

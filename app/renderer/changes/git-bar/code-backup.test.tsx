@@ -32,6 +32,7 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   const initialProps = {
     ...{ project, runsOnThisDevice: true, isAgentBusy: false, areGitActionsDisabled: false },
     ...{ chatPath: null, onProjectUpdated() {}, onNotice() {}, onOpenGitHubSettings() {} },
+    onAskAgent() {},
     ...facts,
   };
   const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackup(inputs), { initialProps });
@@ -111,4 +112,11 @@ it.each<[string, Partial<CodeBackupInputs>, string, number]>([
   expect(custodyRequestBackup).not.toHaveBeenCalled();
   const sync = facts.project?.repository_full_name ? 'Sync GitHub' : undefined;
   expect(screen.queryByRole('button')?.textContent).toBe(sync);
+});
+
+it('leads to the settings where nobody is signed in on GitHub', async () => {
+  const onOpenGitHubSettings = vi.fn();
+  await open({ onOpenGitHubSettings }, 'prompt-gh');
+  screen.getByRole('button', { name: 'Connect GitHub' }).click();
+  expect(onOpenGitHubSettings).toHaveBeenCalledOnce();
 });

@@ -1,14 +1,23 @@
-import type { GitHubSyncAnswer } from '../../../features/project-source/contract/github';
+import type {
+  GitHubSyncAnswer,
+  GitHubSyncRequest,
+} from '../../../features/project-source/contract/github';
 import type { GitNotice } from './git-notice';
+
+export type SyncWish = Pick<GitHubSyncRequest, 'repositoryName' | 'mergeNewer'>;
 
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 
 /** What the user can do after a failed sync. Absent where the window has no way there. */
 export interface SyncRemedies {
-  retry(): void;
+  retry(wish?: SyncWish): void;
+  askAgent?(prompt: string): void;
   manageRepositories?(): void;
   openSettings?(): void;
 }
+
+const MERGE_PROMPT =
+  'GitHub has newer commits of this branch. They are fetched already, to the branch of the same name under origin/. Merge them into this branch, resolve the conflicts and commit the merge.';
 
 const ACCOUNT_FAULTS = [
   'GITHUB_AUTH_REQUIRED',
@@ -18,21 +27,37 @@ const ACCOUNT_FAULTS = [
 
 type Failure = Extract<GitHubSyncAnswer, { success: false }>;
 
-function remedyFor({ code = '', retryable }: Failure, remedies: SyncRemedies): GitNotice['action'] {
-  const { retry, manageRepositories, openSettings } = remedies;
+function remedyFor(
+  { code = '', retryable, otherName }: Failure,
+  { retry, askAgent, manageRepositories, openSettings }: SyncRemedies,
+): GitNotice['action'] {
+  if (otherName) {
+    return { label: `Create “${otherName}”`, onClick: () => retry({ repositoryName: otherName }) };
+  }
+  if (code === 'GITHUB_PUSH_REJECTED') {
+    return { label: 'Merge them and sync', onClick: () => retry({ mergeNewer: true }) };
+  }
+  if (code === 'GITHUB_MERGE_REFUSED' && askAgent) {
+    return { label: 'Ask agent to merge', onClick: () => askAgent(MERGE_PROMPT) };
+  }
   if (code === 'REPOSITORY_UNAVAILABLE' && manageRepositories) {
     return { label: 'Manage repository access', onClick: manageRepositories };
   }
   if (ACCOUNT_FAULTS.includes(code) && openSettings) {
     return { label: 'Open Code Backup', onClick: openSettings };
   }
-  return retryable ? { label: 'Retry', onClick: retry } : undefined;
+  return retryable ? { label: 'Retry', onClick: () => retry() } : undefined;
 }
 
 /** What is said over the prompt when a sync has ended. */
 export function githubSyncNotice(answer: GitHubSyncAnswer, remedies: SyncRemedies): GitNotice {
   if (answer.success) {
     const place = answer.branch ? ` on ${answer.branch}` : '';
+    const { leftBehind = [] } = answer;
+    if (leftBehind.length > 0) {
+      const without = `without what is not committed in ${leftBehind.join(', ')}`;
+      return { message: `Synced to GitHub${place}, ${without}.`, tone: 'warning' };
+    }
     return { message: `Synced to GitHub${place}.`, tone: 'info' };
   }
   return {

@@ -103,10 +103,24 @@ it.each([
   ['GITHUB_AUTH_REQUIRED', true, 'Open Code Backup'],
   ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
   ['DETACHED_HEAD', false, undefined],
+  ['GITHUB_PUSH_REJECTED', false, 'Merge them and sync'],
+  ['GITHUB_MERGE_REFUSED', false, 'Ask agent to merge'],
 ])('offers for %s (retryable: %s) "%s"', (code, retryable, label) => {
-  const remedies = { retry() {}, manageRepositories() {}, openSettings() {} };
+  const remedies = { retry() {}, askAgent() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
+});
+
+it('makes a repository of another name where the first is taken', async () => {
+  const answer = { success: false as const, error: 'Taken.', otherName: 'p-2' };
+  const { syncGitHubRepo, onNotice, click } = open(async () => answer);
+  await click();
+  const action = (onNotice.mock.lastCall?.[0] as GitNotice | undefined)?.action;
+  expect(action?.label).toBe('Create “p-2”');
+  await act(async () => action?.onClick());
+  expect(syncGitHubRepo).toHaveBeenLastCalledWith({
+    ...{ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p-2' },
+  });
 });
 
 it('counts the syncs of all controls, each end once', () => {

@@ -1,4 +1,6 @@
+import { CloudUpload } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
+import { Icon } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
 import { CodeBackupControl } from './code-backup-control';
@@ -18,6 +20,7 @@ export interface CodeBackupInputs {
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings(): void;
+  onAskAgent(prompt: string): void;
 }
 
 /** Backs the chat's project up, and tells of it at the end of the bar under the prompt. */
@@ -25,7 +28,7 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
   const { project, runsOnThisDevice, isAgentBusy } = inputs;
   const latest = useLatest(inputs);
   const path = project?.path ?? null;
-  const { state, route, existingGitHubRepo, nextRetryAt } = useManagedCustodyBackup({
+  const { state, route, existingGitHubRepo, needsGitHub, nextRetryAt } = useManagedCustodyBackup({
     projectId: project?.id ?? null,
     projectPath: path,
     isOnGitHub: Boolean(project?.repository_full_name),
@@ -44,6 +47,18 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
   // The same element as long as it says the same: the composer is not drawn anew for it.
   return useMemo(() => {
     if (!project || !runsOnThisDevice) return null;
+    if (needsGitHub && !project.repository_full_name) {
+      return (
+        <button
+          type="button"
+          className="u-git-context-bar__control"
+          onClick={() => latest().onOpenGitHubSettings()}
+        >
+          <Icon icon={CloudUpload} size={14} />
+          Connect GitHub
+        </button>
+      );
+    }
     const disabledReason = isAgentBusy ? AGENT_RUNS : undefined;
     if (isOnGitHub) {
       return (
@@ -55,6 +70,7 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
             onProjectUpdated={(updated) => latest().onProjectUpdated(updated)}
             onNotice={(notice) => latest().onNotice(notice)}
             onOpenGitHubSettings={() => latest().onOpenGitHubSettings()}
+            onAskAgent={(prompt) => latest().onAskAgent(prompt)}
           />
         )
       );
@@ -74,6 +90,7 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
     syncPath,
     route,
     isOnGitHub,
+    needsGitHub,
     runsOnThisDevice,
     state,
     disabled,

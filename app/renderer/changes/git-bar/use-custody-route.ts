@@ -21,6 +21,8 @@ interface Found {
   route: CustodyRoute | null;
   /** The repository that the folder belongs to; absent when nobody looked. */
   existingGitHubRepo?: string | null;
+  /** It is to go to GitHub, where nobody is signed in. */
+  needsGitHub?: boolean;
 }
 
 const NOTHING: Found = { route: null };
@@ -35,7 +37,8 @@ async function probe(projectId: string, projectPath: string, provider: unknown):
     ...(sourceProvider && { sourceProvider }),
   });
   if (!answer?.success) return NOTHING;
-  return { route: answer.route ?? null, existingGitHubRepo: answer.existingGitHubRepo ?? null };
+  const { route = null, existingGitHubRepo = null, ghAccount } = answer;
+  return { route, existingGitHubRepo, needsGitHub: route === 'prompt-gh' && !ghAccount };
 }
 
 /** Where the project's code is kept, looked up anew when the user chooses another place for it. */

@@ -4,7 +4,12 @@ import type { Project } from '../../services/cloud/projects/project';
 import { linkedToRepository } from '../../services/placement/linked-to-repository';
 import { codeBackups } from '../../services/platform/main-process';
 import type { GitNotice } from './git-notice';
-import { githubSyncNotice, SYNC_FAILED, type SyncRemedies } from './github-sync-outcome';
+import {
+  githubSyncNotice,
+  SYNC_FAILED,
+  type SyncRemedies,
+  type SyncWish,
+} from './github-sync-outcome';
 import {
   isGitHubSyncInFlight,
   markGitHubSyncInFlight,
@@ -21,6 +26,8 @@ export interface GitHubSyncInputs {
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings?(): void;
+  /** Sends it as a prompt of the chat. */
+  onAskAgent?(prompt: string): void;
 }
 
 /** Brings the project's work to GitHub when asked, and tells how that went. */
@@ -47,7 +54,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     [project.id, projectPath, latest],
   );
 
-  async function sync(): Promise<void> {
+  async function sync(wish: SyncWish = {}): Promise<void> {
     if (latest().disabled || isGitHubSyncInFlight(project.id)) return;
     const bridge = codeBackups();
     if (!bridge?.syncGitHubRepo) {
@@ -63,12 +70,16 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     // After a failure the earlier success would speak for work that is not there.
     setSyncedAt(null);
     try {
-      const answer = await bridge.syncGitHubRepo({ projectId: project.id, projectPath });
+      const answer = await bridge.syncGitHubRepo({ projectId: project.id, projectPath, ...wish });
       if (!isCurrent()) return;
-      onNotice(githubSyncNotice(answer, remedies()));
+      const notice = githubSyncNotice(answer, remedies());
+      onNotice(notice);
       if (!answer.success) return;
       setSyncedAt(answer.at ?? Date.now());
-      dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
+      // What is missing on GitHub must not pass unseen.
+      if (notice.tone === 'info') {
+        dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
+      }
       if (project.repository_full_name || !answer.repositoryFullName) return;
       const linked = await linkedToRepository(project, projectPath, answer.repositoryFullName);
       if (!isCurrent()) return;
@@ -91,7 +102,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const { onOpenGitHubSettings: openSettings } = latest();
     const manage = codeBackups()?.githubIntegration?.manageRepositories;
     return {
-      retry: () => void sync(),
+      retry: (wish) => void sync(wish),
+      askAgent: latest().onAskAgent,
       openSettings,
       manageRepositories:
         manage &&

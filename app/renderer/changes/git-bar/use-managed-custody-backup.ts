@@ -59,7 +59,8 @@ function useCustodyState(place: string | null): ManagedCustodyState {
  */
 export function useManagedCustodyBackup(project: BackedUpProject & { isActorBusy: boolean }) {
   const { projectId, projectPath, isActorBusy } = project;
-  const { route, existingGitHubRepo, providerChanges } = useCustodyRoute(project);
+  const { providerChanges, ...found } = useCustodyRoute(project);
+  const { route } = found;
   const isThere = project.runsOnThisDevice && projectId && projectPath;
   const place = isThere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(place);
@@ -110,5 +111,5 @@ export function useManagedCustodyBackup(project: BackedUpProject & { isActorBusy
     };
   }, [state, isBackedUp, request]);
 
-  return { state, route, existingGitHubRepo, nextRetryAt };
+  return { ...found, state, nextRetryAt };
 }

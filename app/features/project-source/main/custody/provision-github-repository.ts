@@ -44,7 +44,6 @@ const REFUSALS: [pattern: RegExp, sentence: string][] = [
     /required scopes|missing required scope/i,
     'Your GitHub CLI sign-in is missing the "repo" scope. Run: gh auth refresh -s repo',
   ],
-  [/name already exists/i, 'A repository with that name already exists on your GitHub account.'],
   [
     /could not resolve host|network/i,
     'GitHub could not be reached. Check your connection and try again.',

@@ -42,7 +42,7 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 export const splitPaths = (output: string): string[] => output.split('\0').filter(Boolean);
 
 /** The settings that a commit needs because git lacks them; null when nobody knows them. */
-async function findMissingIdentity(
+export async function findMissingIdentity(
   git: (...args: string[]) => Promise<string>,
   env: NodeJS.ProcessEnv,
   resolveIdentity: GitCommitOptions['resolveIdentity'],

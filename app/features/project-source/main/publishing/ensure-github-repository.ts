@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
+import { messageOf } from '../../../../../base/common/message-of';
 import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { isManaged } from '../checkouts/github-connection';
 import { isSameName } from '../checkouts/github-identity';
@@ -25,6 +26,8 @@ import {
 } from './creation-receipt';
 import {
   GithubRepositoryCreationError,
+  NAME_TAKEN,
+  nameTaken,
   notSignedIn,
   postRepository,
   readLogin,
@@ -233,6 +236,7 @@ class RepositorySetup {
         () => ({ fullName }),
         (error) => {
           if (error instanceof GhError && error.isMissing) return this.withoutGh(byApi);
+          if (NAME_TAKEN.test(messageOf(error))) throw nameTaken(error);
           throw refuse(
             'GITHUB_REPOSITORY_CREATE_FAILED',
             `${SAVED} Could not create ${fullName}. Check GitHub permissions and whether that name already exists. If it was created, connect its remote before retrying.`,

@@ -28,6 +28,8 @@ interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   allowUnpushed?: boolean;
   /** The branch has its own name there. */
   preferredRemote?: string;
+  /** What is not committed in a submodule may stay behind. */
+  withoutSubmoduleFiles?: boolean;
 }
 
 const TIMEOUT_MS = 30_000;
@@ -37,12 +39,17 @@ const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
 type Git = (...args: string[]) => Promise<string>;
 const ask = (git: Git, ...args: string[]) => git(...args).catch(() => '');
 
-export async function assertCleanWorkspace(root: string, gitPath?: string): Promise<void> {
+export async function assertCleanWorkspace(
+  root: string,
+  gitPath?: string,
+  withoutSubmoduleFiles = false,
+): Promise<void> {
   const git: Git = (...args) => runGit(args, root, { gitPath, timeoutMs: TIMEOUT_MS });
   if (await git('diff', '--name-only', '--diff-filter=U')) {
     throw new Error('File conflicts must be resolved before publishing.');
   }
-  if (await git('status', '--porcelain')) {
+  const ignored = withoutSubmoduleFiles ? ['--ignore-submodules=dirty'] : [];
+  if (await git('status', '--porcelain', ...ignored)) {
     throw new Error(
       'Workspace files changed while preparing the deployment. Click Publish again to save and upload them.',
     );
@@ -114,7 +121,7 @@ export async function resolveGithubPublishState(
   if (!repositoryFullName || !FULL_NAME.test(repositoryFullName)) {
     throw new Error('Publishing requires a GitHub remote for the tracked upstream branch.');
   }
-  await assertCleanWorkspace(root, gitPath);
+  await assertCleanWorkspace(root, gitPath, options.withoutSubmoduleFiles);
   const expectedSha = await git('rev-parse', 'HEAD');
   if (!allowUnpushed) await assertPushed(git, expectedSha);
   return { repositoryFullName, branch, expectedSha, localBranch, remoteName: remote, remoteUrl };

@@ -38,7 +38,18 @@ const unconfirmed = () =>
     'GitHub did not confirm whether the repository was created. Check your GitHub repositories and connect it if it exists. Create another repository only after confirming none was created.',
   );
 
-function refusalOf({ status, headers }: Response): GithubRepositoryCreationError {
+/** The account has another repository of that name. */
+export const nameTaken = (cause?: unknown) =>
+  new GithubRepositoryCreationError(
+    'GITHUB_REPOSITORY_NAME_TAKEN',
+    'A repository with that name already exists on your GitHub account.',
+    undefined,
+    cause,
+  );
+
+export const NAME_TAKEN = /name already exists/i;
+
+function refusalOf({ status, headers }: Response, answer: unknown): GithubRepositoryCreationError {
   const isLimited =
     status === 403 && (headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0');
   if (status >= 500 || status === 429 || isLimited) return away('Retry shortly.');
@@ -48,6 +59,7 @@ function refusalOf({ status, headers }: Response): GithubRepositoryCreationError
       `${SAVED} Connect the Vostrel GitHub App or update its repository access, then try again.`,
     );
   }
+  if (NAME_TAKEN.test(JSON.stringify(answer))) return nameTaken();
   return new GithubRepositoryCreationError(
     'GITHUB_REPOSITORY_CREATE_FAILED',
     `${SAVED} GitHub could not create the repository. If it already exists, connect that repository. Otherwise check permissions and choose an available name.`,
@@ -77,7 +89,7 @@ async function ask(
   const answer: unknown = await response.json().catch(() => null);
   const isRead = isRecord(answer);
   if (body && (response.status >= 500 || (response.ok && !isRead))) throw unconfirmed();
-  if (!response.ok || !isRead) throw refusalOf(response);
+  if (!response.ok || !isRead) throw refusalOf(response, answer);
   return answer;
 }
 

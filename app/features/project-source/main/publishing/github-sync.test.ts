@@ -91,8 +91,8 @@ async function newProject() {
 }
 
 /** What the window says when the user presses "Sync GitHub". */
-const sync = (project: { id: string }, projectPath = folder) =>
-  createGithubSyncHandler(desktop.services)({ projectId: project.id, projectPath });
+const sync = (project: { id: string }, projectPath = folder, wish: object = {}) =>
+  createGithubSyncHandler(desktop.services)({ projectId: project.id, projectPath, ...wish });
 
 const isCreation = (request: string) => request === 'POST /graphql' && github.repositories.size > 0;
 
@@ -177,7 +177,7 @@ it('pushes nothing where the origin leads elsewhere', async () => {
   expect(await github.read('ada/other', 'for-each-ref')).toBe('');
 });
 
-it("says when the project's own hooks refuse, or a submodule has changes", async () => {
+it("says when the project's own hooks refuse, and what stays behind in a submodule", async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   await writeFile(join(folder, 'b.txt'), 'two\n');
@@ -203,9 +203,53 @@ it("says when the project's own hooks refuse, or a submodule has changes", async
   await inPart('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Part');
   expect(await sync(project)).toMatchObject({ success: true });
   await writeFile(join(part, 'c.txt'), 'four\n');
-  expect(await sync(project)).toMatchObject({
-    error: 'Only files in submodules have changed. Commit them there first.',
+  expect(await sync(project)).toMatchObject({ createdCommit: false, leftBehind: ['part'] });
+  await writeFile(join(folder, 'b.txt'), 'five\n');
+  expect(await sync(project)).toMatchObject({ createdCommit: true, leftBehind: ['part'] });
+});
+
+it('offers another name for the new repository where the account has one of the first', async () => {
+  const project = await newProject();
+  const name = basename(folder);
+  await github.createRepository(`ada/${name}`);
+  const taken = await sync(project);
+  expect(taken).toMatchObject({ success: false, code: 'GITHUB_REPOSITORY_NAME_TAKEN' });
+  const { otherName: repositoryName } = taken as { otherName: string };
+  expect(await sync(project, folder, { repositoryName })).toMatchObject({
+    ...{ success: true, repositoryFullName: `ada/${repositoryName}` },
   });
+  expect(await github.read(`ada/${name}`, 'for-each-ref')).toBe('');
+});
+
+it('merges newer commits from GitHub when asked, as far as git can', async () => {
+  const project = await newProject();
+  const name = `ada/${basename(folder)}`;
+  expect(await sync(project)).toMatchObject({ success: true });
+  const elsewhere = join(desktop.home, 'elsewhere');
+  const commitElsewhere = async (file: string, text: string) => {
+    await writeFile(join(elsewhere, file), text);
+    const there = (...args: string[]) => runGit(args, elsewhere);
+    await there('add', '.');
+    await there('-c', 'user.name=Grace', '-c', 'user.email=g@b', 'commit', '-qm', file);
+    await there('push', '-q', 'origin', 'main');
+  };
+  await git('clone', '-q', `https://github.com/${name}.git`, elsewhere);
+  await commitElsewhere('theirs.txt', 'one\n');
+  await writeFile(join(folder, 'ours.txt'), 'one\n');
+  expect(await sync(project)).toMatchObject({ code: 'GITHUB_PUSH_REJECTED' });
+  expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({ success: true });
+  expect(await github.read(name, 'ls-tree', '--name-only', 'main')).toBe(
+    'a.txt\nours.txt\ntheirs.txt',
+  );
+
+  await runGit(['pull', '-q'], elsewhere);
+  await commitElsewhere('a.txt', 'theirs\n');
+  await writeFile(join(folder, 'a.txt'), 'ours\n');
+  expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({
+    code: 'GITHUB_MERGE_REFUSED',
+  });
+  expect(await git('status', '--porcelain')).toBe('');
+  expect(await git('show', 'HEAD:a.txt')).toBe('ours');
 });
 
 it('works with the token of the GitHub App, which stays out of all settings', async () => {

@@ -2,7 +2,7 @@ import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
 import { runGitCommand } from '../../../../../base/node/git';
-import type { GitHubSyncAnswer } from '../../contract/github';
+import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { registerGithubSyncRepository } from './register-synced-repository';
@@ -46,9 +46,14 @@ async function isWorktreeOf(project: string, workspace: string): Promise<boolean
     .some((line) => line.startsWith(start) && isSameFolder(line.slice(start.length), workspace));
 }
 
+/** "shop-2" after "shop". */
+function nextName(name: string): string {
+  const [, start = name, number = '1'] = /^(.+)-(\d{1,4})$/.exec(name) ?? [];
+  return `${start}-${Number(number) + 1}`;
+}
+
 async function syncProject(
-  projectId: string,
-  workspace: string,
+  { projectId, projectPath: workspace, repositoryName, mergeNewer }: GitHubSyncRequest,
   services: GitHubSyncServices & { github: NonNullable<CheckoutServices['github']> },
 ): Promise<GitHubSyncAnswer> {
   const { apiBaseUrl, getAccessToken, getCheckoutLinkAuth, github, roots } = services;
@@ -75,7 +80,7 @@ async function syncProject(
       'SOURCE_PROVIDER_MISMATCH',
     );
   }
-  const { path, name, repository: knownRepository } = project;
+  const { path, repository: knownRepository } = project;
   if (!(await roots.authorize(path, generation))) {
     throw new GitHubSyncError(
       'PROJECT_ACCESS_CHANGED',
@@ -88,9 +93,10 @@ async function syncProject(
       'The selected project does not match this workspace.',
     );
   }
+  const name = repositoryName ?? suggestedRepositoryName(path);
   const result = await syncGithubRepository(workspace, {
-    ...{ assertCurrent, commands: github.commands, knownRepository },
-    repositoryName: suggestedRepositoryName(path),
+    ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer },
+    repositoryName: name,
     ...(!knownRepository && {
       async registerRepository(repository) {
         const runtime = services.getBackend()?.getRuntimeSessionIdentity();
@@ -103,7 +109,7 @@ async function syncProject(
         }
         await registerGithubSyncRepository(repository, {
           ...{ apiBaseUrl, getAccessToken, assertCurrent },
-          project: { id: projectId, name, path },
+          project: { id: projectId, name: project.name, path },
           device: {
             deviceId: services.deviceSession.getMachineId(),
             originRuntimeId: runtime.runtimeId,
@@ -112,8 +118,12 @@ async function syncProject(
         });
       },
     }),
+  }).catch((error) => {
+    const failure = repositorySyncIpcError(error);
+    if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
+    return { ...failure, otherName: nextName(name) };
   });
-  return { success: true, ...result, at: Date.now() };
+  return 'success' in result ? result : { success: true, ...result, at: Date.now() };
 }
 
 /** Answers "Sync GitHub"; for each workspace one at a time. It never throws. */
@@ -121,7 +131,10 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
   const githubSyncs = new Set<string>();
 
   return async (request: unknown): Promise<GitHubSyncAnswer> => {
-    const { projectId, projectPath } = (request ?? {}) as Record<string, unknown>;
+    const { projectId, projectPath, repositoryName, mergeNewer } = (request ?? {}) as Record<
+      string,
+      unknown
+    >;
     if (!hasText(projectId) || !hasText(projectPath)) {
       return refuse('A project is required before it can be backed up.');
     }
@@ -140,7 +153,11 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
     }
     githubSyncs.add(workspace);
     try {
-      return await syncProject(projectId, projectPath, { ...services, github });
+      const wanted = {
+        ...{ projectId, projectPath, mergeNewer: mergeNewer === true },
+        repositoryName: hasText(repositoryName) ? repositoryName : undefined,
+      };
+      return await syncProject(wanted, { ...services, github });
     } catch (error) {
       console.error('GitHub sync failed:', repositorySyncIpcError(error).error);
       return repositorySyncIpcError(error);

@@ -95,9 +95,14 @@ export async function readGitPublishState(
     gitPath,
     signal,
     timeoutMs = GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
-  }: Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> = {},
+    withoutSubmoduleFiles = false,
+  }: Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> & {
+    /** What is not committed in a submodule is no change of the checkout. */
+    withoutSubmoduleFiles?: boolean;
+  } = {},
 ): Promise<GitPublishState> {
   const status = ['status', '--porcelain=v2', '-z', '--branch', '--ahead-behind'];
+  if (withoutSubmoduleFiles) status.push('--ignore-submodules=dirty');
   const output = await runGit(
     ['--no-optional-locks', '-C', checkout, ...status, '--untracked-files=normal'],
     checkout,

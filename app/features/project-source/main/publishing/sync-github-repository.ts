@@ -16,6 +16,7 @@ import { type CommitRefusals, readyWorkspaceForCommit } from './commit-workspace
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
+import { mergeNewerCommits } from './merge-newer-commits';
 import { readGitPublishState } from './publish-state';
 import { pushGitBranch } from './push';
 
@@ -26,6 +27,8 @@ export interface GitHubSyncOptions {
   repositoryName: string;
   /** Fails once nobody may want it any more. */
   assertCurrent: () => void;
+  /** Newer commits of the branch on GitHub are merged into it first. */
+  mergeNewer?: boolean;
   /** Tells the cloud service of a repository that the project has not known. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
 }
@@ -35,6 +38,8 @@ export interface SyncedRepository {
   branch: string;
   commit: string;
   createdCommit: boolean;
+  /** Submodules with changes that only they themselves can commit. */
+  leftBehind: string[];
 }
 
 export class GitHubSyncError extends Error {
@@ -52,26 +57,36 @@ export class GitHubSyncError extends Error {
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 const COMMIT_REFUSED =
   'Git or a hook of this project refused the commit. Commit in a terminal to see why. Your files are safe.';
+const NOT_MERGED =
+  'The newer commits on GitHub and yours don’t fit together by themselves. Your work stays as it is.';
 const TRUNKS = ['main', 'master'];
+
+/** In whose name work is committed: the user's for git, or else the account's on GitHub. */
+async function committerOf(root: string, { commands }: GitHubSyncOptions) {
+  const ask = (purpose: 'identity' | 'setup') =>
+    commands.githubCommandEnvironment([], { folder: root, purpose });
+  return {
+    env: await ask('identity'),
+    resolveIdentity: async () => {
+      const deadline = AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS);
+      return githubCommitIdentity(root, await ask('setup'), deadline);
+    },
+  };
+}
 
 /** Commits all that has changed. Answers whether there was anything. */
 async function commitChanges(
   root: string,
   state: GitPublishState,
-  { commands, gitPath = resolvedGitPath }: GitHubSyncOptions,
+  syncOptions: GitHubSyncOptions,
 ): Promise<boolean> {
-  const { hasChanges, hasHead } = state;
+  const { gitPath = resolvedGitPath } = syncOptions;
+  const { hasHead } = state;
+  const readState = () => readGitPublishState(root, { gitPath, withoutSubmoduleFiles: true });
+  const hasChanges = state.hasChanges && (await readState()).hasChanges;
   if (!hasChanges && hasHead) return false;
-  const env = await commands.githubCommandEnvironment([], { folder: root, purpose: 'identity' });
-  const options = {
-    ...{ env, gitPath },
-    allowEmpty: !hasChanges,
-    resolveIdentity: async () => {
-      const asked = await commands.githubCommandEnvironment([], { folder: root, purpose: 'setup' });
-      const deadline = AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS);
-      return githubCommitIdentity(root, asked, deadline);
-    },
-  };
+  const committer = await committerOf(root, syncOptions);
+  const options = { ...committer, gitPath, allowEmpty: !hasChanges };
   const message = hasHead ? 'Back up latest changes' : 'Initial backup';
   const result = await createGitCommit(root, message, options).catch((error) => {
     if (error instanceof Error && 'code' in error) throw error;
@@ -79,7 +94,7 @@ async function commitChanges(
   });
   if (result.success) return true;
   // Somebody else may have committed meanwhile.
-  const now = await readGitPublishState(root, { gitPath });
+  const now = await readState();
   if (now.hasHead && !now.hasChanges) return false;
   const reason = (await findCommitObstacle(root, options)) ?? COMMIT_REFUSED;
   throw new GitHubSyncError('COMMIT_REFUSED', reason);
@@ -132,6 +147,15 @@ async function pushTrunkFirst(
   }
 }
 
+async function networkOf(
+  root: string,
+  url: string,
+  { commands, repositoryId }: Pick<GitHubSyncOptions, 'commands'> & { repositoryId?: string },
+): Promise<NodeJS.ProcessEnv> {
+  const request = { folder: root, purpose: 'write' as const, repositoryId };
+  return withGhSignIn(await commands.githubCommandEnvironment([url], request));
+}
+
 /** Sends exactly this commit to its branch on GitHub. */
 export async function pushToGitHub(
   root: string,
@@ -145,8 +169,7 @@ export async function pushToGitHub(
   },
 ): Promise<void> {
   const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
-  const request = { folder: root, purpose: 'write' as const, repositoryId };
-  const env = withGhSignIn(await commands.githubCommandEnvironment([url], request));
+  const env = await networkOf(root, url, { commands, repositoryId });
   await pushTrunkFirst(root, state, env, gitPath);
   const target = { url, remote, branch, sha, localBranch };
   const result = await pushGitBranch(root, { env, gitPath, target });
@@ -173,18 +196,30 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       'The workspace remote does not match this project’s GitHub repository.',
     );
   }
-  const target = await resolveGithubPublishState(root, {
-    gitPath,
-    allowUnpushed: true,
-    preferredRemote: 'origin',
-  });
+  const { changedFiles: leftBehind } = await readGitPublishState(root, { gitPath });
+  const resolveTarget = () =>
+    resolveGithubPublishState(root, {
+      ...{ gitPath, allowUnpushed: true, withoutSubmoduleFiles: true, preferredRemote: 'origin' },
+    });
+  let target = await resolveTarget();
+  if (options.mergeNewer) {
+    const network = await networkOf(root, target.remoteUrl, {
+      ...{ commands, repositoryId: repository?.id },
+    });
+    const committer = await committerOf(root, options);
+    if (!(await mergeNewerCommits(root, target, { network, committer, gitPath }))) {
+      throw new GitHubSyncError('GITHUB_MERGE_REFUSED', NOT_MERGED);
+    }
+    assertCurrent();
+    target = await resolveTarget();
+  }
   const { repositoryFullName, branch, expectedSha: commit } = target;
   assertCurrent();
   await registerRepository?.({ fullName: repositoryFullName, id: repository?.id });
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  return { repositoryFullName, branch, commit, createdCommit };
+  return { repositoryFullName, branch, commit, createdCommit, leftBehind };
 }
 
 /** Commits what has changed and brings the branch to GitHub, into a new repository if need be. */
