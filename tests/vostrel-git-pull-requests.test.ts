@@ -117,6 +117,9 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
     return found;
   });
   expect(next).not.toBe(worktree);
+  await eventually(() => {
+    expect(providers.requests.at(-1)?.body).toContain("with the project's newest files");
+  });
   expect(await runGit(['rev-parse', 'HEAD'], next)).toBe(merged);
   const { metadata } = await working.ask('GET', `/chat/conversations/${chat}`);
   expect(metadata).toMatchObject({

@@ -23,6 +23,8 @@ const NEW_PLACE = `This chat now works in a worktree of its own, which has the p
 
 const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
 
+const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with the project's newest files. Installed packages and .env files did not come along: install or create what your commands need.`;
+
 interface Binding {
   folder: string;
   project: string;
@@ -157,9 +159,11 @@ export class WorkingPlace {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
+    const leavesOwn = this.isOwn && this.folder !== this.project;
     this.binding = { ...binding, folder };
     this.isOwn = true;
     if (!isNew) return '';
+    if (leavesOwn) return FRESH_PLACE;
     return guest ? GUEST_PLACE : NEW_PLACE;
   }
 }
