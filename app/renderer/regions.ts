@@ -242,6 +242,8 @@ export interface ChatPageProps {
   clearFinishedBackgroundTasks(): void;
   /** Shows a page in the browser beside the chat; answers false when the chat has none. */
   openPage(url: string): Promise<boolean>;
+  /** Where the project's app runs on this computer, while it does. */
+  previewUrl: string | null;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
   onProjectUpdated(project: Project): void;

@@ -6,6 +6,7 @@ import { ChatInput } from '../composer/chat-input';
 import { ComposerFooter } from '../composer/composer-footer';
 import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
 import { NextActionPills } from '../composer/models/next-action-pills';
+import { EnvVarRequestCard } from '../composer/requests/env-var-request-card';
 import { ComposerTray } from '../composer/trays/composer-tray';
 import { leavesComposer } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
@@ -81,8 +82,9 @@ export function ChatControls(props: ChatControlsProps) {
   const { conversation, plan, actorControl } = thread;
   const gitBar = useGitBar(page, session);
   const question = chat.pendingPermissionPrompt;
+  const envValues = chat.pendingEnvRequest;
   const replacesComposer = question !== null && !leavesComposer(question);
-  useFocusAfterCard(replacesComposer, composing.focusComposer);
+  useFocusAfterCard(replacesComposer || envValues !== null, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const isStoppable = thread.stoppableCommandId !== null;
   const isTurnActive = isStoppable || session.pendingTurn !== null;
@@ -111,7 +113,7 @@ export function ChatControls(props: ChatControlsProps) {
       <NextActionPills
         key={`actions ${conversation?.id}`}
         actions={suggestedNextActions(session.rows)}
-        open={!isReadOnly && !question && !isStoppable}
+        open={!isReadOnly && !question && !envValues && !isStoppable}
         disabled={refusal !== undefined || isStoppable}
         disabledReason={refusal}
         onSelect={chat.handleNextAction}
@@ -138,6 +140,16 @@ export function ChatControls(props: ChatControlsProps) {
         onSteerQueuedMessage={chat.handleQueuedSteer}
         onDeleteQueuedMessage={(message) => void chat.handleQueuedDelete(message)}
       />
+      {envValues && !question && (
+        <EnvVarRequestCard
+          key={envValues.request.requestId}
+          request={envValues.request}
+          busy={envValues.busy}
+          error={envValues.error}
+          onSubmit={(answer) => void envValues.submit(answer)}
+          onDismiss={() => void envValues.dismiss()}
+        />
+      )}
       {question && (
         <PermissionPromptCard
           prompt={question}

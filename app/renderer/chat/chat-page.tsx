@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef } from 'react';
 import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
@@ -15,7 +15,7 @@ import { TranscriptActionsProvider } from '../transcript/messages/transcript-act
 import { ChatControls } from './chat-controls';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
-import { isActiveTurnRow, precedingPrompt } from './turn-rows';
+import { hasCompletedPreviewRun, isActiveTurnRow, precedingPrompt } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { useChatReach } from './use-chat-reach';
@@ -53,6 +53,14 @@ function ChatLinks({
       </PullRequestLinkProvider>
     </PreviewLinks>
   );
+}
+
+/** Undefined while the project's app does not run. */
+function useOpenPreview({ previewUrl, openPage }: ChatPageProps, onError: (error: string) => void) {
+  return useMemo(() => {
+    if (!previewUrl) return undefined;
+    return () => void openPage(previewUrl).catch((error: Error) => onError(error.message));
+  }, [previewUrl, openPage, onError]);
 }
 
 function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
@@ -102,14 +110,20 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       null,
     assistantMessageId: activeAssistantMessageId,
   };
-  const renderRow = (row: TranscriptRow, index: number) => (
-    <ChatMessageRow
-      message={row}
-      turnRunning={isWorking && isActiveTurnRow(row, activeTurn)}
-      showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
-      retryText={row.type === 'ai' ? precedingPrompt(rows, index) : undefined}
-    />
-  );
+  const openPreview = useOpenPreview(page, session.showError);
+  const renderRow = (row: TranscriptRow, index: number) => {
+    const isLive = isWorking && isActiveTurnRow(row, activeTurn);
+    const hasPreview = !isLive && hasCompletedPreviewRun(row);
+    return (
+      <ChatMessageRow
+        message={row}
+        turnRunning={isLive}
+        onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
+        showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
+        retryText={row.type === 'ai' ? precedingPrompt(rows, index) : undefined}
+      />
+    );
+  };
 
   const isReadOnly = thread.conversation !== null && isSubagentConversation(thread.conversation);
   const landing = composer.showChatLanding ? (

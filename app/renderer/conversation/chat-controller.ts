@@ -4,6 +4,7 @@ import type { AcceptedCommand } from '../services/cloud/actors/collaborator-prom
 import type { ActorCommandState } from './actor/actor-state';
 import type { ContextAction } from './pills/context-pill';
 import type { FinalAnswerBlock, NextAction } from './rows/transcript-row';
+import type { PendingEnvValues } from './sending/use-env-request-resumption';
 import type { QueuedMessageView } from './thread/chat-thread';
 
 /** All that a user can do with a conversation: what `useChatController` gives to the chat page. */
@@ -47,6 +48,9 @@ export interface ChatController {
     queued: QueuedMessageView,
   ): Promise<'canceled' | 'not_canceled' | 'inconclusive'>;
   getQueuedCommandState(queued: QueuedMessageView): Promise<ActorCommandState | null>;
+
+  /** Null unless the agent waits for values of an environment file. */
+  pendingEnvRequest: PendingEnvValues | null;
 
   pendingPermissionPrompt: PermissionPrompt | null;
   selectedPermissionChoiceId: string | null;

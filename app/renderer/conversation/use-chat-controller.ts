@@ -10,6 +10,7 @@ import type { TranscriptRow } from './rows/transcript-row';
 import { pendingPromptsOf } from './sending/account-prompts';
 import type { Presence } from './sending/pending-prompts';
 import type { SubmissionInputs } from './sending/submission-inputs';
+import { useEnvRequestResumption } from './sending/use-env-request-resumption';
 import { usePrepareConversation } from './sending/use-prepare-conversation';
 import { usePromptSubmission } from './sending/use-prompt-submission';
 import { useQueuedMessageActions } from './sending/use-queued-message-actions';
@@ -144,6 +145,15 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     showError,
     cancelAnnotations: submission.cancelAnnotations,
   });
+  const pendingEnvRequest = useEnvRequestResumption({
+    conversationId,
+    transportAvailable:
+      transport.connectionStatus === 'connected' &&
+      transport.hasConnectedOnce &&
+      Boolean(inputs.setupKickoffReady),
+    sendResumptionMessage: operations.sendEnvResumptionMessage,
+    showError,
+  });
   useSetupKickoff(
     inputs,
     conversationId,
@@ -158,6 +168,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     ...queued,
     isActorStopping,
     isActiveTurnReadyToSteer,
+    pendingEnvRequest,
     pendingPermissionPrompt: question.pendingPermissionPrompt,
     ...permission,
   };

@@ -1,4 +1,6 @@
+import { useSyncExternalStore } from 'react';
 import type { useProviderConfig } from '../account/use-provider-config';
+import { previewUrlOf } from '../rail/browser/browser-workspace-controller';
 import type { ChatPageProps } from '../regions';
 import type { Workspace } from './selection/use-workspace';
 import type { useChatNews } from './use-chat-news';
@@ -27,6 +29,8 @@ export function useChatProps({
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
   const kickoff = useHeldKickoff(conversationId);
+  const { browser } = panel.tabs;
+  const previewUrl = useSyncExternalStore(browser.subscribe, () => previewUrlOf(browser.getView()));
   if (workspace.hasNowhereToChat) return null;
   return {
     ...given,
@@ -47,6 +51,7 @@ export function useChatProps({
     fileViewer: panel.files,
     clearFinishedBackgroundTasks: panel.background.tasks.clearTerminal,
     openPage: panel.tabs.openPage,
+    previewUrl,
     onConversationCreated: (created) => actions.conversationCreated(created, sessionKey),
     onConversationUpdated: invalidateSidebar,
     onProjectUpdated: workspace.projectUpdated,

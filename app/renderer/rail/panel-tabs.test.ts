@@ -16,6 +16,7 @@ class Browsers {
   private tabCount = 0;
   isVisible = true;
   openRevision = 0;
+  previewRevision = 0;
   private listener = (_state: BrowserWorkspaceStateSnapshot) => {};
   readonly pages = new Map<string, { tabs: string[]; active: string | null }>();
   readonly navigateTab = vi.fn(async ({ workspaceId }: { workspaceId: string; url: string }) =>
@@ -35,6 +36,8 @@ class Browsers {
       activeTabId: active,
       visible: this.isVisible,
       browserOpenRevision: this.openRevision,
+      previewOpenRevision: this.previewRevision,
+      previewRuntime: { phase: 'running', expectedUrl: 'http://localhost:5173/', updatedAt: 't1' },
     } as BrowserWorkspaceStateSnapshot;
   }
 
@@ -55,6 +58,7 @@ class Browsers {
       this.listener = listener;
       return () => {};
     },
+    onPreviewStateChanged: () => () => {},
     resolveForConversation: vi.fn(
       async ({ conversationId }): Promise<ConversationWorkspaceAnswer> => ({
         ...this.answer(conversationId),
@@ -265,4 +269,23 @@ it('wait for the user where the browser belongs to another folder', async () => 
   });
   expect(browser.getView().bindingConflict).toBeNull();
   expect(shown()).toBe('page*');
+});
+
+it('opens the page of the project’s app once for each start', async () => {
+  browsers.change('a', []);
+  expect(shown()).toBe('');
+  browsers.previewRevision = 1;
+  browsers.change('a', []);
+  await vi.waitFor(() => expect(shown()).toBe('new1*'));
+  browsers.change('a', ['new1']);
+  expect(browsers.navigateTab).not.toHaveBeenCalled();
+  browsers.previewRevision = 2;
+  browsers.change('a', ['new1']);
+  await vi.waitFor(() =>
+    expect(browsers.navigateTab).toHaveBeenCalledExactlyOnceWith({
+      workspaceId: 'a',
+      tabId: 'new1',
+      url: 'http://localhost:5173/',
+    }),
+  );
 });

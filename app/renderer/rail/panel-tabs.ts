@@ -2,6 +2,7 @@ import type { BrowserWorkspaceStateSnapshot } from '../../features/browser-works
 import {
   activeTabOf,
   type BrowserWorkspaceController,
+  previewUrlOf,
 } from './browser/browser-workspace-controller';
 import { PreviewRevisionClaims } from './browser/revision-claims';
 import type { RightRailOwner } from './state/rail-owner';
@@ -41,6 +42,7 @@ export class PanelTabs {
           this.rail.setAllCollapsed(true);
         }
         void this.revealIfWanted(workspace);
+        void this.openPreviewIfWanted(workspace);
       }
       before = workspace;
     });
@@ -53,6 +55,18 @@ export class PanelTabs {
     this.rail.openTab('browser', activeTabId ?? undefined);
     const shown = await this.browser.show();
     if (!shown?.success) this.claims.release(workspaceId, 'browser', revision);
+  }
+
+  /** The project's app has started: its page opens once for each time that somebody wanted it. */
+  private async openPreviewIfWanted(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
+    const { workspaceId, previewOpenRevision: revision, previewRuntime } = workspace;
+    const url = previewUrlOf(this.browser.getView());
+    if (!url || !this.claims.claimPreview(workspaceId, revision, previewRuntime.updatedAt)) return;
+    try {
+      await this.openPage(url);
+    } catch {
+      this.claims.release(workspaceId, 'preview', revision);
+    }
   }
 
   create = async (id: RightRailTabId): Promise<void> => {

@@ -8,6 +8,7 @@ it('saves what was typed as it stands, without what was skipped or can be no sec
     { name: 'API_KEY', required: true },
     { name: 'REGION', secret: false },
     { name: 'OLD_KEY', required: true },
+    { name: 'KNOWN_KEY', required: true, isKnown: true },
   ];
   const request = { requestId: 'r1', envFilePath: '.env.local', vars };
   render(<EnvVarRequestCard request={request} onSubmit={onSubmit} onDismiss={vi.fn()} />);
@@ -34,5 +35,6 @@ it('saves what was typed as it stands, without what was skipped or can be no sec
     requestId: 'r1',
     values: { API_KEY: ' key ', REGION: 'x'.repeat(9000) },
     skipped: ['OLD_KEY'],
+    kept: ['KNOWN_KEY'],
   });
 });

@@ -11,6 +11,8 @@ export interface EnvVar {
   secret?: boolean;
   description?: string;
   example?: string;
+  /** Has been saved before, where nobody sees it. */
+  isKnown?: boolean;
 }
 
 /** Values that the agent needs in an environment file and may not see. */
@@ -24,6 +26,8 @@ export interface EnvVarAnswer {
   requestId: string;
   values: Record<string, string>;
   skipped: string[];
+  /** Stay as they were saved before. */
+  kept: string[];
 }
 
 interface EnvVarFieldProps {
@@ -40,7 +44,7 @@ const errorOf = (variable: EnvVar, value: string) =>
   isSecret(variable) ? envSecretError(value) : null;
 
 function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: EnvVarFieldProps) {
-  const { name, required, description, example } = variable;
+  const { name, required, description, example, isKnown } = variable;
   const id = useId();
   const error = isSkipped ? null : errorOf(variable, value);
   const notes = [description && `${id}-description`, error && `${id}-error`].filter(Boolean);
@@ -51,7 +55,8 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
           <code>{name}</code>
           {isSecret(variable) && <Icon icon={Lock} size={12} />}
         </label>
-        {required && <Badge variant="outline">Required</Badge>}
+        {required && !isKnown && <Badge variant="outline">Required</Badge>}
+        {isKnown && <Badge variant="outline">Saved before</Badge>}
         <label className="env-var-request-card__skip">
           <input
             type="checkbox"
@@ -68,7 +73,7 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
         id={id}
         type={isSecret(variable) ? 'password' : 'text'}
         value={value}
-        placeholder={example || name}
+        placeholder={isKnown ? '••••••••' : example || name}
         autoComplete="off"
         spellCheck={false}
         disabled={busy || isSkipped}
@@ -106,9 +111,11 @@ export function EnvVarRequestCard({
   const [skipped, setSkipped] = useState<ReadonlySet<string>>(new Set());
   const asked = vars.filter(({ name }) => !skipped.has(name));
   const typedFor = (name: string) => values[name] ?? '';
+  const kept = asked.filter(({ name, isKnown }) => isKnown && typedFor(name) === '');
+  const given = asked.filter((variable) => !kept.includes(variable));
   const canSave =
     !busy &&
-    asked.every(
+    given.every(
       (variable) =>
         !errorOf(variable, typedFor(variable.name)) &&
         (!variable.required || typedFor(variable.name).trim() !== ''),
@@ -119,8 +126,9 @@ export function EnvVarRequestCard({
     if (!canSave) return;
     onSubmit({
       requestId,
-      values: Object.fromEntries(asked.map(({ name }) => [name, typedFor(name)])),
+      values: Object.fromEntries(given.map(({ name }) => [name, typedFor(name)])),
       skipped: [...skipped],
+      kept: kept.map(({ name }) => name),
     });
   };
   const skip = (name: string, isSkipped: boolean) => {

@@ -7,6 +7,7 @@ import {
   type ConversationWorkspaceAnswer,
   WORKSPACE_BINDING_CONFLICT,
 } from '../../../features/browser-workspace/contract/browser-workspace';
+import type { PreviewStateChange } from '../../../features/browser-workspace/contract/previews';
 import type { browserWorkspaces } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isDraft } from './browser-place';
@@ -56,6 +57,10 @@ export function keepNewerSnapshot(
   return isOlder ? held : incoming;
 }
 
+/** Where the project's app runs on this computer, while it does. */
+export const previewUrlOf = ({ workspace }: BrowserView): string | null =>
+  workspace?.previewRuntime.phase === 'running' ? workspace.previewRuntime.expectedUrl : null;
+
 export const activeTabOf = (view: BrowserView): BrowserTab | null =>
   view.workspace?.tabs.find(({ tabId }) => tabId === view.workspace?.activeTabId) ?? null;
 
@@ -65,10 +70,15 @@ const answerTo = <Answer>(request: Promise<Answer>): Promise<Answer | Failure> =
 
 /** Holds the browser of the chat on screen, and does what the user wants of it. */
 export class BrowserWorkspaceController {
-  private readonly view = createSnapshotStore<BrowserView>(
-    nowhere,
-    () => this.workspaces?.onStateChanged(this.accept) ?? (() => {}),
-  );
+  private readonly view = createSnapshotStore<BrowserView>(nowhere, () => {
+    const unsubscribe = [
+      this.workspaces?.onStateChanged(this.accept),
+      this.workspaces?.onPreviewStateChanged(this.acceptPreview),
+    ];
+    return () => {
+      for (const stop of unsubscribe) stop?.();
+    };
+  });
   private place: BrowserPlace | null = null;
   private sessionKey = '';
   /** What the chat on screen is, or was until its first message. */
@@ -203,6 +213,13 @@ export class BrowserWorkspaceController {
       if (view.workspace?.workspaceId !== incoming.workspaceId) return view;
       const workspace = keepNewerSnapshot(view.workspace, incoming);
       return workspace === view.workspace ? view : { ...view, workspace };
+    });
+
+  private acceptPreview = ({ workspaceId, previewRuntime }: PreviewStateChange): void =>
+    this.view.publish((view) => {
+      const { workspace } = view;
+      if (workspace?.workspaceId !== workspaceId) return view;
+      return { ...view, workspace: { ...workspace, previewRuntime } };
     });
 
   /** Null while the chat has no browser. */

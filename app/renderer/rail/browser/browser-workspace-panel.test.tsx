@@ -35,6 +35,7 @@ beforeEach(async () => {
   };
   const answer = async () => ({ success: true, workspaceId: 'w', state: stateWith({}) });
   const browser = new BrowserWorkspaceController({
+    onPreviewStateChanged: () => () => {},
     onStateChanged: (next: typeof listener) => {
       listener = next;
       return () => {};

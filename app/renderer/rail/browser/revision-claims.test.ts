@@ -17,3 +17,20 @@ it('grants each revision once, unless it was given back', () => {
   expect(claim(3)).toBe(true);
   expect(claims.claim('other', 'browser', 1)).toBe(true);
 });
+
+it('tries a page that failed to open once more, when its server has changed', () => {
+  const claims = new PreviewRevisionClaims();
+  const tries = [
+    [5, 't1'],
+    [5, 't1'],
+    [5, 't2'],
+    [5, 't3'],
+    [6, 't3'],
+  ] as const;
+  const granted = tries.map(([revision, update]) => {
+    const isGranted = claims.claimPreview('w', revision, update);
+    if (isGranted) claims.release('w', 'preview', revision);
+    return isGranted;
+  });
+  expect(granted).toEqual([true, false, true, false, true]);
+});

@@ -1,3 +1,4 @@
+import { someAtOnce } from '../../../../base/common/some-at-once';
 import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import { cloudApi } from '../../services/cloud/cloud-api';
@@ -8,6 +9,7 @@ import {
   attentionSlotKey,
   type ConversationAttention,
   conversationResultAttention,
+  inputAttention,
   permissionAttention,
 } from './conversation-attention';
 import type { SeenAttention } from './seen-attention';
@@ -27,13 +29,19 @@ export class AttentionTracker {
   private openId: string | null = null;
   private permissions = new Map<string, AttentionItem>();
   private hasPermissions = false;
+  /** What agents wait for, as far as it has been asked for. */
+  private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();
   /** At which revision of its actor each result was read. */
   private readonly revisions = new Map<string, number>();
   private readonly waiting = new Set<string>();
   private readonly reading = new Set<string>();
 
-  constructor(private readonly seen: SeenAttention) {}
+  constructor(
+    private readonly seen: SeenAttention,
+    /** Answers the id of the request for environment values that waits in the chat. */
+    private readonly readInput: (conversationId: string) => Promise<string | null>,
+  ) {}
 
   /** What the sidebar lists, what is at work, and which chat one looks at. */
   list(chats: readonly Chat[], running: ReadonlySet<string>, openId: string | null): void {
@@ -42,7 +50,10 @@ export class AttentionTracker {
     this.chats = new Map(chats.map((chat) => [chat.id, chat]));
     this.running = running;
     this.openId = openId;
-    if (added.length > 0) void this.check(added.map(({ id }) => id));
+    if (added.length > 0) {
+      void this.check(added.map(({ id }) => id));
+      void someAtOnce(MOST_READS, added, this.checkInput);
+    }
     for (const id of ended) this.readNews(id);
     this.publish();
   }
@@ -92,12 +103,30 @@ export class AttentionTracker {
     this.publish();
   }
 
+  /** An agent waits for values, or no longer does. */
+  takeInput = (id: string, requestId: string | null): void => {
+    const chat = this.chats.get(id);
+    this.seen.observe(`${id}:input`, null, true, chat ? createdAtOf(chat) : null);
+    this.inputs.set(id, requestId === null ? null : inputAttention(requestId));
+    this.publish();
+  };
+
+  private checkInput = async (chat: Chat): Promise<void> => {
+    const requestId = await this.readInput(chat.id).catch(() => null);
+    // What was heard meanwhile is newer.
+    if (this.inputs.has(chat.id)) return;
+    const item = requestId === null ? null : inputAttention(requestId);
+    this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, createdAtOf(chat));
+    this.inputs.set(chat.id, item);
+    this.publish();
+  };
+
   publish = (): void => {
     const next = new Map<string, ConversationAttention>();
     const before = this.attention.getSnapshot();
     for (const id of this.chats.keys()) {
       const result = this.running.has(id) ? null : this.results.get(id);
-      const item = this.permissions.get(id) ?? result;
+      const item = this.permissions.get(id) ?? this.inputs.get(id) ?? result;
       if (!item) continue;
       const slotKey = attentionSlotKey(id, item);
       if (id === this.openId && document.visibilityState === 'visible') {

@@ -18,6 +18,7 @@ const idle = new Set<string>();
 let read: ReturnType<typeof vi.spyOn>;
 
 beforeEach(() => {
+  waiting = null;
   localStorage.clear();
   vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({
     c: { running: false, actorRevision: 1 },
@@ -28,7 +29,8 @@ beforeEach(() => {
     .mockResolvedValue(projection('completed'));
 });
 
-const start = () => new AttentionTracker(new SeenAttention('u', localStorage));
+let waiting: string | null;
+const start = () => new AttentionTracker(new SeenAttention('u', localStorage), async () => waiting);
 const markOf = (tracker: AttentionTracker) => {
   const item = tracker.attention.getSnapshot().get('c');
   return item && `${item.label}${isWaiting(item) ? '' : ', seen'}`;
@@ -86,4 +88,15 @@ it('puts a question before an answer, for as long as it is open', async () => {
   expect(markOf(tracker)).toBe('Permission required');
   tracker.takePermissions([]);
   expect(markOf(tracker)).toBe('Unread response, seen');
+});
+
+it('marks a chat whose agent waits for values until it has them', async () => {
+  waiting = 'r1';
+  const tracker = start();
+  tracker.list([chat], idle, null);
+  await vi.waitFor(() => expect(markOf(tracker)).toBe('Input required'));
+  tracker.takeInput('c', null);
+  await vi.waitFor(() => expect(markOf(tracker)).toBe('Unread response, seen'));
+  tracker.takeInput('c', 'r2');
+  expect(markOf(tracker)).toBe('Input required');
 });

@@ -21,8 +21,16 @@ export const permissionAttention = (requestId: string): AttentionItem => ({
   label: 'Permission required',
 });
 
+export const inputAttention = (requestId: string): AttentionItem => ({
+  tone: 'yellow',
+  key: `input:${requestId}`,
+  label: 'Input required',
+});
+
+const ASKING_SLOTS = ['permission', 'input'];
+
 export const attentionSlotKey = (conversationId: string, { key }: AttentionItem): string =>
-  `${conversationId}:${key.startsWith('permission:') ? 'permission' : 'result'}`;
+  `${conversationId}:${ASKING_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
 /** What the newest turn left behind; nothing while there is work to do. */
 export function conversationResultAttention({

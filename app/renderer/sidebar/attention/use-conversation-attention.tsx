@@ -9,12 +9,18 @@ import {
 import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { windowStorage } from '../../services/navigation/window-storage';
+import { browserWorkspaces } from '../../services/platform/main-process';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { AttentionTracker } from './attention-tracker';
 import type { ConversationAttention } from './conversation-attention';
 import { SeenAttention } from './seen-attention';
 
 const CHECK_MS = 60_000;
+
+async function readInput(conversationId: string): Promise<string | null> {
+  const answer = await browserWorkspaces()?.getPendingEnvRequest(conversationId);
+  return (answer?.success && answer.request?.requestId) || null;
+}
 
 const TrackerContext = createContext<AttentionTracker | null>(null);
 
@@ -36,7 +42,7 @@ export function ConversationAttentionTracker({
   children,
 }: ConversationAttentionTrackerProps) {
   const [tracker] = useState(
-    () => new AttentionTracker(new SeenAttention(userId, windowStorage('localStorage'))),
+    () => new AttentionTracker(new SeenAttention(userId, windowStorage('localStorage')), readInput),
   );
   const questions = useOpenQuestions();
   useEffect(() => {
@@ -51,6 +57,9 @@ export function ConversationAttentionTracker({
     const check = () => void tracker.check();
     const news = ({ conversationId }: { conversationId: string }) =>
       tracker.readNews(conversationId);
+    const unfollow = browserWorkspaces()?.onEnvRequestChanged(({ conversationId, request }) =>
+      tracker.takeInput(conversationId, request?.requestId ?? null),
+    );
     userRealtimeChannel.on('reconcileRequired', check);
     userRealtimeChannel.on('conversationActivityChanged', news);
     document.addEventListener('visibilitychange', tracker.publish);
@@ -60,6 +69,7 @@ export function ConversationAttentionTracker({
       userRealtimeChannel.off('conversationActivityChanged', news);
       document.removeEventListener('visibilitychange', tracker.publish);
       clearInterval(timer);
+      unfollow?.();
     };
   }, [tracker]);
   return <TrackerContext value={tracker}>{children}</TrackerContext>;

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util';
-import { inSteps } from '../../../../../base/common/in-steps';
 import type { ShellDialogs, ShellWindow } from '../../../../shell';
 import {
   BROWSER_WORKSPACE_IPC,
@@ -28,9 +27,6 @@ import {
 import { createDefaultPreviewState } from './saved-preview';
 import { PreviewRuntimeManager } from './server/preview-runtime-manager';
 
-/** A server may print a lot. */
-const LOG_STEP_MS = 250;
-
 export interface PreviewServiceOptions extends EnvironmentValuesOptions {
   dialogs: Pick<ShellDialogs, 'showMessage'>;
   mainWindow(): ShellWindow | undefined;
@@ -38,8 +34,10 @@ export interface PreviewServiceOptions extends EnvironmentValuesOptions {
 
 const now = () => new Date().toISOString();
 
-/** Whether anything but the log has changed. */
-const isOtherState = (one: PreviewRuntimeRecord, other: PreviewRuntimeRecord) =>
+/** Whether more has happened than that the server has printed something. */
+const isNews = (one: PreviewRuntimeRecord, other: PreviewRuntimeRecord) =>
+  // The same moment once more: a secret was taken out of its log.
+  one.updatedAt === other.updatedAt ||
   one.phase !== other.phase ||
   one.expectedUrl !== other.expectedUrl ||
   one.lastError !== other.lastError ||
@@ -50,7 +48,6 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   readonly environment: EnvironmentValues;
   private readonly manager: PreviewRuntimeManager;
   private readonly approvals: BrowserWorkspaceShellApprovalPolicy;
-  private readonly logTellers = new Map<string, ReturnType<typeof inSteps>>();
 
   constructor(
     private readonly state: WorkspaceState,
@@ -174,14 +171,11 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   async remove(workspaceId: string): Promise<void> {
     await this.manager.remove(workspaceId);
     this.environment.forget(workspaceId);
-    this.logTellers.get(workspaceId)?.stop();
-    this.logTellers.delete(workspaceId);
   }
 
   async dispose(): Promise<void> {
     await this.manager.dispose();
     this.approvals.clear();
-    for (const teller of this.logTellers.values()) teller.stop();
   }
 
   private async startPreview(
@@ -217,28 +211,14 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     if (!workspace) return;
     const before = workspace.previewRuntime;
     workspace.previewRuntime = state;
-    if (!isOtherState(before, state)) {
-      this.logTellerOf(workspaceId).ask();
-      return;
-    }
+    // Some servers print a lot, and no screen shows it.
+    if (!isNews(before, state)) return;
     workspace.updatedAt = state.updatedAt;
     this.state.schedulePersist();
-    this.tellState(workspaceId);
+    const change = { workspaceId, previewRuntime: state };
+    this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, change);
     this.state.emitStateChanged(workspaceId);
   };
-
-  private logTellerOf(workspaceId: string): ReturnType<typeof inSteps> {
-    const held = this.logTellers.get(workspaceId);
-    const teller = held ?? inSteps(LOG_STEP_MS, () => this.tellState(workspaceId));
-    if (!held) this.logTellers.set(workspaceId, teller);
-    return teller;
-  }
-
-  private tellState(workspaceId: string): void {
-    const previewRuntime = this.state.getWorkspace(workspaceId)?.previewRuntime;
-    if (!previewRuntime) return;
-    this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, { workspaceId, previewRuntime });
-  }
 }
 
 /** Whatever the order of their fields. */

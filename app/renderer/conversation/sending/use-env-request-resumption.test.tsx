@@ -1,0 +1,89 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { EnvRequestChange } from '../../../features/browser-workspace/contract/env-requests';
+import { useEnvRequestResumption } from './use-env-request-resumption';
+
+const request = { requestId: 'r1', conversationId: 'c', envFilePath: '.env', vars: [] };
+
+/** What waits in the main process. */
+let resumptions: { requestId: string; written: string[]; skipped: string[] }[];
+let tell: (change: EnvRequestChange) => void;
+const bridge = {
+  onEnvRequestChanged: (listener: typeof tell) => {
+    tell = listener;
+    return () => {};
+  },
+  getPendingEnvRequest: vi.fn(),
+  getPendingEnvResumption: async () => ({ success: true, resumption: resumptions[0] ?? null }),
+  ackPendingEnvResumption: vi.fn(async (id: string) => {
+    resumptions = resumptions.filter(({ requestId }) => requestId !== id);
+    return { success: true };
+  }),
+  submitPendingEnvRequest: vi.fn(),
+};
+const send = vi.fn();
+const showError = vi.fn();
+
+beforeEach(() => {
+  resumptions = [];
+  vi.resetAllMocks();
+  bridge.ackPendingEnvResumption.mockImplementation(async (id) => {
+    resumptions = resumptions.filter(({ requestId }) => requestId !== id);
+    return { success: true };
+  });
+  bridge.getPendingEnvRequest.mockResolvedValue({ success: true, request });
+  vi.stubGlobal('DesktopBridge', { browserWorkspace: bridge });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const open = (transportAvailable = true) =>
+  renderHook(
+    (props) =>
+      useEnvRequestResumption({
+        conversationId: 'c',
+        sendResumptionMessage: send,
+        showError,
+        ...props,
+      }),
+    { initialProps: { transportAvailable } },
+  );
+
+it('tells the agent of each answer once it can, by names alone', async () => {
+  resumptions = [
+    { requestId: 'r1', written: ['A', 'B'], skipped: [] },
+    { requestId: 'r2', written: [], skipped: ['C'] },
+  ];
+  const { rerender } = open(false);
+  await Promise.resolve();
+  expect(send).not.toHaveBeenCalled();
+  rerender({ transportAvailable: true });
+  await waitFor(() => expect(resumptions).toEqual([]));
+  expect(send.mock.calls).toEqual([
+    ['c', 'Env values written for: A, B; skipped: none', 'env-resumption:r1'],
+    ['c', 'Env values written for: none; skipped: C', 'env-resumption:r2'],
+  ]);
+});
+
+it('keeps an answer that could not be sent', async () => {
+  resumptions = [{ requestId: 'r1', written: ['A'], skipped: [] }];
+  send.mockRejectedValue(new Error('offline'));
+  open();
+  await waitFor(() => expect(showError).toHaveBeenCalledWith('offline'));
+  expect(resumptions).toHaveLength(1);
+});
+
+it('keeps the card of a request that came while the one before was being saved', async () => {
+  const { result } = open();
+  await waitFor(() => expect(result.current?.request.requestId).toBe('r1'));
+  const answer = { requestId: 'r1', values: {}, skipped: [] };
+  bridge.submitPendingEnvRequest.mockResolvedValueOnce({ success: false, error: 'No space left' });
+  await act(() => result.current?.submit(answer) ?? Promise.resolve());
+  expect(result.current).toMatchObject({ error: 'No space left', busy: false });
+
+  bridge.submitPendingEnvRequest.mockImplementationOnce(async () => {
+    tell({ conversationId: 'c', request: { ...request, requestId: 'r2' } as never });
+    return { success: true, written: [], skipped: [] };
+  });
+  await act(() => result.current?.submit(answer) ?? Promise.resolve());
+  expect(result.current).toMatchObject({ request: { requestId: 'r2' }, error: null });
+});

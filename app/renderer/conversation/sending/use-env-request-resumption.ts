@@ -1,0 +1,138 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../../base/common/message-of';
+import type {
+  AskedEnvRequest,
+  EnvRequestAnswer,
+  EnvRequestSubmission,
+} from '../../../features/browser-workspace/contract/env-requests';
+import { browserWorkspaces } from '../../services/platform/main-process';
+import type { ChatController } from '../chat-controller';
+
+interface EnvRequestInputs {
+  conversationId: string | null;
+  /** A prompt can be sent. */
+  transportAvailable: boolean;
+  sendResumptionMessage: ChatController['sendEnvResumptionMessage'];
+  /** For what goes wrong while there is no card to say it. */
+  showError(error: string): void;
+}
+
+/** Values that the chat's agent waits for, and the user's way to give or refuse them. */
+export interface PendingEnvValues {
+  request: AskedEnvRequest;
+  busy: boolean;
+  /** Why the last answer was not saved. */
+  error: string | null;
+  submit(answer: Omit<EnvRequestSubmission, 'conversationId'>): Promise<void>;
+  dismiss(): Promise<void>;
+}
+
+const listed = (names: readonly string[]) => names.join(', ') || 'none';
+
+/** Tells the agent of all answers that it has not heard of yet: by their names, one after the other. */
+async function resume(
+  conversationId: string,
+  send: EnvRequestInputs['sendResumptionMessage'],
+): Promise<void> {
+  const workspaces = browserWorkspaces();
+  for (;;) {
+    const answer = await workspaces?.getPendingEnvResumption(conversationId);
+    if (!answer?.success) {
+      throw new Error(answer?.error || 'Failed to load the pending env resumption.');
+    }
+    if (!answer.resumption) return;
+    const { requestId, written, skipped } = answer.resumption;
+    const text = `Env values written for: ${listed(written)}; skipped: ${listed(skipped)}`;
+    await send(conversationId, text, `env-resumption:${requestId}`);
+    const acknowledged = await workspaces?.ackPendingEnvResumption(requestId);
+    if (!acknowledged?.success) {
+      throw new Error(acknowledged?.error || 'Failed to acknowledge the env resumption.');
+    }
+  }
+}
+
+export function useEnvRequestResumption({
+  conversationId,
+  transportAvailable,
+  sendResumptionMessage,
+  showError,
+}: EnvRequestInputs): PendingEnvValues | null {
+  const [request, setRequest] = useState<AskedEnvRequest | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+
+  useEffect(() => {
+    setRequest(null);
+    setError(null);
+    const workspaces = browserWorkspaces();
+    if (!conversationId || !workspaces) return;
+    let isNewer = false;
+    const unsubscribe = workspaces.onEnvRequestChanged((change) => {
+      if (change.conversationId !== conversationId) return;
+      isNewer = true;
+      setRequest(change.request);
+      setError(null);
+    });
+    workspaces.getPendingEnvRequest(conversationId).then(
+      (answer) => {
+        if (!isNewer) setRequest(answer.success ? answer.request : null);
+      },
+      () => {},
+    );
+    return () => {
+      isNewer = true;
+      unsubscribe();
+    };
+  }, [conversationId]);
+
+  const resuming = useRef(false);
+  const goOn = useCallback(async () => {
+    if (!conversationId || !transportAvailable || !browserWorkspaces() || resuming.current) return;
+    resuming.current = true;
+    try {
+      await resume(conversationId, sendResumptionMessage);
+    } catch (failure) {
+      showError(messageOf(failure) || 'Failed to resume after env submission.');
+    } finally {
+      resuming.current = false;
+    }
+  }, [conversationId, transportAvailable, sendResumptionMessage, showError]);
+  useEffect(() => void goOn(), [goOn]);
+
+  const settle = async (
+    answering: Promise<EnvRequestAnswer> | undefined,
+    otherwise: string,
+  ): Promise<void> => {
+    setBusy(true);
+    setError(null);
+    try {
+      const answer = await answering;
+      if (answer?.success) void goOn();
+      else setError(answer?.error || otherwise);
+    } catch (failure) {
+      setError(messageOf(failure) || otherwise);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  if (!request || request.conversationId !== conversationId) return null;
+  return {
+    request,
+    busy,
+    error,
+    submit: (answer) =>
+      settle(
+        browserWorkspaces()?.submitPendingEnvRequest({ conversationId, ...answer }),
+        'Failed to write env values.',
+      ),
+    dismiss: () =>
+      settle(
+        browserWorkspaces()?.dismissPendingEnvRequest({
+          conversationId,
+          requestId: request.requestId,
+        }),
+        'Failed to dismiss env request.',
+      ),
+  };
+}
