@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { GitHub, Token, User } from './github';
+import { pullRequestRoutes } from './pull-request-routes';
 
 const newToken = (prefix: string) => prefix + randomBytes(18).toString('hex');
 const fieldsOf = async (c: Context) => new URLSearchParams(await c.req.text());
@@ -114,5 +115,5 @@ export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }>
     const answer = { id: `R_${repository.id}`, name, owner: { login: user.login }, url };
     return c.json({ data: { createRepository: { repository: answer } } });
   });
-  return api;
+  return api.route('/', pullRequestRoutes(github));
 }

@@ -11,6 +11,7 @@ import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
 import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';
+import type { PullRequest } from './pull-request-routes';
 
 /** Tests that need it are skipped without. */
 export const hasGh = spawnSync('gh', ['--version']).status === 0;
@@ -48,6 +49,7 @@ export class GitHub {
   readonly tokens = new Map<string, Token>();
   /** By their names in lower case. */
   readonly repositories = new Map<string, Repository>();
+  readonly pullRequests: PullRequest[] = [];
   /** Names in lower case that the App may not use. */
   readonly withheld = new Set<string>();
   /** By the codes that people type on GitHub's page. */
