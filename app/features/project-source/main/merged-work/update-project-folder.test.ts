@@ -1,15 +1,12 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import {
-  type HostedProject,
-  openHostedProject,
-} from '../../../../../local/cloud/git-host/git-host-fixture';
-import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
-import { manageCheckout } from '../custody/managed-checkout-fixture';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
-let service: TestService;
+let hosted: HostedChat;
 let project: HostedProject;
 let git: HostedProject['git'];
 let folder: string;
@@ -18,11 +15,10 @@ let first: string;
 let merged: string;
 
 beforeAll(async () => {
-  service = await startTestService();
-  project = await openHostedProject(await service.signIn('host'), 'shop');
+  hosted = await openHostedChat();
+  ({ project } = hosted);
   ({ git, work: folder } = project);
-  await manageCheckout(project);
-  first = await project.commit('a.txt', 'first');
+  first = await git('rev-parse', 'HEAD');
   merged = await project.commit('a.txt', 'merged');
   await git('push', '--quiet', 'origin', 'main');
   chat = join(project.folder, 'chat');
@@ -32,10 +28,7 @@ beforeEach(async () => {
   await git('checkout', '--quiet', '--force', 'main');
   await git('reset', '--quiet', '--hard', first);
 });
-afterAll(async () => {
-  await project.remove();
-  await service.close();
-});
+afterAll(() => hosted.close());
 
 const update = () => updateProjectFolder(chat, 'main');
 const head = () => git('rev-parse', 'HEAD');
@@ -64,4 +57,23 @@ it.each<[string, () => Promise<unknown>, string]>([
   const before = [await head(), await git('status', '--porcelain'), await git('diff')];
   expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
   expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
+});
+
+it('gets the merged version of what lay open there when the chat began', async () => {
+  await git('reset', '--quiet', '--hard', merged);
+  await writeFile(join(folder, 'a.txt'), 'begun');
+  const { run } = hosted.begin();
+  const { resolved_project_path: worktree, branch } = (await run('project.ensure_coding_worktree'))
+    .git;
+  expect(await readFile(join(worktree, 'a.txt'), 'utf8')).toBe('begun');
+  await writeFile(join(worktree, 'a.txt'), 'done');
+  await runGit(['commit', '-qam', 'Work'], worktree);
+  await runGit(['push', '-q', 'origin', branch], worktree);
+  const bound = { sourceStorageProvider: 'vostrel', managedRemoteUrl: hosted.place.url };
+  const { number } = await run('github.pr.post_code', { ...bound, action: 'open', branch });
+  const merge = { ...bound, number, method: 'squash' };
+  expect(await run('github.pr.merge', merge)).toMatchObject({ message: `Merged PR #${number}.` });
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
+  expect(await git('status', '--porcelain')).toBe('');
+  expect(await git('show', 'stash:a.txt')).toBe('begun');
 });
