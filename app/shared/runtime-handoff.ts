@@ -84,7 +84,10 @@ export interface CloudActivity {
   failure_reason?: string | null;
 }
 
-type Move = Pick<RuntimeHandoffStatus, 'phase' | 'direction'>;
+interface Move {
+  phase: RuntimeHandoffPhase | null;
+  direction?: HandoffDirection | null;
+}
 
 export const RUNTIME_HANDOFF_PROTOCOL_VERSION = 3;
 const SETTLED_PHASES = new Set<RuntimeHandoffPhase>(['idle', 'active_cloud', 'failed']);
@@ -92,7 +95,8 @@ const SETTLED_PHASES = new Set<RuntimeHandoffPhase>(['idle', 'active_cloud', 'fa
 export const INCOMPATIBLE_CLOUD =
   'Cloud runtime requires a compatible Vostrel backend. Update the backend before continuing.';
 
-export const isHandoffInFlight = ({ phase }: Move): boolean => !SETTLED_PHASES.has(phase);
+export const isHandoffInFlight = ({ phase }: Move): boolean =>
+  phase !== null && !SETTLED_PHASES.has(phase);
 
 /** A return to this computer that failed leaves the work in the cloud. */
 export const isCloudAuthority = ({ phase, direction }: Move): boolean =>

@@ -90,6 +90,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     conversation,
     viewerId: viewer.id,
     sessionId,
+    projectPath: props.projectSurface.projectPath ?? null,
     activeConversationIdRef,
     setConversation: thread.setConversation,
     onConversationUpdated: props.onConversationUpdated,

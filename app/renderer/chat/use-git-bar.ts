@@ -44,6 +44,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
     trailingControls,
     remoteConversationId: surface.remoteConversationId ?? null,
     runtimeHandoff: runtime.runtimeHandoff,
+    openPage: page.openPage,
     isProjectResolving,
     onProjectRetry:
       isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,

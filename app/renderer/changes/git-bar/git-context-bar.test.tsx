@@ -1,6 +1,7 @@
 import { act, cleanup, render, renderHook, screen, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { IDLE_HANDOFF_VIEW } from '../../handoff/runtime-handoff-view';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -23,7 +24,8 @@ function open(facts: Partial<GitContextBarInputs> = {}, view: object = missing) 
   const onConversationUpdated = vi.fn();
   const inputs: GitContextBarInputs = {
     ...{ conversation, projectPath: '/w', remoteConversationId: null },
-    runtimeHandoff: { locationPending: false, isWaking: false, isBusy: false },
+    runtimeHandoff: IDLE_HANDOFF_VIEW,
+    openPage: async () => true,
     ...{ isProjectResolving: false, areGitActionsDisabled: false, isAgentBusy: false },
     onConversationUpdated,
     onMessagesChanged: async () => {},

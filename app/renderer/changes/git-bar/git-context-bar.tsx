@@ -12,6 +12,11 @@ interface GitContextBarProps {
   isRemoteProject: boolean;
   /** Where the chat works is being asked for. */
   locationPending: boolean;
+  /** Its work is in the cloud. */
+  isCloudActive: boolean;
+  /** Absent where nothing runs in the cloud that could be shown. */
+  onOpenPreview?(): void;
+  handoffStatus?: ReactNode;
   /** Absent where looking again can't help. */
   onProjectRetry?(): void;
   isProjectRetryDisabled: boolean;
@@ -31,9 +36,8 @@ function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean
 
 /** Tells under the prompt where the chat works. */
 export const GitContextBar = memo(function GitContextBar(props: GitContextBarProps) {
-  const { conversation, hasPlace, isRemoteProject, locationPending } = props;
-  const { onProjectRetry, onGitRetry } = props;
-  const isCloudActive = conversation?.host_runtime?.location === 'cloud';
+  const { conversation, hasPlace, isRemoteProject, locationPending, isCloudActive } = props;
+  const { onProjectRetry, onGitRetry, onOpenPreview } = props;
   const { label, isChecking } = useRuntimeLocationLabel({
     ...{ conversation, locationPending, isCloudActive, isRemoteProject },
     isCollaborator: conversation?.access_role === 'collaborator',
@@ -57,7 +61,13 @@ export const GitContextBar = memo(function GitContextBar(props: GitContextBarPro
       {hasPlace && onGitRetry && (
         <RetryButton onClick={onGitRetry} disabled={props.isGitRetryDisabled} />
       )}
+      {hasPlace && onOpenPreview && (
+        <button type="button" className="u-git-context-bar__link" onClick={onOpenPreview}>
+          Open preview
+        </button>
+      )}
       {hasPlace && props.trailingControls}
+      {hasPlace && props.handoffStatus}
     </div>
   );
 });

@@ -1,5 +1,6 @@
-import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
+import { isCloudAuthority } from '../../../shared/runtime-handoff';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { useLatest } from '../../kit/use-latest';
@@ -9,6 +10,8 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import { useGitContext } from '../git-context/git-context-provider';
 import { rewordGitError } from '../git-context/reword-git-error';
 import { GitContextBar } from './git-context-bar';
+import { HandoffStatus, handoffNotice } from './handoff-status';
+import { usePreviewOpening } from './use-preview-opening';
 
 /** A way back to a chat's folder that has gone. */
 export interface WorktreeRepairAction {
@@ -20,13 +23,15 @@ export interface GitContextBarInputs {
   conversation: Conversation | null;
   projectPath: string | null;
   remoteConversationId: string | null;
-  runtimeHandoff: Pick<RuntimeHandoffView, 'locationPending' | 'isWaking' | 'isBusy'>;
+  runtimeHandoff: RuntimeHandoffView;
   isProjectResolving: boolean;
   onProjectRetry?(): void;
   /** The window may not work with the project now. */
   areGitActionsDisabled: boolean;
   isAgentBusy: boolean;
   onConversationUpdated(conversation: Conversation): void;
+  /** Shows a page in the browser beside the chat. */
+  openPage(url: string): Promise<unknown>;
   /** After the bar's own controls; the same element as long as it says the same. */
   trailingControls?: ReactNode;
   /** Reads messages and placement anew. */
@@ -50,6 +55,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   // Until the checkout has been looked at again.
   const [isRepaired, setIsRepaired] = useState(false);
   if (isRepaired && !isMissing) setIsRepaired(false);
+  const isCloudActive =
+    conversation?.host_runtime?.location === 'cloud' || isCloudAuthority(runtimeHandoff);
   const isBlocked =
     inputs.areGitActionsDisabled || isProjectResolving || runtimeHandoff.isWaking || isBusy;
   const isRepairable =
@@ -90,6 +97,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     run(async () =>
       (await context.refreshGitContext()) ? null : hostErrorLabel(errorCode, remoteId !== null),
     );
+  const latestInputs = useLatest(inputs);
   const latestRetry = useLatest(retry);
   const onGitRetry = useCallback(() => void latestRetry()(), [latestRetry]);
   const isFinal = context.notARepo || errorCode === 'FORBIDDEN';
@@ -101,14 +109,34 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
           isBlocked ||
           inputs.isAgentBusy ||
           runtimeHandoff.isBusy ||
-          conversation?.host_runtime?.location === 'cloud' ||
+          isCloudActive ||
           !projectPath ||
           !git.branch,
         onClick: () => void repair(),
       }
     : null;
   const { onProjectRetry, trailingControls } = inputs;
-  const { locationPending, isWaking } = runtimeHandoff;
+  const { locationPending, isWaking, cloudPreviewUrl } = runtimeHandoff;
+  const own = said?.place === place ? said.notice : null;
+  const notice = handoffNotice(runtimeHandoff, own);
+  usePreviewOpening(runtimeHandoff, place, inputs.openPage);
+
+  const wasMoving = useRef(runtimeHandoff.isBusy);
+  useEffect(() => {
+    const hasArrived = wasMoving.current && !runtimeHandoff.isBusy;
+    wasMoving.current = runtimeHandoff.isBusy;
+    if (hasArrived)
+      latestInputs()
+        .onMessagesChanged()
+        .catch(() => {});
+  }, [runtimeHandoff.isBusy, latestInputs]);
+
+  const openPreview = useCallback(async () => {
+    const { openPage, runtimeHandoff: handoff } = latestInputs();
+    const url = await handoff.refreshPreview();
+    if (url) await openPage(url);
+  }, [latestInputs]);
+  const isPreviewOffered = !own && isCloudActive && cloudPreviewUrl !== null;
   const hasPlace = Boolean(projectPath ?? remoteId);
   const isRemoteProject = remoteId !== null;
   const isGitRetryOffered = mayRetry && !isBusy;
@@ -117,6 +145,15 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     () => (
       <GitContextBar
         {...{ conversation, hasPlace, isRemoteProject, locationPending, onProjectRetry }}
+        isCloudActive={isCloudActive}
+        onOpenPreview={isPreviewOffered ? () => void openPreview() : undefined}
+        handoffStatus={
+          <HandoffStatus
+            handoff={runtimeHandoff}
+            hasNotice={own !== null}
+            onRetryRecovery={() => void runtimeHandoff.retryRecovery()}
+          />
+        }
         onGitRetry={isGitRetryOffered ? onGitRetry : undefined}
         isProjectRetryDisabled={isWaking}
         isGitRetryDisabled={isBlocked}
@@ -134,7 +171,12 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       onGitRetry,
       isBlocked,
       trailingControls,
+      isCloudActive,
+      isPreviewOffered,
+      openPreview,
+      runtimeHandoff,
+      own,
     ],
   );
-  return { notice: said?.place === place ? said.notice : null, worktreeRepair, bar };
+  return { notice, worktreeRepair, bar };
 }

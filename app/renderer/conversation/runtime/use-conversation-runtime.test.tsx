@@ -38,6 +38,7 @@ async function openChat(answer: () => unknown) {
     conversation: shared('c', 'offline'),
     viewerId: 'ada',
     sessionId: null,
+    projectPath: null,
     activeConversationIdRef: active,
     setConversation: () => {},
     onConversationUpdated: ({ id, host_runtime }: Conversation) =>

@@ -1,15 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
-import { IDLE_HANDOFF_VIEW } from '../../handoff/runtime-handoff-view';
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
+import { isCollaboratorConversation } from '../../services/placement/conversation-placement';
 import { fetchConversationMetadataQuery } from '../records/conversation-metadata';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import { runtimePlacement } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
+import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
 export interface ConversationRuntimeInputs {
@@ -17,6 +18,8 @@ export interface ConversationRuntimeInputs {
   viewerId: string | null;
   /** Of the agent runtime here. */
   sessionId: string | null;
+  /** The chat's folder on this computer. */
+  projectPath: string | null;
   /** The conversation on screen, which the address may not name yet. */
   activeConversationIdRef: RefObject<string | null>;
   setConversation(conversation: Conversation): void;
@@ -46,6 +49,21 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
   const [isRefreshingHostRuntime, setRefreshing] = useState(false);
   const [isProvisioningWorkspace, setProvisioning] = useState(false);
   useTransitioningConversationPolling(conversation);
+  const runtimeHandoff = useRuntimeHandoff(conversation?.id ?? null, {
+    projectPath: inputs.projectPath,
+    viewOnly: isCollaboratorConversation(conversation, viewerId),
+    continueInCloudEnabled: false,
+  });
+  const { refreshStatus } = runtimeHandoff;
+  const placement = conversation?.runtime_access?.placement;
+  const lastPlacement = useRef(placement);
+  // The chat was moved from elsewhere.
+  useEffect(() => {
+    if (lastPlacement.current !== undefined && lastPlacement.current !== placement) {
+      void refreshStatus();
+    }
+    lastPlacement.current = placement;
+  }, [placement, refreshStatus]);
 
   const isActive = useCallback(
     (id: string) => latest().activeConversationIdRef.current === id,
@@ -108,17 +126,18 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
   }, [latest, refreshHostRuntime]);
 
+  const latestHandoff = useLatest(runtimeHandoff);
   const wakeAgent = useCallback(async () => {
     const id = latest().activeConversationIdRef.current;
-    await IDLE_HANDOFF_VIEW.wakeAgent();
+    await latestHandoff().wakeAgent();
     if (id && isActive(id)) await reloadRuntimeContext();
-  }, [isActive, latest, reloadRuntimeContext]);
+  }, [isActive, latest, latestHandoff, reloadRuntimeContext]);
 
   return useMemo(() => {
     const access: ConversationRuntimeAccess = {
-      ...runtimePlacement(conversation, viewerId, IDLE_HANDOFF_VIEW, isProvisioningWorkspace),
+      ...runtimePlacement(conversation, viewerId, runtimeHandoff, isProvisioningWorkspace),
       runtimeAvailability,
-      runtimeHandoff: IDLE_HANDOFF_VIEW,
+      runtimeHandoff,
       isProvisioningWorkspace,
       isRefreshingHostRuntime,
       refreshHostRuntime: () => void refreshHostRuntime(),
@@ -136,6 +155,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     conversation,
     viewerId,
     runtimeAvailability,
+    runtimeHandoff,
     isProvisioningWorkspace,
     isRefreshingHostRuntime,
     refreshHostRuntime,

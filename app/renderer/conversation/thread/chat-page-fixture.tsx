@@ -60,6 +60,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     conversation: thread.conversation,
     viewerId: userId,
     sessionId: null,
+    projectPath: null,
     activeConversationIdRef: useRef(conversationId),
     setConversation,
     onConversationUpdated: ignore,

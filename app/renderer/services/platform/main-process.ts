@@ -112,6 +112,12 @@ export const newProjectFolders = ():
 /** The pages that are open beside the chats. */
 export const browserWorkspaces = () => window.DesktopBridge?.browserWorkspace;
 
+/** What runs in the cloud sandboxes of chats. */
+export const cloudPreviews = () => window.DesktopBridge?.cloudPreview;
+
+/** The moves of chats between this computer and the cloud. */
+export const runtimeHandoffs = () => window.DesktopBridge?.runtimeHandoff;
+
 /** Where the code of projects is kept, and its backups. */
 export const codeBackups = ():
   | Pick<

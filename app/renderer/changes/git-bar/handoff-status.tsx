@@ -1,0 +1,74 @@
+import { LoaderCircle, TriangleAlert } from 'lucide-react';
+import type { RuntimeHandoffPhase } from '../../../shared/runtime-handoff';
+import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
+import { Icon } from '../../kit';
+
+export type HandoffFacts = Pick<
+  RuntimeHandoffView,
+  | 'phase'
+  | 'direction'
+  | 'isBusy'
+  | 'recoveryRequired'
+  | 'failureReason'
+  | 'statusMessage'
+  | 'migrationMessage'
+  | 'localPreviewError'
+>;
+
+const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
+  securing: 'Securing session',
+  cloud_queued: 'Cloud queued',
+  allocating: 'Allocating cloud',
+  restoring: 'Restoring workspace',
+  snapshotting: 'Snapshotting workspace',
+  provisioning: 'Provisioning VM',
+  starting: 'Starting VM',
+  syncing: 'Syncing files',
+  rebinding: 'Resuming locally',
+  resuming_local: 'Resuming locally',
+};
+
+/** What is said over the prompt; `own` is what the bar has to say besides. */
+export function handoffNotice(handoff: HandoffFacts, own: string | null): string | null {
+  const { phase, direction, failureReason, localPreviewError } = handoff;
+  if (handoff.migrationMessage) return handoff.migrationMessage;
+  if (own) return own;
+  if (direction === 'to_local' && phase === 'failed' && failureReason) {
+    return `VM handoff failed: ${failureReason}`;
+  }
+  return phase === 'idle' && localPreviewError ? `Local preview: ${localPreviewError}` : null;
+}
+
+export interface HandoffStatusProps {
+  handoff: HandoffFacts;
+  /** Something else is said over the prompt. */
+  hasNotice: boolean;
+  onRetryRecovery(): void;
+}
+
+/** How far a chat is on its way back, and what keeps it in the cloud. */
+export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffStatusProps) {
+  const { phase, direction, isBusy, statusMessage, failureReason } = handoff;
+  if (handoff.recoveryRequired) {
+    const reason = failureReason ?? statusMessage ?? undefined;
+    return (
+      <>
+        <span className="u-git-context-bar__issue" role="alert" title={reason}>
+          <Icon icon={TriangleAlert} size={14} />
+          Recovery needed
+        </span>
+        <button type="button" className="u-git-context-bar__link" onClick={onRetryRecovery}>
+          Retry recovery
+        </button>
+      </>
+    );
+  }
+  const isReturning = direction === 'to_local' && phase !== 'failed' && isBusy;
+  if (hasNotice || !isReturning || !statusMessage) return null;
+  return (
+    <span role="status" title={statusMessage}>
+      <Icon icon={LoaderCircle} size={14} className="is-spinning" />
+      {phase && LABELS[phase]}
+    </span>
+  );
+}

@@ -1,0 +1,27 @@
+import { useEffect, useRef } from 'react';
+import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
+import { useLatest } from '../../kit/use-latest';
+
+type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' | 'previewAutoOpen'>;
+
+/** Shows a chat's preview once when it comes, wherever the chat works now. */
+export function usePreviewOpening(
+  { cloudPreviewUrl, localPreviewUrl, previewAutoOpen }: Previews,
+  place: string,
+  open: (url: string) => Promise<unknown>,
+): void {
+  const latestOpen = useLatest(open);
+  const offered = useRef<{ place: string; url: string } | null>(null);
+  const url = cloudPreviewUrl ?? localPreviewUrl;
+  useEffect(() => {
+    const { current: before } = offered;
+    if (url && before?.url === url && before.place === place) return;
+    const offer = url ? { place, url } : null;
+    offered.current = offer;
+    if (!offer || !previewAutoOpen) return;
+    latestOpen()(offer.url).catch(() => {
+      // It is offered once more.
+      if (offered.current === offer) offered.current = null;
+    });
+  }, [url, place, previewAutoOpen, latestOpen]);
+}

@@ -1,0 +1,24 @@
+import type { HandoffReadinessAnswer } from '../../../../features/runtime-handoff/contract/runtime-handoff';
+import type { CloudReadiness } from './handoff-state';
+
+const RECOVERING = 'Cloud connection is recovering automatically.';
+
+/** What the main process's answer means for whoever wants to go on in the cloud. */
+export function readinessOf(answer: HandoffReadinessAnswer): CloudReadiness {
+  const readiness = answer.success ? answer.readiness : null;
+  const isReady = readiness?.ready === true;
+  const requiresUserAuth =
+    (!answer.success && answer.requiresUserAuth === true) || readiness?.requires_user_auth === true;
+  const isRepairing = !isReady && !requiresUserAuth && readiness?.repairing !== false;
+  const isQuiet = isReady || !(isRepairing || requiresUserAuth);
+  const said = readiness?.reason || (answer.success ? null : answer.error) || RECOVERING;
+  return {
+    ...{ isReady, isRepairing, requiresUserAuth, isChecking: false },
+    error: isQuiet ? null : said,
+  };
+}
+
+export const UNREACHED: CloudReadiness = {
+  ...{ isReady: false, isRepairing: true, requiresUserAuth: false, isChecking: false },
+  error: 'Cloud connection is recovering. Vostrel will retry automatically.',
+};

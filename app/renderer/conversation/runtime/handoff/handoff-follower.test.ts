@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  BROWSER_WORKSPACE_IPC,
+  type BrowserWorkspaceStateSnapshot,
+} from '../../../../features/browser-workspace/contract/browser-workspace';
+import { CLOUD_PREVIEW_IPC } from '../../../../features/runtime-handoff/contract/runtime-handoff';
+import type { RuntimeHandoffStatus } from '../../../../shared/runtime-handoff';
+import { reply, stubService } from '../../../services/cloud/service-fixture';
+import { cloudPreviewOf } from '../../../services/links/cloud-preview-registry';
+import { HandoffFollower } from './handoff-follower';
+import { viewOf } from './handoff-state';
+
+const inCloud = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
+  conversation_id: 'c',
+  ...{ handoff_id: 'h', phase: 'active_cloud', direction: 'to_cloud', runtime_connected: true },
+  ...{ protocol_version: 3, strict_actor_placement: true },
+  ...facts,
+});
+const HERE = { conversation_id: 'c', phase: 'idle', direction: 'to_local' };
+const PREVIEW = 'https://preview.dev/app';
+
+let answer: unknown;
+let lines: () => string[];
+let called: () => string[];
+let follower: HandoffFollower;
+let stop: () => void;
+let bridge: ReturnType<typeof stubService>['bridge'];
+
+const view = () => viewOf(follower.store.getSnapshot());
+const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const stubbed = stubService(() => answer);
+  lines = () => stubbed.lines().map((line) => line.replace('/runtime-handoff/c/', ''));
+  bridge = stubbed.bridge;
+  called = () => bridge.sent.map(({ channel }) => channel).filter((name) => /^cloudP/.test(name));
+  bridge.answer(CLOUD_PREVIEW_IPC.disconnect, () => ({ success: true }));
+  bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({
+    ...{ success: true, state: { phase: 'running', expectedUrl: 'http://127.0.0.1:3000/' } },
+  }));
+  bridge.answer(CLOUD_PREVIEW_IPC.connect, () => ({
+    ...{ success: true, previewUrl: PREVIEW, expiresAt: '', reused: false },
+  }));
+  bridge.answer(CLOUD_PREVIEW_IPC.restoreLocal, () => ({
+    ...{ success: true, available: true, localUrl: 'http://127.0.0.1:3000/' },
+  }));
+  bridge.answer(BROWSER_WORKSPACE_IPC.resolveForConversation, () => {
+    const state = { workspaceId: 'w' } as BrowserWorkspaceStateSnapshot;
+    return { success: true, workspaceId: 'w', state };
+  });
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+function follow(first: unknown, viewOnly = false) {
+  answer = first;
+  const options = { projectPath: '/p', viewOnly, continueInCloudEnabled: false };
+  follower = new HandoffFollower('c', () => options);
+  stop = follower.start();
+  return pass(0);
+}
+
+it('asks once for a chat that works here, and offers no way to the cloud', async () => {
+  await follow({ conversation_id: 'c', phase: 'idle' });
+  await pass(120_000);
+  expect(lines()).toEqual(['GET status']);
+  expect(view()).toMatchObject({ locationPending: false, isBusy: false, cloudPreviewUrl: null });
+  expect(await follower.shiftToVm('c', '/p', 'r')).toEqual([]);
+});
+
+it('asks less often the longer the service fails, and says so after a while', async () => {
+  await follow(reply({ detail: 'Away' }, 500));
+  await pass(1999);
+  expect(lines()).toHaveLength(1);
+  answer = reply({ detail: 'Away' }, 500);
+  await pass(1);
+  expect(view().failureReason).toBeNull();
+  answer = reply({ detail: 'Away' }, 500);
+  await pass(4000);
+  expect(lines()).toHaveLength(3);
+  expect(view().failureReason).toBe('Away');
+  answer = HERE;
+  await pass(8000);
+  expect(view().failureReason).toBeNull();
+});
+
+it('shows the preview in the cloud, keeps the sandbox awake, and brings the preview home', async () => {
+  await follow(inCloud({ runtime_provider: 'daytona' }));
+  expect(view()).toMatchObject({ cloudPreviewUrl: PREVIEW, previewAutoOpen: true });
+  expect(cloudPreviewOf('c')?.previewUrl).toBe(PREVIEW);
+  const press = () => document.dispatchEvent(new KeyboardEvent('keydown'));
+  const touches = () => lines().filter((line) => line === 'POST activity').length;
+  press();
+  expect(touches()).toBe(1);
+  await pass(30_000);
+  press();
+  expect(touches()).toBe(2);
+
+  answer = inCloud({ phase: 'syncing', direction: 'to_local', runtime_connected: false });
+  await pass(15_000);
+  expect(view()).toMatchObject({ isBusy: true, cloudPreviewUrl: null });
+  answer = HERE;
+  await pass(1000);
+  expect(view()).toMatchObject({ isBusy: false, localPreviewUrl: 'http://127.0.0.1:3000/' });
+  expect(cloudPreviewOf('c')).toBeUndefined();
+  expect(called().slice(-2)).toEqual(['cloudPreview:restoreLocal', 'cloudPreview:disconnect']);
+});
+
+it('only looks at the preview of somebody else’s chat', async () => {
+  bridge.answer(CLOUD_PREVIEW_IPC.snapshot, () => ({ success: true, available: false }));
+  await follow(inCloud({ runtime_provider: 'daytona' }), true);
+  expect(called()).toEqual(['cloudPreview:snapshot']);
+  expect(lines()).toEqual(['GET status']);
+  expect(view()).toMatchObject({ cloudPreviewUrl: null, cloudPreviewError: null });
+});
+
+it('tries a preview again that failed', async () => {
+  bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success: false, error: 'No port' }));
+  await follow(inCloud());
+  expect(view().cloudPreviewError).toBe('No port');
+  await pass(5000);
+  expect(called()).toEqual(['cloudPreview:start', 'cloudPreview:start']);
+});
+
+it('wakes the agent, and recovers what got stuck', async () => {
+  await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
+  answer = { ready: true, ...inCloud({ recovery_required: true, failure_reason: 'Lost' }) };
+  await follower.wakeAgent();
+  expect(view()).toMatchObject({ runtimeConnected: true, wakeError: null, recoveryRequired: true });
+  answer = reply({ detail: 'Not yet' }, 409);
+  await follower.retryRecovery();
+  expect(view().failureReason).toBe('Not yet');
+  answer = inCloud();
+  await follower.retryRecovery();
+  expect(view()).toMatchObject({ recoveryRequired: false, failureReason: null });
+});

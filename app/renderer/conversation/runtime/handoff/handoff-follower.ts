@@ -1,0 +1,292 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import type { HandoffReadinessAnswer } from '../../../../features/runtime-handoff/contract/runtime-handoff';
+import {
+  isCloudAuthority,
+  isHandoffInFlight,
+  type RuntimeHandoffStatus,
+} from '../../../../shared/runtime-handoff';
+import { runtimeHandoffClient } from '../../../handoff/runtime-handoff-client';
+import { runtimeHandoffs } from '../../../services/platform/main-process';
+import { createSnapshotStore } from '../../../services/snapshot-store';
+import { readinessOf, UNREACHED } from './cloud-readiness';
+import {
+  createHandoffState,
+  type HandoffState,
+  isConnected,
+  needsHandoffPolling,
+  pollDelay,
+} from './handoff-state';
+import { type PreviewOptions, PreviewSync } from './preview-sync';
+
+export interface HandoffOptions extends PreviewOptions {
+  /** The user may take the chat to the cloud; otherwise it is only followed. */
+  continueInCloudEnabled: boolean;
+}
+
+const NOTICEABLE_MS = 150;
+const TOLD_AFTER_FAILURES = 3;
+const LEAST_BETWEEN_TOUCHES_MS = 30_000;
+const READY_FOR_MS = 60_000;
+const RECHECK_MS = 5000;
+const SIGNS_OF_WORK = ['pointerdown', 'keydown', 'visibilitychange'];
+
+const warningsOf = ({ warnings }: RuntimeHandoffStatus): string[] =>
+  Array.isArray(warnings) ? warnings.filter((warning) => typeof warning === 'string') : [];
+
+const keyOf = (record: RuntimeHandoffStatus | null) =>
+  record && JSON.stringify([record.handoff_id, record.phase, record.runtime_connected]);
+
+/** Follows where one conversation works, for as long as it is on screen. */
+export class HandoffFollower {
+  readonly store;
+  private readonly preview: PreviewSync;
+  private sequence = 0;
+  private failures = 0;
+  private pollTimer: ReturnType<typeof setTimeout> | undefined;
+  private readinessTimer: ReturnType<typeof setTimeout> | undefined;
+  private checkingReadiness: Promise<void> | null = null;
+  private refreshing: Promise<string | null> | null = null;
+  private lastTouch = Number.NEGATIVE_INFINITY;
+  private leaving = new AbortController();
+
+  constructor(
+    private readonly conversationId: string,
+    private readonly options: () => HandoffOptions,
+  ) {
+    const known = runtimeHandoffClient.getCachedAuthorityStatus(conversationId);
+    this.store = createSnapshotStore<HandoffState>(createHandoffState(known));
+    this.preview = new PreviewSync(conversationId, this.store, options);
+  }
+
+  /** Answers what ends it. */
+  start(): () => void {
+    this.leaving = new AbortController();
+    const { signal } = this.leaving;
+    const locating = setTimeout(() => this.change({ isLocating: true }), NOTICEABLE_MS);
+    for (const sign of SIGNS_OF_WORK) {
+      document.addEventListener(sign, this.touch, { signal, capture: true });
+    }
+    this.syncPreview();
+    void this.refreshStatus().finally(() => {
+      clearTimeout(locating);
+      this.change({ isLocating: false });
+    });
+    return () => {
+      this.leaving.abort();
+      this.sequence += 1;
+      clearTimeout(locating);
+      clearTimeout(this.pollTimer);
+      clearTimeout(this.readinessTimer);
+      this.preview.end();
+    };
+  }
+
+  refreshStatus = async (): Promise<void> => {
+    if (this.refreshing) return;
+    this.sequence += 1;
+    const own = this.sequence;
+    try {
+      const record = await runtimeHandoffClient.getStatus(this.conversationId);
+      if (own !== this.sequence) return;
+      this.failures = 0;
+      this.change({ failure: null });
+      this.accept(record);
+    } catch (error) {
+      if (own !== this.sequence) return;
+      this.failures += 1;
+      if (this.failures >= TOLD_AFTER_FAILURES) this.change({ failure: messageOf(error) });
+      this.schedulePoll();
+    }
+  };
+
+  /** The chat's folder is another one, or known at last. */
+  syncPreview = (): void => {
+    const { record } = this.store.getSnapshot();
+    if (record) void this.preview.sync(record);
+  };
+
+  wakeAgent = async (): Promise<void> => {
+    if (this.store.getSnapshot().isWaking) return;
+    const { signal } = this.leaving;
+    this.change({ isWaking: true, wakeError: null });
+    try {
+      const record = await runtimeHandoffClient.wake(this.conversationId, signal);
+      if (signal.aborted) return;
+      this.accept(record);
+      if (!record.runtime_connected) {
+        throw new Error('The agent has not connected yet. Try waking it again.');
+      }
+    } catch (error) {
+      const wakeError = messageOf(error) || 'Could not wake the agent. Try again.';
+      if (!signal.aborted) this.change({ wakeError });
+    } finally {
+      this.change({ isWaking: false });
+    }
+  };
+
+  refreshPreview = (): Promise<string | null> => {
+    this.refreshing ??= this.renewPreview().finally(() => {
+      this.refreshing = null;
+      this.schedulePoll();
+    });
+    return this.refreshing;
+  };
+
+  retryRecovery = async (): Promise<void> => {
+    const { record } = this.store.getSnapshot();
+    if (!record?.recovery_required) return;
+    try {
+      const id = record.handoff_id ?? '';
+      this.accept(await runtimeHandoffClient.retryRecovery(this.conversationId, id));
+      this.change({ failure: null });
+    } catch (error) {
+      this.change({ failure: messageOf(error) || 'Runtime recovery could not be retried' });
+    }
+  };
+
+  retryCloudReadiness = async (): Promise<void> => {
+    const bridge = runtimeHandoffs();
+    if (!this.options().continueInCloudEnabled || !bridge) return;
+    this.checkingReadiness ??= this.checkReadiness(bridge.readiness()).finally(() => {
+      this.checkingReadiness = null;
+    });
+    await this.checkingReadiness;
+  };
+
+  shiftToVm = async (
+    conversationId: string,
+    projectPath: string,
+    localOriginRuntimeId: string,
+  ): Promise<string[]> => {
+    if (!this.options().continueInCloudEnabled) return [];
+    return this.move('start', async () => {
+      await this.preview.noteRecipe(projectPath);
+      const bridge = runtimeHandoffs();
+      if (!bridge) {
+        const request = {
+          project_path: projectPath,
+          local_origin_runtime_id: localOriginRuntimeId,
+        };
+        const handoff = await runtimeHandoffClient.start(conversationId, request);
+        return { handoff, warnings: warningsOf(handoff) };
+      }
+      const request = { conversationId, projectPath, localOriginRuntimeId };
+      const answer = await bridge.start(request);
+      if (answer.success) return answer;
+      throw new Error(answer.error || 'Failed to secure the cloud handoff.');
+    });
+  };
+
+  resumeLocal = (conversationId: string, localOriginRuntimeId: string): Promise<string[]> =>
+    this.move('return', async () => {
+      const bridge = runtimeHandoffs();
+      const { projectPath } = this.options();
+      if (!bridge) {
+        const request = { local_origin_runtime_id: localOriginRuntimeId };
+        const handoff = await runtimeHandoffClient.resumeLocal(conversationId, request);
+        this.preview.hasReturned(null);
+        return { handoff, warnings: warningsOf(handoff) };
+      }
+      const request = { conversationId, projectPath, localOriginRuntimeId };
+      const answer = await bridge.resumeLocal(request);
+      if (!answer.success) {
+        throw new Error(answer.error || 'Failed to restore the cloud workspace locally.');
+      }
+      this.preview.hasReturned(answer.projectPath);
+      return { handoff: answer.handoff, warnings: warningsOf(answer.handoff) };
+    });
+
+  /** Screens are drawn anew only for what is new. */
+  private change(state: Partial<HandoffState>): void {
+    this.store.publish((before) => {
+      const isNew = ([name, value]: [string, unknown]) =>
+        !Object.is(before[name as keyof HandoffState], value);
+      return Object.entries(state).some(isNew) ? { ...before, ...state } : before;
+    });
+  }
+
+  private accept(record: RuntimeHandoffStatus | null): void {
+    if (record && record.conversation_id !== this.conversationId) return;
+    const before = this.store.getSnapshot().record;
+    if (record) runtimeHandoffClient.reconcileAuthorityStatus(record);
+    if (JSON.stringify(record) !== JSON.stringify(before)) this.change({ record });
+    if (record && keyOf(record) !== keyOf(before)) {
+      void this.preview.sync(record);
+      this.tellOfArrival(before, record);
+    }
+    if (record && isConnected(record)) this.touch();
+    this.schedulePoll();
+  }
+
+  private schedulePoll(): void {
+    clearTimeout(this.pollTimer);
+    const { record } = this.store.getSnapshot();
+    const isWanted = record ? needsHandoffPolling(record) : this.failures > 0;
+    if (!isWanted || this.leaving.signal.aborted) return;
+    const delay = pollDelay(record, this.failures);
+    this.pollTimer = setTimeout(() => void this.refreshStatus(), delay);
+  }
+
+  /** A sandbox goes to sleep unless somebody works there. */
+  private touch = (): void => {
+    const { record, action } = this.store.getSnapshot();
+    const isAwake = record && isConnected(record) && record.runtime_provider === 'daytona';
+    if (!isAwake || action || this.options().viewOnly || document.hidden) return;
+    if (performance.now() - this.lastTouch < LEAST_BETWEEN_TOUCHES_MS) return;
+    this.lastTouch = performance.now();
+    runtimeHandoffClient.touch(this.conversationId).catch(() => {
+      this.lastTouch = Number.NEGATIVE_INFINITY;
+    });
+  };
+
+  private tellOfArrival(before: RuntimeHandoffStatus | null, record: RuntimeHandoffStatus): void {
+    const hasArrived = before && isHandoffInFlight(before) && record.phase === 'active_cloud';
+    if (!hasArrived || !this.options().continueInCloudEnabled) return;
+    if (window.Notification?.permission !== 'granted') return;
+    new Notification('Cloud session is ready', { body: 'Your task is now running in cloud.' });
+  }
+
+  private async renewPreview(): Promise<string | null> {
+    try {
+      let record = await runtimeHandoffClient.getStatus(this.conversationId);
+      if (!record) return null;
+      if (isCloudAuthority(record) && !record.runtime_connected && !this.options().viewOnly) {
+        record = await runtimeHandoffClient.wake(this.conversationId, this.leaving.signal);
+      }
+      this.change({ record });
+      return await this.preview.refresh(record);
+    } catch (error) {
+      const cloudError = messageOf(error) || 'Failed to refresh preview.';
+      this.store.publish((state) => ({ ...state, preview: { ...state.preview, cloudError } }));
+      return null;
+    }
+  }
+
+  private async move(
+    action: 'start' | 'return',
+    run: () => Promise<{ handoff: RuntimeHandoffStatus; warnings: string[] }>,
+  ): Promise<string[]> {
+    this.change({ action, failure: null });
+    try {
+      const { handoff, warnings } = await run();
+      this.accept(handoff);
+      return warnings;
+    } catch (error) {
+      this.change({ failure: messageOf(error) });
+      throw error;
+    } finally {
+      this.change({ action: null });
+    }
+  }
+
+  private async checkReadiness(asking: Promise<HandoffReadinessAnswer>): Promise<void> {
+    const { readiness } = this.store.getSnapshot();
+    this.change({ readiness: { ...readiness, isChecking: true } });
+    const next = await asking.then(readinessOf, () => UNREACHED);
+    if (this.leaving.signal.aborted) return;
+    this.change({ readiness: next });
+    clearTimeout(this.readinessTimer);
+    const delay = next.isReady ? READY_FOR_MS : RECHECK_MS;
+    this.readinessTimer = setTimeout(() => void this.retryCloudReadiness(), delay);
+  }
+}

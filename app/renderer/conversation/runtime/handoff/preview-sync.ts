@@ -1,0 +1,224 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import { SharedFlights } from '../../../../../base/common/single-flight';
+import type { PreviewConfig } from '../../../../features/browser-workspace/contract/previews';
+import {
+  isCloudAuthority,
+  isHandoffInFlight,
+  isReturned,
+  type RuntimeHandoffStatus,
+} from '../../../../shared/runtime-handoff';
+import {
+  registerCloudPreview,
+  unregisterCloudPreview,
+} from '../../../services/links/cloud-preview-registry';
+import { browserWorkspaces, cloudPreviews } from '../../../services/platform/main-process';
+import type { SnapshotStore } from '../../../services/snapshot-store';
+import { type HandoffState, isConnected, type PreviewState } from './handoff-state';
+
+const RESYNC_MS = 60_000;
+const RETRY_MS = 5000;
+const NOT_RESTARTED = 'Failed to restart the local preview.';
+
+export interface PreviewOptions {
+  /** The chat's folder on this computer. */
+  projectPath: string | null;
+  /** Somebody else's chat: its preview is only looked at. */
+  viewOnly: boolean;
+}
+
+/** Keeps the preview of one conversation where the conversation works. */
+export class PreviewSync {
+  /** Another number: whatever was asked before is of no interest any more. */
+  private sequence = 0;
+  private readonly flights = new SharedFlights<void>();
+  private isRefreshing = false;
+  private owesLocalRestore = false;
+  private returnedTo: string | null = null;
+  /** The recipe with which this window has sent the chat away, until its preview runs there. */
+  private sentRecipe: PreviewConfig | null = null;
+  private registered: string | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly conversationId: string,
+    private readonly store: SnapshotStore<HandoffState>,
+    private readonly options: () => PreviewOptions,
+  ) {}
+
+  /** The chat has come back into this folder. */
+  hasReturned(projectPath: string | null): void {
+    this.owesLocalRestore = true;
+    this.returnedTo = projectPath;
+  }
+
+  async noteRecipe(projectPath: string): Promise<void> {
+    this.sentRecipe = (await this.findWorkspace(projectPath))?.previewConfig ?? null;
+  }
+
+  async sync(record: RuntimeHandoffStatus, isForced = false): Promise<void> {
+    if (this.isRefreshing && !isForced) return;
+    const { handoff_id, phase, runtime_connected } = record;
+    const { projectPath } = this.options();
+    const key = JSON.stringify([handoff_id, phase, runtime_connected, projectPath, isForced]);
+    await this.flights.run(key, () => this.run(record, isForced));
+  }
+
+  /** The preview's present address, begun anew. */
+  async refresh(record: RuntimeHandoffStatus): Promise<string | null> {
+    this.isRefreshing = true;
+    try {
+      return await this.renew(record);
+    } finally {
+      this.isRefreshing = false;
+    }
+  }
+
+  end(): void {
+    this.sequence += 1;
+    clearTimeout(this.timer);
+    this.unregister();
+    void this.disconnect();
+  }
+
+  private async renew(record: RuntimeHandoffStatus): Promise<string | null> {
+    this.show({ cloudUrl: null, expectedUrl: null });
+    if (isCloudAuthority(record)) {
+      await this.disconnect();
+      await this.sync(record, true);
+      return this.store.getSnapshot().preview.cloudUrl;
+    }
+    if (record.phase !== 'idle' || this.options().viewOnly) return null;
+    await this.disconnect();
+    await this.restoreLocal();
+    this.show({ opensByItself: false });
+    return this.store.getSnapshot().preview.localUrl;
+  }
+
+  private show(change: Partial<PreviewState>): void {
+    this.store.publish((state) => ({ ...state, preview: { ...state.preview, ...change } }));
+    this.register();
+    this.scheduleNext();
+  }
+
+  private async run(record: RuntimeHandoffStatus, isForced: boolean): Promise<void> {
+    this.sequence += 1;
+    const own = this.sequence;
+    const show = (change: Partial<PreviewState>) => {
+      if (this.sequence === own) this.show(change);
+    };
+    if (!isConnected(record)) show({ cloudUrl: null, expectedUrl: null, cloudError: null });
+    if (record.phase !== 'idle') show({ localUrl: null, localError: null });
+    try {
+      if (isConnected(record)) await this.connect(show, isForced);
+      else if (isHandoffInFlight(record)) this.owesLocalRestore ||= record.direction === 'to_local';
+      else if (isReturned(record)) await this.comeHome();
+      else await this.disconnect();
+    } catch (error) {
+      const cloudError = messageOf(error) || 'The cloud preview connection failed unexpectedly.';
+      if (isCloudAuthority(record)) show({ cloudError });
+    }
+  }
+
+  private async comeHome(): Promise<void> {
+    if (this.owesLocalRestore && !this.options().viewOnly) {
+      // Where the chat's folder isn't known yet, the next look at the record tries again.
+      if (!(await this.restoreLocal())) return;
+      this.owesLocalRestore = false;
+      this.show({ opensByItself: true });
+    }
+    await this.disconnect();
+  }
+
+  private async connect(
+    show: (change: Partial<PreviewState>) => void,
+    isForced: boolean,
+  ): Promise<void> {
+    const previews = cloudPreviews();
+    if (!previews) return;
+    const { projectPath, viewOnly } = this.options();
+    const id = this.conversationId;
+    const recipe = this.sentRecipe;
+    const answer = viewOnly
+      ? await previews.snapshot(id)
+      : await previews.start({
+          ...{ conversationId: id, projectPath, previewConfig: recipe },
+          useLocalConfig: recipe !== null,
+        });
+    if (answer.success && answer.available === false) {
+      show({ cloudUrl: null, expectedUrl: null, cloudError: null });
+      return;
+    }
+    const state = answer.success ? answer.state : null;
+    if (!answer.success || state?.phase !== 'running') {
+      const reason = answer.success ? state?.lastError : answer.error;
+      throw new Error(reason || 'The cloud preview did not become ready.');
+    }
+    const expectedUrl =
+      state.expectedUrl ?? (answer.success && answer.config?.expectedUrl) ?? recipe?.expectedUrl;
+    if (!expectedUrl) throw new Error('The running preview did not provide a URL.');
+    const connection = await previews.connect({ conversationId: id });
+    if (!connection.success || !connection.previewUrl) {
+      const reason = connection.success ? '' : connection.error;
+      throw new Error(reason || 'Failed to connect the cloud preview.');
+    }
+    this.sentRecipe = null;
+    const { previewUrl } = connection;
+    show({
+      ...{ cloudUrl: previewUrl, expectedUrl, cloudError: null },
+      ...(!isForced && { opensByItself: true }),
+    });
+  }
+
+  private disconnect = async (): Promise<void> => {
+    await cloudPreviews()
+      ?.disconnect(this.conversationId)
+      .catch(() => {});
+  };
+
+  private async findWorkspace(projectPath: string) {
+    const { conversationId } = this;
+    const request = { conversationId, projectPath };
+    const answer = await browserWorkspaces()?.resolveForConversation(request);
+    return answer?.success ? answer.state : null;
+  }
+
+  /** False where nobody can tell yet in which folder it would run. */
+  private async restoreLocal(): Promise<boolean> {
+    const projectPath = this.returnedTo ?? this.options().projectPath;
+    const workspace = projectPath && (await this.findWorkspace(projectPath).catch(() => null));
+    if (!projectPath || !workspace) return false;
+    const { workspaceId } = workspace;
+    const answer = await cloudPreviews()
+      ?.restoreLocal({ workspaceId, projectPath })
+      .catch((error) => ({ success: false as const, error: messageOf(error) }));
+    if (answer?.success) this.show({ localUrl: answer.localUrl ?? null, localError: null });
+    else this.show({ localUrl: null, localError: answer?.error || NOT_RESTARTED });
+    return true;
+  }
+
+  /** Links in the chat lead to the preview, as long as it is there. */
+  private register(): void {
+    const { cloudUrl, expectedUrl } = this.store.getSnapshot().preview;
+    if (cloudUrl === this.registered) return;
+    this.unregister();
+    if (!cloudUrl || !expectedUrl) return;
+    registerCloudPreview(this.conversationId, { previewUrl: cloudUrl, expectedUrl });
+    this.registered = cloudUrl;
+  }
+
+  private unregister(): void {
+    if (this.registered) unregisterCloudPreview(this.conversationId, this.registered);
+    this.registered = null;
+  }
+
+  private scheduleNext(): void {
+    clearTimeout(this.timer);
+    const { record, preview } = this.store.getSnapshot();
+    if (!record || !isConnected(record) || !(preview.cloudUrl || preview.cloudError)) return;
+    const again = () => {
+      const { record: present } = this.store.getSnapshot();
+      if (present) void this.sync(present);
+    };
+    this.timer = setTimeout(again, preview.cloudError ? RETRY_MS : RESYNC_MS);
+  }
+}

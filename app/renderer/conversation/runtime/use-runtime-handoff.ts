@@ -1,0 +1,37 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
+import { useLatest } from '../../kit/use-latest';
+import { HandoffFollower, type HandoffOptions } from './handoff/handoff-follower';
+import { createHandoffState, viewOf } from './handoff/handoff-state';
+
+const NOTHING = createHandoffState(null);
+const nowhere = () => () => {};
+
+/** Where the conversation on screen works, and what can be done about it. */
+export function useRuntimeHandoff(
+  conversationId: string | null,
+  options: HandoffOptions,
+): RuntimeHandoffView {
+  const latest = useLatest(options);
+  const follower = useMemo(
+    () => (conversationId ? new HandoffFollower(conversationId, latest) : null),
+    [conversationId, latest],
+  );
+  useEffect(() => follower?.start(), [follower]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a preview runs in the chat's folder
+  useEffect(() => follower?.syncPreview(), [follower, options.projectPath]);
+  const state = useSyncExternalStore(
+    follower?.store.subscribe ?? nowhere,
+    follower?.store.getSnapshot ?? (() => NOTHING),
+  );
+  return useMemo(() => {
+    if (!follower) return IDLE_HANDOFF_VIEW;
+    const { wakeAgent, refreshPreview, refreshStatus, retryRecovery } = follower;
+    const { retryCloudReadiness, shiftToVm, resumeLocal } = follower;
+    return {
+      ...viewOf(state),
+      ...{ wakeAgent, refreshPreview, refreshStatus, retryRecovery },
+      ...{ retryCloudReadiness, shiftToVm, resumeLocal },
+    };
+  }, [follower, state]);
+}
