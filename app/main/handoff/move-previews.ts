@@ -1,5 +1,4 @@
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
-import type { PreviewOperations } from '../../features/browser-workspace/main/previews/preview-operations';
 import type { RuntimeHandoffIpcOptions } from '../../features/runtime-handoff/main/handoff-options';
 import type { LocalPreviews } from '../../features/runtime-handoff/main/previews/cloud-preview-channels';
 import type { CloudPreviewClient } from '../../features/runtime-handoff/main/previews/cloud-preview-client';
@@ -8,10 +7,10 @@ import {
   portableFromLocal,
 } from '../../features/runtime-handoff/main/previews/portable-preview';
 
-export const localPreviewsOf = (service: BrowserWorkspaceService): LocalPreviews => ({
-  getState: service.getState,
-  ...(service as unknown as { previews: PreviewOperations }).previews,
-});
+export function localPreviewsOf({ getState, previews }: BrowserWorkspaceService): LocalPreviews {
+  const { restartPreview, stopPreview, updatePreviewConfig } = previews;
+  return { getState, restartPreview, stopPreview, updatePreviewConfig };
+}
 
 type PreviewMoves = Pick<
   RuntimeHandoffIpcOptions,

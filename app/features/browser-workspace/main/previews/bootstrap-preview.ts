@@ -2,9 +2,10 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
+import type { PreviewConfig } from '../../contract/previews';
 import { hasLockfile, isPackageManager, type PackageManager } from './package-manager';
 
-export interface PreviewBootstrapCommand {
+interface PreviewBootstrapCommand {
   command: string;
   args: string[];
   /** How much longer the server may take to answer. */
@@ -12,6 +13,7 @@ export interface PreviewBootstrapCommand {
 }
 
 const PREVIEW_INSTALL_ALLOWANCE_MS = 300_000;
+const USUAL_READINESS_MS = 30_000;
 
 async function findLockedFolder(
   root: string,
@@ -36,7 +38,7 @@ const installCommand = (manager: PackageManager) =>
  * For a checkout that has only its files yet: a server that a package manager starts gets the packages
  * installed first, exactly as they were locked.
  */
-export async function bootstrapPreview(
+async function bootstrapPreview(
   dependencyRoot: string,
   cwd: string,
   command: string,
@@ -68,4 +70,17 @@ export async function bootstrapPreview(
     args: ['-c', script, 'vostrel-preview-bootstrap', command, ...args],
     allowanceMs: PREVIEW_INSTALL_ALLOWANCE_MS,
   };
+}
+
+/** The recipe with all that has to come first in a folder that was just restored. */
+export async function withPackages(
+  recipe: PreviewConfig,
+  dependencyRoot: string,
+): Promise<PreviewConfig> {
+  if (recipe.shell?.enabled) return recipe;
+  const { cwd, command: usual, args: words, readinessCheck } = recipe;
+  const bootstrap = await bootstrapPreview(dependencyRoot, cwd, usual, words);
+  const { command, args, allowanceMs } = bootstrap;
+  const timeoutMs = (readinessCheck.timeoutMs ?? USUAL_READINESS_MS) + allowanceMs;
+  return { ...recipe, command, args, readinessCheck: { ...readinessCheck, timeoutMs } };
 }

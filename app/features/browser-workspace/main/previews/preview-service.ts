@@ -13,6 +13,7 @@ import type {
 import type { SavedEnvRecords } from '../browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewMemory, WorkspaceState } from '../workspace-state';
+import { withPackages } from './bootstrap-preview';
 import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
 import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
 import {
@@ -181,7 +182,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   private async startPreview(
     workspaceId: string,
     isRestart: boolean,
-    { openBrowser = true }: PreviewStartOptions = {},
+    { openBrowser = true, dependencyRoot }: PreviewStartOptions = {},
   ): Promise<BrowserWorkspaceStateSnapshot> {
     await this.state.ready;
     const workspace = this.state.getWorkspace(workspaceId);
@@ -189,9 +190,10 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     if (!workspace || !recipe) throw new Error('Preview is not configured.');
     assertShellConfigApprovedForRun(recipe);
     await this.environment.refreshSensitiveValues(workspace);
+    const launched = dependencyRoot ? await withPackages(recipe, dependencyRoot) : recipe;
     const { phase } = isRestart
-      ? await this.manager.restart(workspaceId, recipe)
-      : await this.manager.run(workspaceId, recipe);
+      ? await this.manager.restart(workspaceId, launched)
+      : await this.manager.run(workspaceId, launched);
     if (phase === 'running' && openBrowser) {
       workspace.previewOpenRevision += 1;
       return this.noteChange(workspace);

@@ -18,6 +18,7 @@ const inCloud = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatu
 });
 const HERE = { conversation_id: 'c', phase: 'idle', direction: 'to_local' };
 const PREVIEW = 'https://preview.dev/app';
+const success = true as const;
 
 let answer: unknown;
 let lines: () => string[];
@@ -35,20 +36,18 @@ beforeEach(() => {
   lines = () => stubbed.lines().map((line) => line.replace('/runtime-handoff/c/', ''));
   bridge = stubbed.bridge;
   called = () => bridge.sent.map(({ channel }) => channel).filter((name) => /^cloudP/.test(name));
-  bridge.answer(CLOUD_PREVIEW_IPC.disconnect, () => ({ success: true }));
-  bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({
-    ...{ success: true, state: { phase: 'running', expectedUrl: 'http://127.0.0.1:3000/' } },
+  bridge.answer(CLOUD_PREVIEW_IPC.disconnect, () => ({ success }));
+  const expectedUrl = 'http://127.0.0.1:3000/';
+  const state = { phase: 'running', expectedUrl };
+  bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success, state }));
+  const connection = { previewUrl: PREVIEW, expiresAt: '', reused: false };
+  bridge.answer(CLOUD_PREVIEW_IPC.connect, () => ({ success, ...connection }));
+  const restored = { available: true, localUrl: expectedUrl };
+  bridge.answer(CLOUD_PREVIEW_IPC.restoreLocal, () => ({ success, ...restored }));
+  const workspace = { workspaceId: 'w' } as BrowserWorkspaceStateSnapshot;
+  bridge.answer(BROWSER_WORKSPACE_IPC.resolveForConversation, () => ({
+    ...{ success, workspaceId: 'w', state: workspace },
   }));
-  bridge.answer(CLOUD_PREVIEW_IPC.connect, () => ({
-    ...{ success: true, previewUrl: PREVIEW, expiresAt: '', reused: false },
-  }));
-  bridge.answer(CLOUD_PREVIEW_IPC.restoreLocal, () => ({
-    ...{ success: true, available: true, localUrl: 'http://127.0.0.1:3000/' },
-  }));
-  bridge.answer(BROWSER_WORKSPACE_IPC.resolveForConversation, () => {
-    const state = { workspaceId: 'w' } as BrowserWorkspaceStateSnapshot;
-    return { success: true, workspaceId: 'w', state };
-  });
 });
 afterEach(() => {
   stop();
@@ -111,7 +110,7 @@ it('shows the preview in the cloud, keeps the sandbox awake, and brings the prev
 });
 
 it('only looks at the preview of somebody else’s chat', async () => {
-  bridge.answer(CLOUD_PREVIEW_IPC.snapshot, () => ({ success: true, available: false }));
+  bridge.answer(CLOUD_PREVIEW_IPC.snapshot, () => ({ success, available: false }));
   await follow(inCloud({ runtime_provider: 'daytona' }), true);
   expect(called()).toEqual(['cloudPreview:snapshot']);
   expect(lines()).toEqual(['GET status']);
@@ -119,7 +118,7 @@ it('only looks at the preview of somebody else’s chat', async () => {
 });
 
 it('tries a preview again that failed', async () => {
-  bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success: false, error: 'No port' }));
+  bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success: false as const, error: 'No port' }));
   await follow(inCloud());
   expect(view().cloudPreviewError).toBe('No port');
   await pass(5000);
