@@ -214,6 +214,9 @@ describe('a guest page in the window', () => {
   });
 
   it('is silenced by its user when it keeps asking, and downloads nothing', async () => {
+    await program.obey({
+      script: `guests[0].on('download-refused', (url) => { globalThis.refused = url; })`,
+    });
     await ask(
       program,
       `void setTimeout(() => {
@@ -230,6 +233,11 @@ describe('a guest page in the window', () => {
     expect(await ask(program, 'document.title')).toBe('calm');
     const files = await readdir(program.userDataFolder, { recursive: true });
     expect(files.filter((name) => /download/i.test(name) && /file/.test(name))).toEqual([]);
+    await eventually(async () =>
+      expect(await program.obey({ script: 'return globalThis.refused' })).toBe(
+        `${site.origin}/file`,
+      ),
+    );
   });
 
   it('opens no window, and its wishes are told', async () => {

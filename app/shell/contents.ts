@@ -152,6 +152,8 @@ export interface GuestDebugger extends Emits<DebuggerEvents> {
 
 export type GuestEvents = ContentsEvents & {
   'favicons-changed': [urls: string[]];
+  /** The page wanted to save a file, which no rule admits. */
+  'download-refused': [url: string];
   /** Every press, wheel turn and key, before the page sees it. */
   input: [GuestInput];
 };

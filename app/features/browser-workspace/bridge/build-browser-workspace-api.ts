@@ -12,6 +12,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     envRequestChanged,
     stateChanged,
     guestInteraction,
+    downloadRefused,
     previewStateChanged,
     ...operations
   } = buildFamily(endpoint, BROWSER_WORKSPACE_IPC);
@@ -23,6 +24,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     onEnvRequestChanged: envRequestChanged,
     onStateChanged: stateChanged,
     onGuestInteraction: guestInteraction,
+    onDownloadRefused: downloadRefused,
     onPreviewStateChanged: previewStateChanged,
     annotations: buildFamily(endpoint, BROWSER_ANNOTATION_IPC),
   };

@@ -216,6 +216,8 @@ export const BROWSER_WORKSPACE_IPC = {
   envRequestChanged: event<EnvRequestChange>('browserWorkspace:envRequestChanged'),
   stateChanged: event<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
   guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
+  /** A page wanted to save this file, which pages here can't. */
+  downloadRefused: event<BrowserTabRequest & { url: string }>('browserWorkspace:downloadRefused'),
   previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
 };
 

@@ -69,6 +69,8 @@ export class BrowserWorkspaceService {
       },
       onGuestInteraction: (workspaceId, tabId, type) =>
         void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
+      onDownloadRefused: (workspaceId, tabId, url) =>
+        void send(BROWSER_WORKSPACE_IPC.downloadRefused, { workspaceId, tabId, url }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
         if (inBackground) await this.tabs.createTab(workspaceId, url, false);
         else await this.tabs.navigateTab(workspaceId, tabId, url);

@@ -29,6 +29,7 @@ export interface GuestOwner {
   emitStateChanged(workspaceId: string): void;
   onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
+  onDownloadRefused?(workspaceId: string, tabId: string, url: string): void;
   onGuestInteraction?(
     workspaceId: string,
     tabId: string,

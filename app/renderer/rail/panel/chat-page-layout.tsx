@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
-import { classNames } from '../../kit';
+import { classNames, toast } from '../../kit';
 import { PreviewLinks } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
@@ -100,6 +100,7 @@ export function ChatPageLayout({
                   conversationId={inputs.conversationId ?? view.scopeKey}
                   isElsewhere={Boolean(remoteConversationId)}
                   openPage={panelTabs.openPage}
+                  onError={(message) => toast.error(message)}
                 >
                   <RightRailPanel
                     panelTabs={panelTabs}

@@ -135,14 +135,15 @@ function LocalLink() {
 it.each([
   ['here, into the browser beside the chat', false, true, []],
   ['here, outside when the chat has no browser', false, false, ['http://localhost:3000/']],
-  ['on another computer, outside', true, true, ['http://localhost:3000/']],
+  ['on another computer, nowhere, with the reason', true, true, []],
 ])('a link to what runs %s', async (_where, isElsewhere, hasBrowser, outside) => {
   const opened: string[] = [];
   const openPage = vi.fn(async () => hasBrowser);
+  const onError = vi.fn();
   const service = { openExternal: (url: string) => opened.push(url) } as never;
   const { unmount } = render(
     <PlatformProvider service={service}>
-      <PreviewLinks conversationId="c" isElsewhere={isElsewhere} openPage={openPage}>
+      <PreviewLinks conversationId="c" {...{ isElsewhere, openPage, onError }}>
         <LocalLink />
       </PreviewLinks>
     </PlatformProvider>,
@@ -151,4 +152,5 @@ it.each([
   unmount();
   expect(opened).toEqual(outside);
   expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
+  expect(onError).toHaveBeenCalledTimes(isElsewhere ? 1 : 0);
 });

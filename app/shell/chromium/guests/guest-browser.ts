@@ -18,6 +18,8 @@ export interface GuestPage {
   admitsNavigation(url: string): boolean;
   /** A window that the page wanted, and that never opens. */
   refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
+  /** A file that the page wanted to save, and that nobody gets. */
+  refuseDownload(url: string): void;
 }
 
 /** All that would leave goes to a port where nobody can listen. */
@@ -47,6 +49,9 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
+    connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
+      this.pageOf(frameId)?.refuseDownload(url),
+    );
     connection.onClose(() => {
       for (const stopFollowing of this.followed.values()) stopFollowing();
     });
@@ -169,7 +174,9 @@ export class GuestBrowser {
       this.intercept(),
       this.prepareSockets(session),
       connection.send('Browser.grantPermissions', { permissions: [], browserContextId }),
-      connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+      connection.send('Browser.setDownloadBehavior', {
+        ...{ behavior: 'deny', browserContextId, eventsEnabled: true },
+      }),
     ]);
   }
 
@@ -203,6 +210,9 @@ export class GuestBrowser {
     this.connection.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
+  private pageOf = (frameId: string): GuestPage | undefined =>
+    this.pages.get(frameId) ?? [...this.pages.values()].find((each) => each.ownsFrame(frameId));
+
   private async route(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, resourceType, frameId } = event;
     const { connection } = this;
@@ -223,7 +233,7 @@ export class GuestBrowser {
       await this.permit(page.session, new URL(url).origin);
     }
     // Workers belong to no frame: they pass only what every session here lets through.
-    const owner = page ?? [...this.pages.values()].find((each) => each.ownsFrame(frameId));
+    const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.admitsRequest(url))) {
       return this.refuse(requestId, 'BlockedByClient');

@@ -339,6 +339,10 @@ export class ChromiumGuest
     this.newWindowHandler({ url, disposition, hasPostBody });
   }
 
+  refuseDownload(url: string): void {
+    this.emit('download-refused', url);
+  }
+
   close(): void {
     if (this.isDestroyed()) return;
     const { target } = this;

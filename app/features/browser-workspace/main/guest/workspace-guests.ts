@@ -255,6 +255,7 @@ class Guests implements WorkspaceGuests {
       followGuest(workspaceId, tabId, guest, owner),
       guest.on('destroyed', () => this.clear(key, { tells: true })),
       guest.on('process-gone', () => this.lose(key)),
+      guest.on('download-refused', (url) => owner.onDownloadRefused?.(workspaceId, tabId, url)),
       guest.on('input', ({ kind }) => {
         const type = INTERACTIONS[kind];
         if (type) owner.onGuestInteraction?.(workspaceId, tabId, type);

@@ -28,7 +28,7 @@ export async function mergeNewerCommits(
   await runGit(['fetch', ...quietly, '--', remoteUrl, wanted], root, { ...run, env: network });
 
   const identity = (await findMissingIdentity(git, env, resolveIdentity)) ?? [];
-  const flags = ['--quiet', '--no-edit', '--no-overwrite-ignore'];
+  const flags = ['--quiet', '--no-overwrite-ignore', '-m', 'Merge newer commits from GitHub'];
   try {
     await git(...identity, '-c', 'merge.autoStash=false', 'merge', ...flags, known);
     return true;
