@@ -24,7 +24,7 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
   if (code === 0) return;
   const reason = namedError(log.text.slice(begin));
   const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
-  throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
+  throw new Error(`${script.replace('npx --yes ', '')} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 
 /** Installs a version's packages and builds it, as far as its own files ask for that. */

@@ -2,7 +2,7 @@ import { messageOf } from '../../../base/common/message-of';
 
 const NO_ROOM = /\bENOSPC\b|no space left on device/i;
 /** What package managers say of every script that fails. */
-const FRAME = /ELIFECYCLE|^npm (?:error|ERR!)|exited \(\d+\)|^\$ /;
+const FRAME = /ELIFECYCLE|^npm (?:error|ERR!)|exited \(\d+\)|^\$ |^at /;
 const LONGEST_LINE = 300;
 
 export const DISK_FULL = 'The disk is full. Make room, then publish again.';
@@ -10,7 +10,7 @@ export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 /** The last line of the output that names an error, as far as one does. */
 export function namedError(output: string): string | null {
   const lines = output.split('\n').map((line) => line.trim());
-  const line = lines.findLast((text) => /error/i.test(text) && !FRAME.test(text));
+  const line = lines.findLast((text) => /\berror\b/i.test(text) && !FRAME.test(text));
   return line ? line.slice(0, LONGEST_LINE) : null;
 }
 

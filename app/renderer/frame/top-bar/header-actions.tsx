@@ -41,7 +41,7 @@ export function HeaderActions({ shared, publishing, isCompact, onMutated }: Head
       {shared && <ShareButton key={String(isCompact)} thing={shared} onMutated={onMutated} />}
       {isOffered && (
         <Button
-          size="sm"
+          size="xs"
           className="publish-button"
           aria-label={isPublishing ? 'Queuing publish' : 'Publish current workspace'}
           disabled={isDisabled}

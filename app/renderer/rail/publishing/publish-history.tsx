@@ -48,7 +48,12 @@ interface HistoryProps extends RunHandlers {
 const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) =>
   publisher && (
     <span className="publish-history__person">
-      <PersonAvatar name={publisher.label} src={publisher.avatarUrl} size="sm" />
+      <PersonAvatar
+        name={publisher.label}
+        seed={publisher.seed}
+        src={publisher.avatarUrl}
+        size="sm"
+      />
       <span>{publisher.label}</span>
     </span>
   );
@@ -118,11 +123,7 @@ function RunRows({
   const { publisher, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
   // Those that ended badly have the log that says why.
-  const hasStages =
-    isDeploymentActive(run) ||
-    isProvisioningUrl(run) ||
-    run.status !== 'live' ||
-    !!run.runnerOutput;
+  const hasStages = run.status !== 'live' || isProvisioningUrl(run);
   return (
     <>
       <tr>

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { ErrorBanner, Skeleton } from '../../kit';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
+import { useGitHubPublishing } from './use-github-publishing';
 import type { AllowanceState } from './use-publish-allowance';
 
 /** What the plan allows, where it sets a limit. */
@@ -65,5 +66,30 @@ export function UnverifiedPublication({ runs }: { runs: readonly DeploymentRun[]
       title="Publication needs verification"
       description={`${run.cancelRequested ? 'Cancellation requested. ' : ''}${detail}`}
     />
+  );
+}
+
+/** Stands there while GitHub does not let the service read the project. */
+export function GitHubAccessNotice({ isOnGitHub }: { isOnGitHub: boolean }) {
+  const { missing, isAuthorizing, error, authorize } = useGitHubPublishing(isOnGitHub);
+  return (
+    <>
+      {missing && (
+        <ErrorBanner
+          tone="warning"
+          title="GitHub App access is needed to publish"
+          description={missing.message || 'Connect the GitHub App before publishing this project.'}
+          loading={isAuthorizing}
+          action={{
+            label: isAuthorizing ? 'Connecting GitHub…' : 'Authorize GitHub App',
+            variant: 'primary',
+            size: 'sm',
+            disabled: isAuthorizing,
+            onClick: () => void authorize(),
+          }}
+        />
+      )}
+      {error && <ErrorBanner title="GitHub authorization did not complete" description={error} />}
+    </>
   );
 }

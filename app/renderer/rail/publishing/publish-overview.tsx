@@ -8,6 +8,7 @@ import {
 import { PublishHistory, type RunHandlers } from './publish-history';
 import {
   findPublishFailure,
+  GitHubAccessNotice,
   PublishAllowanceBanner,
   PublishFailureBanner,
   UnverifiedPublication,
@@ -49,6 +50,7 @@ export function PublishOverview({
   return (
     <div className="publish-panel" aria-live="polite">
       <PublishAllowanceBanner {...allowance} />
+      <GitHubAccessNotice isOnGitHub={publishing.isOnGitHub} />
       <PublishFailureBanner failure={findPublishFailure(projectId, actionError, runs[0])} />
       {notice && (
         <ErrorBanner

@@ -11,8 +11,10 @@ export interface Publishing {
   /** There is something that could be published, though perhaps not now. */
   isOffered: boolean;
   canPublish: boolean;
+  /** The project's code is kept there. */
+  isOnGitHub: boolean;
   /** Who publishes here; null where others do it too, and no run says who it was. */
-  publisher: { label: string; avatarUrl?: string } | null;
+  publisher: { label: string; seed?: string; avatarUrl?: string } | null;
 }
 
 const PublishingContext = createContext<Publishing | null>(null);

@@ -76,16 +76,19 @@ export function useProjectPublishing(inputs: PublishingInputs): Publishing {
 
   const { user } = useAuth();
   const label = user?.display_name || user?.primary_email || 'You';
+  const seed = user?.primary_email ?? undefined;
   const avatarUrl = useAccountAvatar(user?.avatar_url);
-  const isShared = project?.id === projectId && project?.access_role === 'member';
+  const shown = project?.id === projectId ? project : null;
+  const isShared = shown?.access_role === 'member';
+  const isOnGitHub = shown?.source_provider === 'github';
   const publisher = useMemo(
-    () => (isShared ? null : { label, avatarUrl }),
-    [isShared, label, avatarUrl],
+    () => (isShared ? null : { label, seed, avatarUrl }),
+    [isShared, label, seed, avatarUrl],
   );
   const canPublish = place !== null;
   const isOffered = canPublish || Boolean(projectId && surface.projectPath);
   return useMemo(
-    () => ({ deployments, flow, allowance, isOffered, canPublish, publisher }),
-    [deployments, flow, allowance, isOffered, canPublish, publisher],
+    () => ({ deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher }),
+    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher],
   );
 }

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stubService } from '../../services/cloud/service-fixture';
+import { type PublishPlace, publishFailureForLatest } from './publish-flow';
+import { createPublishing } from './publishing-fixture';
+import { slotRefusal } from './use-publish-allowance';
+
+const place: PublishPlace = {
+  ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop' },
+  ...{ cloudConversationId: null, mergesInto: 'main' },
+};
+let runs: object[];
+beforeEach(() => {
+  runs = [];
+  stubService(() => ({ runs }));
+});
+afterEach(() => vi.unstubAllGlobals());
+
+function open() {
+  const { publishing, inputs } = createPublishing();
+  publishing.deployments.enter('p1');
+  publishing.flow.enter('p1', place);
+  return { ...inputs, flow: publishing.flow };
+}
+
+it('asks first, and changes nothing when the user declines', async () => {
+  const { flow, confirm, reveal, send } = open();
+  confirm.mockResolvedValueOnce(false);
+  await flow.publish();
+  const [[question]] = confirm.mock.calls as unknown as [[string]];
+  expect(question).toMatch(/^Publish Shop\?\n\n.* Its work is merged into main\.$/);
+  expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+
+  // Nor for another project than the one that was asked about.
+  confirm.mockImplementationOnce(async () => {
+    flow.enter('p2', { ...place, projectId: 'p2' });
+    return true;
+  });
+  await flow.publish();
+  expect(send).not.toHaveBeenCalled();
+});
+
+it('shows a failure until a newer publish says how things stand', async () => {
+  const { flow, deployments, refusalFor, send } = open();
+  refusalFor.mockReturnValueOnce('All slots are used.');
+  await flow.publish();
+  const shown = () => publishFailureForLatest(flow.getState(), deployments.latest()?.id);
+  expect([shown(), send.mock.calls.length]).toEqual(['All slots are used.', 0]);
+
+  const time = new Date().toISOString();
+  runs = [{ id: 'r1', project_id: 'p1', status: 'queued', created_at: time, updated_at: time }];
+  await deployments.refresh();
+  expect(shown()).toBeNull();
+
+  send.mockResolvedValueOnce('Your folder is behind.');
+  await flow.publish();
+  expect(flow.getState()).toEqual({
+    ...{ isPublishing: false, failure: null },
+    notice: 'Your folder is behind.',
+  });
+  deployments.enter(null);
+});
+
+it('names the plan, its limit and who holds the slots', () => {
+  const allowance = {
+    ...{ plan_name: 'Free', limit: 1, available: 0 },
+    projects: [{ project_id: 'p2', project_name: 'Notes' }],
+  };
+  expect(slotRefusal(allowance, 'p1')).toBe(
+    'Free plan: all 1 publish slots are used by Notes. Unpublish an existing app before publishing this project.',
+  );
+  expect(slotRefusal(allowance, 'p2')).toBeNull();
+  expect(slotRefusal({ ...allowance, limit: null, available: 1 }, 'p1')).toBeNull();
+});

@@ -1,0 +1,91 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { RightRailBodyProps } from '../../regions';
+import { reply, stubService } from '../../services/cloud/service-fixture';
+import type { PanelTabs } from '../panel-tabs';
+import { PanelTabsProvider } from '../panel-tabs-context';
+import { PublishPanel } from './publish-panel';
+import { PublishingProvider } from './publishing-context';
+import { createPublishing } from './publishing-fixture';
+
+const openPage = vi.fn(async () => true);
+const browser = { subscribe: () => () => {}, getView: () => null };
+const tabs = { openPage, browser } as unknown as PanelTabs;
+
+const run = (id: string, fields: object) => ({
+  ...{ id, project_id: 'p1', commit_sha: `${id}-0123456789abcdef` },
+  ...{ created_at: '2026-05-01T10:00:00Z', updated_at: '2026-05-01T10:00:00Z' },
+  ...fields,
+});
+let runs: object[];
+let leave = () => {};
+
+beforeEach(() => {
+  runs = [];
+});
+afterEach(() => {
+  cleanup();
+  leave();
+  vi.unstubAllGlobals();
+});
+
+async function show(answer: (path: string) => unknown = () => null) {
+  const service = stubService(({ path }) => answer(path) ?? { runs });
+  const { publishing, inputs } = createPublishing({ isOffered: true, canPublish: true });
+  publishing.deployments.enter('p1');
+  leave = () => publishing.deployments.enter(null);
+  const props = { projectId: 'p1', projectName: 'Shop', isPanelActive: true } as RightRailBodyProps;
+  render(
+    <PanelTabsProvider value={tabs}>
+      <PublishingProvider value={publishing}>
+        <PublishPanel {...props} />
+      </PublishingProvider>
+    </PanelTabsProvider>,
+  );
+  await screen.findByRole('table', { name: 'Publish history' });
+  return { ...service, ...inputs };
+}
+
+it('says why a publish failed until that is put away, and again for another reason', async () => {
+  runs = [run('r1', { status: 'failed', failure_stage: 'building', error: 'No such module' })];
+  const { deployments } = await show();
+  await screen.findByText('No such module');
+  fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
+  expect(screen.queryByText('No such module')).toBeNull();
+
+  fireEvent.click(screen.getByRole('button', { name: 'Failed publish progress' }));
+  expect(screen.getByRole('list', { name: /^Publish stages for r1/ }).textContent).toContain(
+    'Building (If Needed), failed',
+  );
+  runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
+  await deployments.refresh();
+  await screen.findByText('No such file');
+});
+
+it('takes an app offline once the user has said so, and tells when that fails', async () => {
+  const live = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
+  runs = [run('r1', live)];
+  let isRefused = true;
+  const { lines } = await show((path) => {
+    if (!path.endsWith('/undeploy')) return null;
+    if (isRefused) return reply({ detail: 'The disk is full.' }, 507);
+    runs = [run('r1', { ...live, deployed: false, updated_at: '2026-05-01T11:00:00Z' })];
+    return runs[0];
+  });
+  fireEvent.click(await screen.findByRole('button', { name: 'Open preview' }));
+  expect(openPage).toHaveBeenCalledWith('http://shop.localhost:1');
+
+  const unpublish = async () => {
+    await userEvent.click(screen.getByRole('button', { name: 'Delete published app' }));
+    expect(screen.getByRole('dialog', { name: 'Unpublish Shop?' })).toBeTruthy();
+    await userEvent.click(screen.getByRole('button', { name: 'Unpublish' }));
+  };
+  await unpublish();
+  await screen.findByText('The disk is full.');
+  isRefused = false;
+  await unpublish();
+  await screen.findByText('Unpublished');
+  expect(screen.queryByRole('region', { name: 'Published URL' })).toBeNull();
+  expect(lines().filter((line) => line.startsWith('POST'))).toHaveLength(2);
+});

@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest';
+import { parseDeploymentRun } from '../../services/cloud/deployments/read-deployments';
+import { deploymentStatusText, previewOf, runEnding, unpublishRefusal } from './run-texts';
+
+const runOf = (fields: object) => {
+  const times = { created_at: '2026-05-01', updated_at: '2026-05-01' };
+  return parseDeploymentRun({ id: 'r', project_id: 'p', ...times, ...fields });
+};
+const idle = { isBusy: false, isPublishUnderWay: false };
+const published = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
+const LOCKED = 'This version is protected and cannot be unpublished.';
+
+it.each([
+  [{ status: 'building' }, idle, 'Building', 'Cancel publish', undefined],
+  [
+    { status: 'building', cancel_requested: true },
+    idle,
+    'Cancelling…',
+    'Cancel publish',
+    'Cancellation has already been requested.',
+  ],
+  [
+    { status: 'reconciling', cancel_requested: true },
+    idle,
+    'Reconciling',
+    'Cancel publish',
+    'Cancellation has already been requested.',
+  ],
+  [published, idle, 'Success', 'Unpublish', undefined],
+  [
+    published,
+    { ...idle, isPublishUnderWay: true },
+    'Success',
+    'Unpublish',
+    'Wait for the current publish to finish before unpublishing.',
+  ],
+  [
+    published,
+    { ...idle, isBusy: true },
+    'Success',
+    'Unpublish',
+    'A publish action is already in progress.',
+  ],
+  [{ ...published, target_locked: true }, idle, 'Success', 'Unpublish', LOCKED],
+  [
+    { status: 'failed', target_locked: true, provider_cleanup_available: true },
+    idle,
+    'Failed',
+    'Clean up failed publish',
+    undefined,
+  ],
+  [
+    { status: 'live' },
+    idle,
+    'Unpublished',
+    'Unpublish',
+    'This version has no active publish to unpublish.',
+  ],
+])('%j while %j', (fields, context, status, label, refusal) => {
+  const run = runOf(fields);
+  expect(deploymentStatusText(run)).toBe(status);
+  expect(runEnding(run, context)).toMatchObject({ label, refusal });
+});
+
+it('leads to an app once it has its address', () => {
+  expect(previewOf(runOf(published))).toBe('http://shop.localhost:1');
+  const expecting = { ...published, platform_url_expected: true };
+  expect(previewOf(runOf(expecting))).toBeNull();
+  expect(deploymentStatusText(runOf(expecting))).toBe('Provisioning URL');
+  expect(unpublishRefusal(runOf({ ...published, target_locked: true }), idle)).toBe(LOCKED);
+});
