@@ -8,6 +8,7 @@ import {
   readdir,
   readFile,
   readlink,
+  realpath,
   rename,
   rm,
   stat,
@@ -238,14 +239,16 @@ async function digestOfWindowSources() {
   return createHash('sha256').update(lines.sort().join('\n')).digest('hex');
 }
 
-/** The first git on the PATH that is not our own. */
-async function findSystemGit(own) {
+/** The first on the PATH that is not our own. */
+async function findOnPath(name, own) {
   for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
-    const path = join(folder, 'git');
+    const path = join(folder, name);
     if (folder !== own && (await isExecutable(path))) return path;
   }
   return null;
 }
+
+const findSystemGit = (own) => findOnPath('git', own);
 
 const isExecutable = (path) =>
   access(path, constants.X_OK).then(
@@ -259,7 +262,7 @@ const targets = {
     await generate();
   },
   async main() {
-    await targets.git();
+    await Promise.all([targets.git(), targets.gh()]);
     const git = await findSystemGit(join(outputFolder, 'git', 'bin'));
     const foundation = await packStarters(git ?? 'git', join(outputFolder, 'starters'));
     await bundleNode(present({ 'main/main': 'app/main/main.ts' }), {
@@ -313,6 +316,35 @@ const targets = {
     await mkdir(dirname(link), { recursive: true });
     await rm(link, { force: true });
     await symlink(target, link);
+  },
+  /**
+   * The `gh` that comes with the application: a copy of the installed one. It alone is given credentials,
+   * so its digest is written down, and any other is refused.
+   */
+  async gh() {
+    const bin = join(outputFolder, 'bin');
+    const installed = await findOnPath('gh', bin);
+    if (!installed) return;
+    const path = join(bin, 'gh');
+    const manifest = join(bin, 'github-cli-manifest.json');
+    const stateOf = async (file) => {
+      const found = await stat(file).catch(() => null);
+      return found && `${file} ${found.size} ${found.mtimeMs}`;
+    };
+    const madeFrom = async () => [await stateOf(await realpath(installed)), await stateOf(path)];
+    const known = JSON.parse(String((await readOrNull(manifest)) ?? '{}'));
+    if (String(known.madeFrom) === String(await madeFrom())) return;
+    const contents = await readFile(installed);
+    const { stdout } = await promisify(execFile)(installed, ['--version']);
+    const digest = createHash('sha256').update(contents).digest('hex');
+    await writeBundle({ outputFiles: [{ path, contents, text: '#!' }] });
+    const facts = {
+      version: /\d+\.\d+\.\d+/.exec(stdout)?.[0],
+      targets: { [`${process.platform}-${process.arch}`]: { binary_sha256: digest } },
+      madeFrom: await madeFrom(),
+    };
+    const text = `${JSON.stringify(facts, null, 2)}\n`;
+    await writeBundle({ outputFiles: [{ path: manifest, contents: Buffer.from(text), text }] });
   },
   async local() {
     await bundleNode(

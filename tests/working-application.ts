@@ -18,6 +18,8 @@ import {
 const MODEL = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
 
 interface Question {
+  toolName: string;
+  command: string;
   reason: string;
   requestId: string;
   conversationId: string;
@@ -124,6 +126,14 @@ export class WorkingApplication {
   }
 
   addCollaborator = () => addCollaborator(this.cloud, this.ask, this.checkout);
+
+  /** Those of a project on Vostrel Git. */
+  async pullRequests(project_id: string) {
+    const answer = await this.ask('POST', '/forge/pull-requests', {
+      ...{ project_id, action: 'list', state: 'all' },
+    });
+    return answer.items as unknown as { head: { sha: string }; merged: boolean }[];
+  }
 
   /** Where the cloud service knows the conversation to work. */
   async folderOf(conversationId: string): Promise<string> {

@@ -10,6 +10,8 @@ export interface RunOptions {
   signal?: AbortSignal;
   /** Of each stream; a program that writes more is ended. */
   maxOutputBytes?: number;
+  /** The same of both streams together. */
+  maxBothBytes?: number;
 }
 
 /** Why a program did not come to its own end. */
@@ -71,6 +73,7 @@ export function runProgram(
     signal,
     timeoutMs = USUAL_TIMEOUT_MS,
     maxOutputBytes = USUAL_OUTPUT_BYTES,
+    maxBothBytes = Number.POSITIVE_INFINITY,
   }: RunOptions = {},
 ): Promise<RunResult> {
   if (signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
@@ -90,6 +93,7 @@ export function runProgram(
     const stdout = new Collected(maxOutputBytes);
     const stderr = new Collected(maxOutputBytes);
     let chunks = 0;
+    let bytes = 0;
     let failure: RunFailure | null = null;
     let killTimer: NodeJS.Timeout | undefined;
     let silence: NodeJS.Timeout | undefined;
@@ -136,7 +140,8 @@ export function runProgram(
     const keepIn = (kept: Collected) => (chunk: Buffer) => {
       chunks += 1;
       silence?.refresh();
-      if (!kept.add(chunk)) end('too-much-output');
+      bytes += chunk.length;
+      if (!kept.add(chunk) || bytes > maxBothBytes) end('too-much-output');
     };
     child.stdout?.on('data', keepIn(stdout));
     child.stderr?.on('data', keepIn(stderr));

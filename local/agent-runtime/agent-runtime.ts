@@ -94,6 +94,12 @@ export class AgentRuntime {
       folderTools: this.folderTools,
       tasks: this.tasks,
       desktopTools: () => this.desktopTools.offered,
+      callDesktop: (...call) => this.desktopTools.call(...call),
+      identity: () => ({
+        origin_runtime_id: this.session.state.runtimeId,
+        runtime_generation: this.session.state.generation,
+        process_epoch: this.proof.processEpoch,
+      }),
       log: (message) => this.log(message),
     });
     this.submission = new PromptSubmission({

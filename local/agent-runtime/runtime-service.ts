@@ -72,7 +72,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       runtimeGeneration: session.state.generation,
       processEpoch: runtime.proof.processEpoch,
       expiresAt: runtime.proof.expiresAt(),
-      repositoryClientAvailable: false,
+      repositoryClientAvailable: true,
     })),
     describeTools: unary('DescribeTools', () => ({
       tools: runtime.folderTools.map(({ name, description, inputSchema }) => ({

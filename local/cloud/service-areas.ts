@@ -113,10 +113,12 @@ export function createServiceAreas(options: AreaOptions) {
     ...{ context, projects, dataFolder: options.dataFolder },
     holdService: options.holdService,
   });
+  const github = createGitHub(services, options.githubApp);
   const gitHost = createGitHost({
     ...services,
     dataFolder: options.dataFolder,
     onPullRequest: tasks.followPullRequest,
+    githubCredential: github.credentialFor,
   });
 
   const areas: CloudArea[] = [
@@ -147,7 +149,7 @@ export function createServiceAreas(options: AreaOptions) {
     createProjects({ ...services, chats, onRemoved: deployments.tidy }),
     tasks.area,
     gitHost,
-    createGitHub(services, options.githubApp),
+    github.area,
     deployments.area,
     preferences.area,
     createAvatars(accounts, conversations, context),

@@ -1,21 +1,14 @@
 import { confirmWrite } from './confirm-write';
 import type { ManagedRepositorySession } from './managed-actions';
-import type { SeenPullRequest } from './managed-reader';
 import { type ProviderRecord, record, sha, string } from './provider-answer';
+import type { SeenPullRequest } from './pull-request-records';
+import type { MergedPullRequest } from './repository-adapter';
 import {
   type CiObservation,
   type MergeBlock,
   RepositoryFailure,
   unknownWrite,
 } from './repository-failure';
-
-export interface MergedPullRequest {
-  pr_number: number;
-  head_sha: string;
-  state: 'merged';
-  merge_commit_sha: string;
-  ci: CiObservation;
-}
 
 export interface ManagedMerge {
   session: ManagedRepositorySession;

@@ -1,7 +1,7 @@
 import type { ManagedRepositorySession } from './managed-actions';
 import { isManagedRepository } from './managed-actions';
 import { validateProductInput } from './product-input';
-import { type ProviderRecord, record, string, unavailable } from './provider-answer';
+import { record, textOrNothing, unavailable } from './provider-answer';
 import {
   type NormalizedComment,
   type NormalizedFileChange,
@@ -10,25 +10,15 @@ import {
   normalizeRestFiles,
   normalizeRestPr,
   type RepositoryOperationResult,
+  type SeenPullRequest,
 } from './pull-request-records';
+import type { ListPullRequests } from './repository-adapter';
 import { RepositoryFailure } from './repository-failure';
 import { boundedItems, sizeOf } from './result-budget';
 
 interface Page {
   page?: number;
   limit?: number;
-}
-
-export interface ListPullRequests extends Page {
-  state?: string;
-  head?: string;
-  base?: string;
-}
-
-/** What the host answered, and the same in everybody's words. */
-export interface SeenPullRequest {
-  raw: ProviderRecord;
-  summary: NormalizedPullRequest;
 }
 
 interface ItemPage {
@@ -47,8 +37,6 @@ function pageOf(answer: unknown, refusal: string, most = Number.POSITIVE_INFINIT
   }
   throw unavailable(refusal);
 }
-
-export const textOrNothing = (value: unknown): string => (value == null ? '' : string(value));
 
 /** Reads the pull requests of one repository on Vostrel's own host. */
 export class ManagedRepositoryReader {
@@ -88,7 +76,7 @@ export class ManagedRepositoryReader {
   }
 
   async listPullRequests(
-    input: ListPullRequests = {},
+    input: ListPullRequests & Page = {},
   ): Promise<RepositoryOperationResult<{ pull_requests: NormalizedPullRequest[] }>> {
     const asked = { state: 'open', limit: 100, ...input };
     validateProductInput(asked);

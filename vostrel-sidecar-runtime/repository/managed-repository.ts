@@ -1,35 +1,23 @@
 import { confirmWrite } from './confirm-write';
-import { type MergedPullRequest, mergeManaged } from './managed-merge';
-import { ManagedRepositoryReader, type SeenPullRequest, textOrNothing } from './managed-reader';
+import { createPullRequestOnce } from './create-pull-request';
+import { checkEarlierFindings, checkFindings } from './findings-comment';
+import { mergeManaged } from './managed-merge';
+import { ManagedRepositoryReader } from './managed-reader';
 import { validateProductInput } from './product-input';
-import { record } from './provider-answer';
+import { record, textOrNothing } from './provider-answer';
 import {
   type NormalizedComment,
+  type NormalizedPullRequest,
   normalizeRestComment,
   type RepositoryOperationResult,
 } from './pull-request-records';
+import type {
+  CreatedPullRequest,
+  CreatePullRequest,
+  MergedPullRequest,
+  RepositoryAdapter,
+} from './repository-adapter';
 import { RepositoryFailure, unknownWrite } from './repository-failure';
-
-export interface CreatePullRequest {
-  head: string;
-  base: string;
-  title: string;
-  body: string;
-  draft?: boolean;
-}
-
-export interface CreatedPullRequest {
-  pr_number: number;
-  url: string;
-  head: string;
-  base: string;
-  head_sha: string;
-  /** "reused" when there was one already. */
-  disposition: 'created' | 'reused';
-}
-
-/** The comment in which Vostrel itself writes what its review has found. */
-const FINDINGS_MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 
 const unsupportedDraft = () =>
   new RepositoryFailure('NOT_SUPPORTED', 'Managed drafts are not implemented.');
@@ -37,39 +25,21 @@ const unsupportedDraft = () =>
 const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({ data, truncated: false });
 
 /** Reads and changes the pull requests of one repository on Vostrel's own host. */
-export class ForgeRepositoryAdapter extends ManagedRepositoryReader {
+export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements RepositoryAdapter {
   async createPullRequest({
     draft,
     ...input
   }: CreatePullRequest): Promise<RepositoryOperationResult<CreatedPullRequest>> {
     if (draft) throw unsupportedDraft();
     validateProductInput(input);
-    const { head, base, title, body } = input;
-    const isAsked = ({ summary }: SeenPullRequest) =>
-      summary.head === head && summary.base === base;
-    const answerWith = ({ summary }: SeenPullRequest, disposition: 'created' | 'reused') => {
-      const { pr_number, url, head_sha } = summary;
-      return whole({ pr_number, url, head, base, head_sha, disposition });
-    };
-
-    const open = await this.findOpen(head, base);
-    if (open) {
-      if (isAsked(open)) return answerWith(open, 'reused');
-      const message = 'The matching PR has different branches.';
-      throw new RepositoryFailure('REMOTE_MISMATCH', message);
-    }
-    const { seen, disposition } = await confirmWrite({
-      write: () => this.session.call({ action: 'create', head, base, title, body }),
-      readBack: async (answer) => {
-        const created = answer === undefined ? null : await this.readCreated(answer);
-        return created
-          ? { seen: created, disposition: 'created' as const }
-          : { seen: await this.findOpen(head, base), disposition: 'reused' as const };
-      },
-      isDone: ({ seen }) => seen !== null && isAsked(seen),
+    const { head, base } = input;
+    const { created } = await createPullRequestOnce(input, {
+      findOpen: () => this.findOpen(head, base),
+      create: () => this.session.call({ action: 'create', ...input }),
+      readCreated: async (answer) =>
+        (await this.readPullRequest(this.see(answer).summary.pr_number)).summary,
     });
-    if (!seen) throw unknownWrite();
-    return answerWith(seen, disposition);
+    return whole(created);
   }
 
   async setPullRequestDraft(_input: { pr_number: number; draft: boolean }): Promise<never> {
@@ -129,18 +99,13 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader {
 
   /** Writes the review's comment, or replaces the earlier one. */
   async writeFindings(number: number, body: string, comment_id?: number): Promise<unknown> {
-    if (!body.startsWith(FINDINGS_MARKER)) {
-      throw new RepositoryFailure('INVALID_ARGUMENT', 'A system findings comment is required.');
-    }
+    checkFindings(body);
     await this.readPullRequest(number);
     if (comment_id !== undefined) {
       const earlier = record(
         await this.session.call({ action: 'comments.get', number, comment_id }),
       );
-      if (!textOrNothing(earlier.body).startsWith(FINDINGS_MARKER)) {
-        const message = 'The existing findings comment is unavailable.';
-        throw new RepositoryFailure('ACCESS_DENIED', message);
-      }
+      checkEarlierFindings(textOrNothing(earlier.body));
     }
     return confirmWrite({
       write: () =>
@@ -164,22 +129,13 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader {
     return whole(await mergeManaged({ session, number, expectedHead, ciCondition, read }));
   }
 
-  /** Null when it can't be read under the number that was answered. */
-  private async readCreated(answer: unknown): Promise<SeenPullRequest | null> {
-    try {
-      return await this.readPullRequest(this.see(answer).summary.pr_number);
-    } catch {
-      return null;
-    }
-  }
-
   /** Null for none; more than one is a fault of the host. */
-  private async findOpen(head: string, base: string): Promise<SeenPullRequest | null> {
+  private async findOpen(head: string, base: string): Promise<NormalizedPullRequest | null> {
     const answer = await this.session.call({ action: 'find', head, base, state: 'open' });
     if (!Array.isArray(answer) || answer.length > 1) {
       const message = 'The matching PR lookup is incomplete or ambiguous.';
       throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
-    return answer.length === 0 ? null : this.see(answer[0]);
+    return answer.length === 0 ? null : this.see(answer[0]).summary;
   }
 }

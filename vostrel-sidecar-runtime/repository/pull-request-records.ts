@@ -1,4 +1,4 @@
-import { positive, record, sha, string, unavailable } from './provider-answer';
+import { type ProviderRecord, positive, record, sha, string, unavailable } from './provider-answer';
 import { RepositoryFailure } from './repository-failure';
 
 export type RepositoryProvider = 'github' | 'vostrel';
@@ -20,6 +20,12 @@ export interface NormalizedPullRequest {
         mergeable: 'mergeable' | 'conflicting' | 'unknown';
       }
     | { availability: 'unsupported'; reason: 'draft_review_metadata_not_supported' };
+}
+
+/** What the host answered, and the same in everybody's words. */
+export interface SeenPullRequest {
+  raw: ProviderRecord;
+  summary: NormalizedPullRequest;
 }
 
 export interface NormalizedFileChange {

@@ -1,7 +1,8 @@
-import { type GitSetting, withGitSettings } from '../../base/node/git';
+import { settingsIn, withGitSettings } from '../../base/node/git';
 import type { ProviderRecord } from './provider-answer';
 import type { RepositoryOperationResult } from './pull-request-records';
-import type { PullRequestFilter, RepositoryClient, ReviewedPullRequest } from './repository-client';
+import type { ListPullRequests } from './repository-adapter';
+import type { RepositoryClient, ReviewedPullRequest } from './repository-client';
 import { readContext, repositoryNameOf } from './repository-context';
 import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
 import {
@@ -43,13 +44,6 @@ function dataOf<Data>({ data, truncated }: RepositoryOperationResult<Data>): Dat
 
 const withoutTokens = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !TOKENS.includes(name)));
-
-function settingsOf(env: NodeJS.ProcessEnv): GitSetting[] {
-  return Array.from({ length: Number(env.GIT_CONFIG_COUNT) }, (_, place) => ({
-    key: env[`GIT_CONFIG_KEY_${place}`] ?? '',
-    value: env[`GIT_CONFIG_VALUE_${place}`] ?? '',
-  }));
-}
 
 const side = (pr: ProviderRecord, name: 'head' | 'base') => (pr[name] ?? {}) as ProviderRecord;
 
@@ -98,7 +92,7 @@ function createRepositoryApplication(
     base,
     state = 'all',
     limit = 100,
-  }: PullRequestFilter = {}): Promise<ProviderRecord[]> {
+  }: ListPullRequests = {}): Promise<ProviderRecord[]> {
     if (!STATES.includes(state)) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Invalid PR state.');
     }
@@ -134,6 +128,8 @@ function createRepositoryApplication(
       return comments.map(({ comment_id, body }) => ({ id: comment_id, body }));
     },
     async profile() {
+      const { http } = await connect();
+      if (http) return http.json('/user');
       throw notSupported('This provider has no GitHub profile.');
     },
     viewPullRequest: async (number) => reviewed(await raw(number), repository),
@@ -148,7 +144,7 @@ function createRepositoryApplication(
       const { url, env } = await (await connect()).managedTransport(wanted);
       const own = Object.entries(env).filter(([name]) => !NUMBERED.test(name));
       const together = { ...base, ...Object.fromEntries(own) };
-      return { url, env: withoutTokens(withGitSettings(together, settingsOf(env))) };
+      return { url, env: withoutTokens(withGitSettings(together, settingsIn(env))) };
     },
     environment: async (base = {}) =>
       withoutTokens({ ...base, ...(await (await connect()).environment()) }),
@@ -194,7 +190,7 @@ export async function connectRepositoryApplication({
   const payload = (await ask('prepare')) as RepositoryPayload;
   const scope =
     target.kind === 'conversation' ? target.conversation_id : `project:${target.project_id}`;
-  const own = new RepositoryHost({ ...host, backendCall: () => ask, getRoot: () => root });
+  const own = new RepositoryHost({ ...host, backendCall: () => ask, getRoot: async () => root });
   const conversationId = request.conversationId || scope;
   return createRepositoryApplication(root, own, payload, { ...request, conversationId });
 }

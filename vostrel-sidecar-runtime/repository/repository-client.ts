@@ -1,20 +1,11 @@
-import type { CreatedPullRequest, CreatePullRequest } from './managed-repository';
 import type { ProviderRecord } from './provider-answer';
-import type { NormalizedPullRequest } from './pull-request-records';
+import type { SeenPullRequest } from './pull-request-records';
+import type { CreatedPullRequest, CreatePullRequest, ListPullRequests } from './repository-adapter';
 
 /** An address for git, and the environment that signs in there. */
 export interface RepositoryTransport {
   url: string;
   env: NodeJS.ProcessEnv;
-}
-
-export interface PullRequestFilter {
-  head?: string;
-  base?: string;
-  /** "open", "closed", "merged" or, absent, "all". */
-  state?: string;
-  /** Absent: 100. */
-  limit?: number;
 }
 
 /** A pull request as GitHub's own program describes it, whichever host it lies on. */
@@ -43,17 +34,18 @@ export interface RepositoryClient {
   /** Only for the repository's owner, like the next. */
   updatePullRequest(input: { pr_number: number; title?: string; body?: string }): Promise<object>;
   setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
-  read(number: number): Promise<{ raw: ProviderRecord; summary: NormalizedPullRequest }>;
+  read(number: number): Promise<SeenPullRequest>;
   raw(number: number): Promise<ProviderRecord>;
   files(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
   /** Writes the comment of Vostrel's own review, or replaces the earlier one. */
   findings(number: number, body: string, commentId?: number): Promise<unknown>;
-  list(filter?: PullRequestFilter): Promise<ProviderRecord[]>;
+  /** All of them when no state is given, but no more than 100 without a limit. */
+  list(filter?: ListPullRequests): Promise<ProviderRecord[]>;
   comments(number: number): Promise<{ id: number; body: string }[]>;
   /** The account on GitHub. */
   profile(): Promise<unknown>;
   viewPullRequest(number: number): Promise<ReviewedPullRequest>;
-  listPullRequests(filter?: PullRequestFilter): Promise<ReviewedPullRequest[]>;
+  listPullRequests(filter?: ListPullRequests): Promise<ReviewedPullRequest[]>;
   /** Absent: "squash", which is the only one. */
   mergePullRequest(number: number, expectedHead: string, method?: string): Promise<object>;
   managedTransport(url: string, env?: NodeJS.ProcessEnv): Promise<RepositoryTransport>;

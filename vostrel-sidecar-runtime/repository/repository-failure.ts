@@ -1,3 +1,5 @@
+import type { CiSnapshot } from './github-ci';
+
 export type RepositoryFailureCode =
   | 'ACCESS_DENIED'
   | 'AUTHENTICATION_REQUIRED'
@@ -31,11 +33,12 @@ export type MergeBlock =
   | 'provider_rejected';
 
 /** What is known of the checks of a commit. */
-export interface CiObservation {
-  availability: 'unsupported';
-  reason: 'ci_not_supported';
-  head_sha: string;
-}
+export type CiObservation =
+  | { availability: 'unsupported'; reason: 'ci_not_supported'; head_sha: string }
+  | ({ availability: 'supported' } & Pick<
+      CiSnapshot,
+      'head_sha' | 'checked_at' | 'required' | 'overall'
+    >);
 
 export interface RepositoryFailureDetail {
   /**

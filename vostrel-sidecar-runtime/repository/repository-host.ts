@@ -1,5 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { HostActionActorRole } from '../proto/generated/vostrel/host_action';
+import type { GitHubCliTransport } from './github-cli';
+import { GitHubRepositoryHttp } from './github-http';
+import { GitHubRepositoryPolicy } from './github-policy';
+import { GitHubRepositoryAdapter } from './github-repository';
 import { createManagedCall } from './managed-call';
 import { ForgeRepositoryAdapter } from './managed-repository';
 import type { RepositoryTransport } from './repository-client';
@@ -39,23 +43,29 @@ export interface RepositoryHostOptions {
   /** How the cloud service is asked about the sessions of this command. */
   backendCall: (payload: RepositoryPayload, request: RepositoryRequest) => AskCloud;
   /** The folder to which the conversation is bound now. */
-  getRoot: (conversationId: string) => string | null | undefined;
+  getRoot: (conversationId: string) => Promise<string | null>;
   /** The program that git runs to ask for a credential. */
   helperProgramPath: string;
+  githubTransport: GitHubCliTransport;
   gitPath: string;
   runGit: RunGit;
   /** With which the host of this address shows itself, where the system doesn't know it. */
   certificateOf: (url: string) => Promise<string | undefined>;
 }
 
-export interface RepositoryConnection {
-  adapter: ForgeRepositoryAdapter;
+type Provider =
+  | { http: GitHubRepositoryHttp; adapter: GitHubRepositoryAdapter }
+  /** Vostrel's own host. */
+  | { http: null; adapter: ForgeRepositoryAdapter };
+
+export type RepositoryConnection = Provider & {
   role: string;
   managedTransport: (url: string) => Promise<RepositoryTransport>;
   environment: () => Promise<NodeJS.ProcessEnv>;
-}
+};
 
 const MOST_SESSIONS = 512;
+const OPERATION_TIMEOUT_MS = 60_000;
 
 interface OpenSession {
   owner: string;
@@ -94,7 +104,7 @@ export class RepositoryHost {
     const context = session.descriptor;
     const isCollaborators = request.actorRole === HostActionActorRole.COLLABORATOR;
     return {
-      adapter: await this.adapterFor(session, context, kind, request.signal),
+      ...(await this.providerOf(session, context, kind, request.signal)),
       role: isCollaborators ? 'collaborator' : (context.role ?? ''),
       managedTransport: (url) => session.managedTransport(url),
       environment: async () => (await session.gitExecution()).environment,
@@ -158,18 +168,29 @@ export class RepositoryHost {
     await Promise.all(found.map(([, { session }]) => session.close()));
   }
 
-  private async adapterFor(
+  private async providerOf(
     session: RepositorySession,
     context: RepositoryContext,
     kind: CredentialKind,
     signal: AbortSignal | undefined,
-  ) {
+  ): Promise<Provider> {
     const { canonical_url: canonicalUrl, product_url_base = '' } = context;
     if (isOnGitHub(context)) {
-      throw new RepositoryFailure('NOT_SUPPORTED', 'This provider is not supported.');
+      const http = new GitHubRepositoryHttp(
+        {
+          fullName: repositoryNameOf(context),
+          repositoryId: context.repositoryId,
+          providerLogin: context.provider_login ?? '',
+          credential: async () => (await session.credential(kind)).password,
+          credentialRejected: () => session.erase(),
+          signal: signal ?? AbortSignal.timeout(OPERATION_TIMEOUT_MS),
+        },
+        this.options.githubTransport.fetch,
+      );
+      return { http, adapter: new GitHubRepositoryAdapter(http, new GitHubRepositoryPolicy(http)) };
     }
     const page = new URL(canonicalUrl).pathname.replace(/\.git$/, '');
-    return new ForgeRepositoryAdapter({
+    const adapter = new ForgeRepositoryAdapter({
       repository: repositoryNameOf(context),
       prUrl: (number) => `${product_url_base.replace(/\/$/, '')}${page}/pulls/${number}`,
       call: createManagedCall({
@@ -179,5 +200,6 @@ export class RepositoryHost {
         onUnauthorized: () => session.erase(),
       }),
     });
+    return { http: null, adapter };
   }
 }

@@ -41,7 +41,7 @@ export interface GitExecution {
 export interface RepositorySessionOptions {
   /** Without links. */
   root: string;
-  boundPath: () => string | null | undefined;
+  boundPath: () => Promise<string | null>;
   ask: AskCloud;
   /** What the session must turn out to be bound to, where that is known. */
   expected: RepositoryContext | null;
@@ -149,7 +149,7 @@ export class RepositorySession {
     if (!isSame) {
       throw new RepositoryFailure('REMOTE_MISMATCH', 'The repository binding changed.');
     }
-    this.commonFolder = await verifyCheckout(root, boundPath(), found, runGit);
+    this.commonFolder = await verifyCheckout(root, await boundPath(), found, runGit);
     this.context = found;
     this.verifiedAt = startedAt;
   }

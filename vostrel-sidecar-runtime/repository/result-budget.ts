@@ -18,17 +18,21 @@ export function boundedItems<Item>(
     : { items: values.slice(0, end), truncated: true };
 }
 
-/** The longest beginning of the text that fits. */
-export function boundedPatch(text: string): { patch: string; truncated: boolean } {
-  const fits = (length: number) => sizeOf(text.slice(0, length)) <= RESULT_BUDGET_BYTES;
-  if (fits(text.length)) return { patch: text, truncated: false };
+/** The longest beginning of the text that fits, which a longer one never does. */
+export function longestBeginning(text: string, fits: (beginning: string) => boolean): string {
+  if (fits(text)) return text;
   let [low, high] = [0, text.length];
   while (low < high) {
     const middle = Math.ceil((low + high) / 2);
-    if (fits(middle)) low = middle;
+    if (fits(text.slice(0, middle))) low = middle;
     else high = middle - 1;
   }
   // The cut must not go through a character.
   if (/[\uD800-\uDBFF]/.test(text.charAt(low - 1))) low -= 1;
-  return { patch: text.slice(0, low), truncated: true };
+  return text.slice(0, low);
+}
+
+export function boundedPatch(text: string): { patch: string; truncated: boolean } {
+  const patch = longestBeginning(text, (beginning) => sizeOf(beginning) <= RESULT_BUDGET_BYTES);
+  return { patch, truncated: patch !== text };
 }

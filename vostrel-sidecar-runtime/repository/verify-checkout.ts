@@ -44,7 +44,7 @@ async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<strin
  */
 export async function verifyCheckout(
   root: string,
-  boundPath: string | null | undefined,
+  boundPath: string | null,
   context: RepositoryContext,
   runGit: RunGit,
 ): Promise<string> {

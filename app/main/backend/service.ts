@@ -3,6 +3,7 @@ import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/execut
 import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
+import { closeRepositoryApplications } from '../../features/project-source/main/host-actions/repository-application';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
@@ -15,6 +16,7 @@ import type { GitHub } from '../github/service';
 import type { GoogleDrive } from '../google-drive/service';
 import type { ProjectAccess } from '../projects/service';
 import type { ProviderRuntimes } from '../provider-runtimes/service';
+import type { AgentRepositories } from '../repositories/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
 import type { Service, StartupContext } from '../start/service';
@@ -65,11 +67,21 @@ export const permissions: Service<Permissions> = {
 /** What agents can do with this computer besides their own tools; later parts add their groups. */
 export const desktopTools: Service<
   DesktopTools,
-  { browserWorkspaces: BrowserWorkspaceService; googleDrive: GoogleDrive; permissions: Permissions }
+  {
+    agentRepositories: AgentRepositories;
+    browserWorkspaces: BrowserWorkspaceService;
+    googleDrive: GoogleDrive;
+    permissions: Permissions;
+  }
 > = {
-  create: (_context, { browserWorkspaces, googleDrive, permissions }) =>
+  create: (_context, { agentRepositories, browserWorkspaces, googleDrive, permissions }) =>
     createDesktopTools(
-      [browserTools(browserWorkspaces), previewTools(browserWorkspaces), googleDrive.tools],
+      [
+        browserTools(browserWorkspaces),
+        previewTools(browserWorkspaces),
+        googleDrive.tools,
+        agentRepositories.tools,
+      ],
       permissions.toolCallConversationOwners,
     ),
 };
@@ -84,6 +96,7 @@ export const runtimeEnvironment: Service<
 };
 
 interface BackendNeeds {
+  agentRepositories: AgentRepositories;
   accountCredentials: AccountCredentials;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
@@ -110,6 +123,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
       onAccountChanged(accountId) {
         accountCredentials.accountChanged(accountId);
         services.googleDrive.service.clearAccessTokens(accountId);
+        void services.agentRepositories.host.dispose();
+        void closeRepositoryApplications();
       },
       onLinkGone: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>

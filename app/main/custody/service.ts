@@ -18,6 +18,7 @@ import type { ProjectCalls } from '../projects/project-calls';
 import type { Folders } from '../projects/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { builtFolderOf } from '../start/built-folder';
 import type { Service } from '../start/service';
 import { sendToRenderer } from '../window/send-to-renderer';
 
@@ -36,14 +37,12 @@ export const credentialBroker: Service<
   ForgeCredentialBroker,
   { custodyClient: ForgeCustodyClient; sessionSupervisor: DesktopSessionSupervisor }
 > = {
-  create({ shell, userDataPath, isPackagedApp }, { custodyClient, sessionSupervisor }) {
-    const { applicationFolder, resourcesFolder } = shell.application;
-    const builtFolder = isPackagedApp ? resourcesFolder : join(applicationFolder, 'dist/release');
+  create(context, { custodyClient, sessionSupervisor }) {
     const broker = new ForgeCredentialBroker({
       client: custodyClient,
       refreshAuth: () => accessTokenForRequest(sessionSupervisor),
-      userDataPath,
-      helperPath: join(builtFolder, 'main/git-credential-vostrel.js'),
+      userDataPath: context.userDataPath,
+      helperPath: join(builtFolderOf(context), 'main/git-credential-vostrel.js'),
     });
     broker.start().catch((error) => {
       console.error('Could not start the Vostrel Git credential helper:', error);

@@ -2,6 +2,7 @@ import { installNetworkEnvironment } from '../../../base/node/git';
 import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
+import { isSameName } from '../../features/project-source/main/checkouts/github-identity';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { GitHubConnectionStore } from '../../features/project-source/main/custody/github/connection-store';
 import { setupGitHubIntegrationIpc } from '../../features/project-source/main/custody/github/github-channels';
@@ -9,13 +10,17 @@ import { createGitHubCommands } from '../../features/project-source/main/custody
 import type { GitHubIntegration } from '../../features/project-source/main/custody/github/github-integration';
 import { GitHubIntegrationService } from '../../features/project-source/main/custody/github/github-integration-service';
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
-import { closeRepositoryApplications } from '../../features/project-source/main/host-actions/repository-application';
+import {
+  closeRepositoryApplications,
+  repositoryForGit,
+} from '../../features/project-source/main/host-actions/repository-application';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import type { ProjectCalls } from '../projects/project-calls';
+import type { AgentRepositories } from '../repositories/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
@@ -33,6 +38,7 @@ export interface GitHub {
 export const github: Service<
   GitHub,
   {
+    agentRepositories: AgentRepositories;
     backendLifecycle: BackendLifecycle<Backend>;
     custodyClient: ForgeCustodyClient;
     projectCalls: ProjectCalls;
@@ -65,12 +71,17 @@ export const github: Service<
       onDeviceApproval: (approval) =>
         sendToRenderer(mainWindow.current(), githubChannels.githubDeviceApproval, approval),
       onDisconnectCommitted() {
+        void services.agentRepositories.host.dispose();
         void closeRepositoryApplications();
         credentials.clear();
         sendToRenderer(mainWindow.current(), githubChannels.githubDisconnectCommitted);
       },
     });
-    const commands = createGitHubCommands(integration);
+    const commands = createGitHubCommands(integration, async (folder, repository) => {
+      const project = await credentials.projectForCheckout(folder).catch(() => null);
+      const isItsOwn = isSameName(project?.repository_full_name ?? '', repository);
+      return isItsOwn ? repositoryForGit(folder) : null;
+    });
     const connection: GitHubAccess = {
       generation: integration.generation,
       ...{ account: integration, commands },

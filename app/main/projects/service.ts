@@ -36,6 +36,7 @@ import type { GitHub } from '../github/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
+import { builtFolderOf } from '../start/built-folder';
 import type { Service } from '../start/service';
 import { createProjectCalls, type ProjectCalls } from './project-calls';
 import { createRuntimeProjectRoots, type RuntimeProjectRoots } from './runtime-project-roots';
@@ -169,9 +170,8 @@ export const checkoutServices: Service<
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
-  create({ shell, mainWindow, apiBaseUrl, isPackagedApp }, services) {
-    const { applicationFolder, resourcesFolder } = shell.application;
-    const builtFolder = isPackagedApp ? resourcesFolder : join(applicationFolder, 'dist/release');
+  create(context, services) {
+    const { shell, mainWindow, apiBaseUrl } = context;
     const { backendLifecycle, projectRoots: registry, sessionSupervisor } = services;
     const { authorizeProjectRoot: authorize, isRegistrationAllowed } = services.projectAccess;
     const { registerProjectRootWithDesktopRuntimes } = services.runtimeProjectRoots;
@@ -190,7 +190,7 @@ export const checkoutServices: Service<
       ...services.projectCalls,
       isManagedSourceAvailable: async () =>
         (await services.custodyClient.currentCapability()).enabled,
-      materializeStarter: createStarterSource(join(builtFolder, 'starters')),
+      materializeStarter: createStarterSource(join(builtFolderOf(context), 'starters')),
       roots: {
         registry,
         areKnown: services.projectAccess.folders.areKnown,

@@ -32,6 +32,8 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   // The last of those that answer the window: a sign-in that waits is cancelled.
   'githubRequests',
   'githubCommandSignIn',
+  'repositorySessions',
+  'agentRepositories',
   'credentialBroker',
   'filePreview',
   'wireframePreviews',

@@ -58,6 +58,7 @@ import {
 } from '../projects/service';
 import { providerRuntimes } from '../provider-runtimes/service';
 import { publisherOptions, publishingRequests } from '../publishing/service';
+import { agentRepositories, repositorySessions } from '../repositories/service';
 import {
   deviceRegistration,
   sessionRequests,
@@ -81,6 +82,7 @@ export const SERVICES = {
   providerRuntimes,
   permissions,
   googleDrive,
+  agentRepositories,
   desktopTools,
   runtimeEnvironment,
   accountCredentials,
@@ -98,6 +100,7 @@ export const SERVICES = {
   github,
   githubRequests,
   githubCommandSignIn,
+  repositorySessions,
   sessionRequests,
   credentialRequests,
   providerSignInRequests,

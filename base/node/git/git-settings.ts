@@ -23,6 +23,13 @@ export function withGitSettings(
   };
 }
 
+/** The settings that stand in the environment. */
+export const settingsIn = (env: NodeJS.ProcessEnv): GitSetting[] =>
+  Array.from({ length: Number(env.GIT_CONFIG_COUNT) || 0 }, (_, place) => ({
+    key: env[`GIT_CONFIG_KEY_${place}`] ?? '',
+    value: env[`GIT_CONFIG_VALUE_${place}`] ?? '',
+  }));
+
 const LEADS_ELSEWHERE =
   /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES|DISCOVERY_ACROSS_FILESYSTEM)$/;
 

@@ -9,6 +9,7 @@ export {
   hookSettings,
   isolatedFromInheritedRepository,
   ownGitEnvironment,
+  settingsIn,
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';

@@ -39,6 +39,8 @@ export interface ToolUse {
   changes: ChangedFiles;
   /** What the tool is doing now, in a few words. */
   progress(text: string): void;
+  /** With which a command signs in to the project's repository; empty where it needs none. */
+  signInFor(command: string): Promise<NodeJS.ProcessEnv>;
 }
 
 export interface ToolCallView {

@@ -1,6 +1,6 @@
 import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
-import { hookSettings, withGitSettings } from '../../../base/node/git';
+import { hookSettings, settingsIn, withGitSettings } from '../../../base/node/git';
 
 /** Names the command that a process belongs to, wherever it went since. */
 const MARK = 'VOSTREL_COMMAND';
@@ -25,11 +25,19 @@ const TIDY_AT_ONCE = ['gc.autoDetach', 'maintenance.autoDetach'].map((key) => ({
 }));
 
 /** What an agent's command finds: the user's environment, but not the application's own keys. */
-export function commandEnvironment(environment: NodeJS.ProcessEnv, mark: string) {
+export function commandEnvironment(
+  environment: NodeJS.ProcessEnv,
+  mark: string,
+  signIn: NodeJS.ProcessEnv = {},
+) {
   const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
-    ...withGitSettings(Object.fromEntries(inherited), [...TIDY_AT_ONCE, ...hookSettings()]),
+    ...withGitSettings(Object.fromEntries(inherited), [
+      ...TIDY_AT_ONCE,
+      ...hookSettings(),
+      ...settingsIn(signIn),
+    ]),
     PATH: searchPath(environment),
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',

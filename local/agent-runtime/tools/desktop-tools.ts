@@ -70,7 +70,7 @@ function sentence(name: string): { verb: string; target: string } {
 /** The tools that the desktop runs for the agent: it is asked by an event, and answers with a call. */
 export class DesktopTools {
   readonly #events: EventStream;
-  readonly #open = new Map<string, (answer: ToolAnswer) => void>();
+  readonly #open = new Map<string, (result: ToolResult | undefined) => void>();
   #tools: AgentTool[] = [];
 
   constructor(events: EventStream) {
@@ -88,7 +88,7 @@ export class DesktopTools {
   }
 
   complete(requestId: string, result: ToolResult | undefined): void {
-    this.#open.get(requestId)?.(readResult(result));
+    this.#open.get(requestId)?.(result);
   }
 
   #toolOf({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
@@ -113,7 +113,18 @@ export class DesktopTools {
   }
 
   async #run(toolName: string, input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer> {
-    const { callId: toolCallId, signal } = use;
+    const { callId, signal } = use;
+    const args = desktopToolArguments(toolName, input, use);
+    return readResult(await this.call(toolName, args, callId, signal));
+  }
+
+  /** Has the desktop run one of its tools, also one that no model is told of. */
+  async call(
+    toolName: string,
+    args: Record<string, unknown>,
+    toolCallId: string,
+    signal: AbortSignal,
+  ): Promise<ToolResult | undefined> {
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
@@ -129,7 +140,7 @@ export class DesktopTools {
     let timer: NodeJS.Timeout | undefined;
     let abort = () => {};
     try {
-      return await new Promise<ToolAnswer>((resolve, reject) => {
+      return await new Promise<ToolResult | undefined>((resolve, reject) => {
         this.#open.set(requestId, resolve);
         abort = () => {
           withdraw('cancelled');
@@ -145,7 +156,7 @@ export class DesktopTools {
           requestId,
           toolCallId,
           toolName,
-          args: desktopToolArguments(toolName, input, use),
+          args,
         });
       });
     } finally {

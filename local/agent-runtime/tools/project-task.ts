@@ -10,6 +10,8 @@ export interface CommandRequest {
   description: string;
   folder: string;
   conversationId: string;
+  /** What git finds for the project's repository. */
+  signIn?: NodeJS.ProcessEnv;
 }
 
 /** Who wants to know how a command goes on. */
@@ -51,7 +53,7 @@ export class ProjectTask {
         // A group of its own, so that all of it can be ended.
         detached: true,
         stdio: ['ignore', 'pipe', 'pipe'],
-        env: commandEnvironment(process.env, mark),
+        env: commandEnvironment(process.env, mark, request.signIn),
       },
     );
     this.#child = child;

@@ -17,7 +17,10 @@ beforeEach(async () => {
   const tools = createShellTools(tasks, 300);
   use = async (name, input) => {
     const tool = tools.find((candidate) => candidate.name === name);
-    const around = { conversationId: 'c1', folder, signal: AbortSignal.any([]), progress() {} };
+    const around = {
+      ...{ conversationId: 'c1', folder, signal: AbortSignal.any([]) },
+      ...{ progress() {}, signInFor: async () => ({}) },
+    };
     return (await tool?.run(input, around as unknown as ToolUse))?.text ?? '';
   };
 });

@@ -96,10 +96,11 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         subject: command,
         command,
       }),
-      async run(input, { folder, chatId, signal, progress }) {
-        signal.throwIfAborted();
+      async run(input, { folder, chatId, signal, progress, signInFor }) {
         const { command, description } = input;
-        const request = { command, description, folder, conversationId: chatId };
+        const signIn = await signInFor(command);
+        signal.throwIfAborted();
+        const request = { command, description, folder, conversationId: chatId, signIn };
         if (input.run_in_background) {
           const task = tasks.runInBackground(request);
           return {

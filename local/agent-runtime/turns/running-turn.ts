@@ -34,6 +34,7 @@ import { delegationOf, markedAsGuests, markedAsResult, promptText } from './prom
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
+import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-timeline';
 import { WorkingPlace } from './working-place';
 
@@ -59,6 +60,8 @@ export interface TurnSurroundings {
   tasks: Pick<ProjectTasks, 'forget'>;
   /** The tools that the desktop runs, as they are offered now. */
   desktopTools(): AgentTool[];
+  callDesktop: TurnRepositoryOptions['callDesktop'];
+  identity: TurnRepositoryOptions['identity'];
   log(message: string): void;
 }
 
@@ -108,6 +111,7 @@ export class RunningTurn {
   readonly #controller = new AbortController();
   readonly #steering: ConversationCommand[] = [];
   readonly #runningCalls = new Set<string>();
+  readonly #repository: TurnRepository;
   #place: WorkingPlace | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
@@ -125,6 +129,10 @@ export class RunningTurn {
     this.#askedBy = command_id;
     this.#around = around;
     this.#hear(start.command);
+    this.#repository = new TurnRepository({
+      ...{ chatId: this.#chatId, command_id, assistant_message_id: start.assistant_message_id },
+      ...{ identity: around.identity, callDesktop: around.callDesktop },
+    });
     this.#timeline = new TurnTimeline(command_id);
     this.reporter = new TurnReporter(
       { conversation_id, command_id },
@@ -182,6 +190,7 @@ export class RunningTurn {
     status: 'completed' | 'failed' | StopReason,
     error: TurnError | null,
   ): Promise<void> {
+    void this.#repository.release();
     this.#live.flush();
     this.#timeline.finish(status === 'interrupted' ? 'steered' : status);
     if (status !== 'completed') {
@@ -256,7 +265,7 @@ export class RunningTurn {
     const tools = [
       ...outlookTools,
       attachedTexts.tool,
-      ...(this.#place ? folderTools : []),
+      ...(this.#place ? [...folderTools, this.#repository.tool] : []),
       ...(conversation.projectId
         ? taskBoardTools(conversation.projectId, requests, () => this.#guest !== null)
         : []),
@@ -285,6 +294,7 @@ export class RunningTurn {
       timeline: this.#timeline,
       changes: this.#changes,
       guest: () => this.#guest,
+      signInFor: (line) => this.#repository.signInFor(line, signal),
       signal,
       takeSteering: () => this.#takeSteering(),
       onText: (words) => this.#live.write(words),

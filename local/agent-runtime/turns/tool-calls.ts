@@ -42,6 +42,7 @@ export interface CallSurroundings {
   changes: ChangedFiles;
   /** For whom the turn works now; null for this desktop's user. */
   guest(): TurnGuest | null;
+  signInFor: ToolUse['signInFor'];
   signal: AbortSignal;
   onCall(call: ShownCall): void;
   onChange(): void;
@@ -119,7 +120,7 @@ async function runWithPermission(
   seen: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
-  const { conversationId, chatId, place, signal, timeline, changes } = around;
+  const { conversationId, chatId, place, signal, signInFor, timeline, changes } = around;
   const guest = around.guest();
   const progress = (text: string) => {
     shown.status_text = text;
@@ -134,7 +135,7 @@ async function runWithPermission(
     const { seesFiles } = around.model;
     const project = place?.project ?? '';
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
-    return { ...whereAndHow, signal, timeline, changes, progress };
+    return { ...whereAndHow, signal, signInFor, timeline, changes, progress };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));

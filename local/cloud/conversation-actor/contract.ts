@@ -76,4 +76,17 @@ export interface ConversationActors {
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
   /** Whether one of the user's desktops that are connected now gave this proof to its agent runtime. */
   speaksForRuntime(userId: string, proof: string): boolean;
+  /**
+   * Whether the command runs now, in this conversation or for an agent that works for it, and on the very
+   * runtime for which the proof speaks.
+   */
+  speaksForCommand(conversationId: string, command: ClaimedCommand, proof: string): boolean;
+}
+
+/** What whoever works for a command says of it. */
+export interface ClaimedCommand {
+  userId: string;
+  commandId: string;
+  originRuntimeId: string;
+  generation: number;
 }

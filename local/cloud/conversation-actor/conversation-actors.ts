@@ -24,6 +24,11 @@ export interface ActorTiming {
   stopMs: number;
 }
 
+function isOfProof(proof: string) {
+  const digest = createHash('sha256').update(proof).digest('hex');
+  return ({ proofDigest }: LinkedRuntime) => isSameSecret(digest, proofDigest ?? '');
+}
+
 /** Puts the actors' parts together. Those made first use the later ones, which are there before any step. */
 export function createConversationActors(
   context: CloudContext,
@@ -194,9 +199,15 @@ export function createConversationActors(
     followHosts: serving.followHosts,
     disconnectSession: runtimes.disconnectSession,
     runtimeSession: runtimes.find,
-    speaksForRuntime(userId, proof) {
-      const digest = createHash('sha256').update(proof).digest('hex');
-      return runtimes.of(userId).some(({ proofDigest }) => isSameSecret(digest, proofDigest ?? ''));
+    speaksForRuntime: (userId, proof) => runtimes.of(userId).some(isOfProof(proof)),
+    speaksForCommand(conversationId, { userId, commandId, originRuntimeId, generation }, proof) {
+      const runtime = runtimes.find(userId, originRuntimeId);
+      const isCurrent = runtime?.generation === generation && isOfProof(proof)(runtime);
+      if (!isCurrent || serving.runtimeOf(conversationId) !== runtime) return false;
+      const helpers = store.atWork().filter((id) => directory.parent(id) === conversationId);
+      return [conversationId, ...helpers].some(
+        (id) => stateOf(id).active?.command.command_id === commandId,
+      );
     },
   };
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type CloudArea, type CloudContext, CloudError } from '../area';
+import { requireParticipant } from '../caller-checks';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
@@ -10,7 +11,12 @@ import { createGitTokens } from './git-tokens';
 import { createHostedProjects, type HostedProjectServices } from './hosted-projects';
 import { createPullRequests, type PullRequestServices } from './pull-requests/pull-requests';
 import { createRepositories, repositoriesIn } from './repositories';
-import { createRepositorySession, sessionBody } from './repository-session';
+import {
+  commandSessionBody,
+  createRepositorySessions,
+  type RepositorySessionServices,
+  sessionBody,
+} from './repository-session';
 
 export interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repositories'> {
   context: CloudContext;
@@ -19,6 +25,7 @@ export interface GitHostServices extends Omit<HostedProjectServices, 'context' |
   actors: ConversationActors;
   dataFolder: string;
   onPullRequest: PullRequestServices['onPullRequest'];
+  githubCredential: RepositorySessionServices['githubCredential'];
 }
 
 const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'write']) });
@@ -42,7 +49,7 @@ export function createGitHost({
   const pullRequests = createPullRequests({ ...services, repositories, address });
   const requests = createGitRequests({ context, tokens, repositories, pullRequests });
   const listener = createGitListener({ requests, repositories, dataFolder, now: context.now });
-  const openSession = createRepositorySession({ ...services, repositories, tokens, address });
+  const sessions = createRepositorySessions({ ...services, repositories, tokens, address });
 
   return {
     name: 'git-host',
@@ -84,7 +91,14 @@ export function createGitHost({
 
       app.post('/agents/sidecar/runtimes/repository-session', async (c) => {
         const proof = c.req.header('X-Vostrel-Runtime-Token') ?? '';
-        return c.json(await openSession(c.get('caller'), proof, readBody(c, sessionBody)));
+        return c.json(await sessions.forDesktop(c.get('caller'), proof, readBody(c, sessionBody)));
+      });
+
+      app.post('/agents/sidecar/conversation-actors/:id/repository-session', async (c) => {
+        const { id } = requireParticipant(context, c);
+        const proof = c.req.header('X-Vostrel-Runtime-Token') ?? '';
+        const body = readBody(c, commandSessionBody);
+        return c.json(await sessions.forCommand(c.get('caller'), id, proof, body));
       });
     },
   };

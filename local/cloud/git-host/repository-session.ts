@@ -1,64 +1,85 @@
 import { z } from 'zod';
 import { forgeRemoteUrl } from '../../../base/common/forge-remote';
+import { githubAddresses } from '../../../base/common/github-addresses';
 import { type Caller, type CloudContext, CloudError } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
+import type { GetRepositoryCredential } from '../github/repository-credential';
 import type { ProjectStore } from '../projects/project-store';
 import type { GitTokens } from './git-tokens';
 import type { Repositories } from './repositories';
 
+const question = {
+  phase: z.enum(['prepare', 'credential']),
+  credential_kind: z.enum(['api', 'git', 'findings']).optional(),
+};
+
 export const sessionBody = z.object({
+  ...question,
   target: z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('conversation'), conversation_id: z.string() }),
     z.object({ kind: z.literal('project'), project_id: z.string() }),
   ]),
-  phase: z.enum(['prepare', 'credential']),
-  credential_kind: z.enum(['api', 'git', 'findings']).optional(),
+});
+
+export const commandSessionBody = z.object({
+  ...question,
+  origin_runtime_id: z.string(),
+  runtime_generation: z.number(),
+  command_id: z.string(),
 });
 
 export interface RepositorySessionServices {
   context: CloudContext;
   projects: Pick<ProjectStore, 'project'>;
   conversations: Pick<ConversationStore, 'conversation'>;
-  actors: Pick<ConversationActors, 'speaksForRuntime'>;
+  actors: Pick<ConversationActors, 'speaksForRuntime' | 'speaksForCommand'>;
   repositories: Repositories;
   tokens: GitTokens;
+  githubCredential: GetRepositoryCredential;
   /** Where the host is found. */
   address(): Promise<string>;
 }
 
+type Phase = z.output<typeof sessionBody>['phase'];
+
+const denied = () => new CloudError(403, 'ACCESS_DENIED', 'This project is not open to you.');
+
 /** Tells the programs of a desktop which repository they work on, and lets them in there for a while. */
-export function createRepositorySession(services: RepositorySessionServices) {
+export function createRepositorySessions(services: RepositorySessionServices) {
   const { context, projects, conversations, actors, repositories, tokens } = services;
 
-  function projectOf(
-    { userId }: Caller,
-    target: z.output<typeof sessionBody>['target'],
-  ): string | undefined {
-    if (target.kind === 'project') return target.project_id;
-    const { conversation_id } = target;
-    const takesPart = context.conversationRole(userId, conversation_id) !== null;
-    return (takesPart && conversations.conversation(conversation_id)?.project_id) || undefined;
+  const projectOf = ({ userId }: Caller, conversationId: string): string => {
+    const takesPart = context.conversationRole(userId, conversationId) !== null;
+    return (takesPart && conversations.conversation(conversationId)?.project_id) || '';
+  };
+
+  async function onGitHub(caller: Caller, project_id: string, role: string, phase: Phase) {
+    const found = await services.githubCredential(caller, {
+      target: { kind: 'project', project_id },
+      // What more the account may do, GitHub itself decides.
+      purpose: 'read',
+    });
+    if (!('repository_id' in found)) throw denied();
+    const { password, expires_at, repository_full_name: name, current_full_name: now } = found;
+    if (phase === 'credential') {
+      const expires_in = Math.floor((Date.parse(expires_at) - context.now()) / 1000);
+      return { username: 'x-access-token', password, expires_at, expires_in };
+    }
+    // A checkout that knows only the former name has to be told first.
+    const fullName = now.toLowerCase() === name.toLowerCase() ? name : now;
+    return {
+      repository_context: {
+        canonical_url: `https://${githubAddresses(process.env).host}/${fullName}.git`,
+        repositoryId: found.repository_id,
+        provider: 'github',
+        provider_login: found.github_login,
+        role,
+      },
+    };
   }
 
-  return async function answer(
-    caller: Caller,
-    proof: string,
-    { target, phase }: z.output<typeof sessionBody>,
-  ) {
-    if (!actors.speaksForRuntime(caller.userId, proof)) {
-      throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'No agent runtime has this proof.');
-    }
-    const projectId = projectOf(caller, target) ?? '';
-    const project = projects.project(projectId);
-    const role = context.projectRole(caller.userId, projectId);
-    if (!project || !role) {
-      throw new CloudError(403, 'ACCESS_DENIED', 'This project is not open to you.');
-    }
-    if (project.source_provider === 'github') {
-      const message = 'GitHub is not connected.';
-      throw new CloudError(409, 'GITHUB_CONNECTION_REQUIRED', message);
-    }
+  async function onVostrelGit(caller: Caller, projectId: string, role: string, phase: Phase) {
     if (!(await repositories.exists(projectId))) {
       throw new CloudError(404, 'REPOSITORY_UNAVAILABLE', 'This project has no repository yet.');
     }
@@ -73,8 +94,52 @@ export function createRepositorySession(services: RepositorySessionServices) {
         repositoryId: projectId,
         provider: 'vostrel',
         product_url_base: address,
-        role: role === 'owner' ? 'host' : 'collaborator',
+        role,
       },
     };
+  }
+
+  async function open(caller: Caller, projectId: string, phase: Phase) {
+    const project = projects.project(projectId);
+    const projectRole = context.projectRole(caller.userId, projectId);
+    if (!project || !projectRole) throw denied();
+    const role = projectRole === 'owner' ? 'host' : 'collaborator';
+    const answer = project.source_provider === 'github' ? onGitHub : onVostrelGit;
+    return answer(caller, projectId, role, phase);
+  }
+
+  return {
+    async forDesktop(
+      caller: Caller,
+      proof: string,
+      { target, phase }: z.output<typeof sessionBody>,
+    ) {
+      if (!actors.speaksForRuntime(caller.userId, proof)) {
+        throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'No agent runtime has this proof.');
+      }
+      const projectId =
+        target.kind === 'project' ? target.project_id : projectOf(caller, target.conversation_id);
+      return open(caller, projectId, phase);
+    },
+
+    /** Only as long as the agent works on the command, on this very runtime. */
+    async forCommand(
+      caller: Caller,
+      conversationId: string,
+      proof: string,
+      { phase, ...claimed }: z.output<typeof commandSessionBody>,
+    ) {
+      const command = {
+        userId: caller.userId,
+        commandId: claimed.command_id,
+        originRuntimeId: claimed.origin_runtime_id,
+        generation: claimed.runtime_generation,
+      };
+      if (!actors.speaksForCommand(conversationId, command, proof)) {
+        const message = 'No agent works on this command now.';
+        throw new CloudError(403, 'EXECUTION_UNAVAILABLE', message);
+      }
+      return open(caller, projectOf(caller, conversationId), phase);
+    },
   };
 }

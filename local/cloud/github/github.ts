@@ -8,7 +8,11 @@ import { createShortLived } from '../sign-in/short-lived';
 import { createGitHubQuestions, type GitHubTokens } from './ask-github';
 import { createGitHubConnections, reconnectFirst } from './connections';
 import type { GitHubApp } from './github-app';
-import { createRepositoryCredential, credentialBody } from './repository-credential';
+import {
+  createRepositoryCredential,
+  credentialBody,
+  type GetRepositoryCredential,
+} from './repository-credential';
 
 export interface GitHubServices {
   context: CloudContext;
@@ -42,25 +46,40 @@ const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnect
 const PREFLIGHT = { enabled: true, installed: true };
 
 /** Connects accounts with GitHub, by way of the user's own App. */
-export function createGitHub(services: GitHubServices, app: GitHubApp | null): CloudArea {
+export function createGitHub(
+  services: GitHubServices,
+  app: GitHubApp | null,
+): { area: CloudArea; credentialFor: GetRepositoryCredential } {
+  const { context, projects } = services;
+  const connection = app && connectApp(context, projects, app);
   return {
-    name: 'github',
-    routes(routes) {
-      routes.post('/github/installations/preflight', (c) => c.json(PREFLIGHT));
-      if (app) connectionRoutes(services, app, routes);
-      else routes.get('/github/connection', (c) => c.json(NOT_CONFIGURED));
+    area: {
+      name: 'github',
+      routes(routes) {
+        routes.post('/github/installations/preflight', (c) => c.json(PREFLIGHT));
+        if (connection) connectionRoutes(services, connection, routes);
+        else routes.get('/github/connection', (c) => c.json(NOT_CONFIGURED));
+      },
+    },
+    async credentialFor(caller, request) {
+      if (!connection) throw reconnectFirst();
+      return connection.credentialFor(caller, request);
     },
   };
 }
 
-function connectionRoutes(
-  { context, projects, actors }: GitHubServices,
-  app: GitHubApp,
-  routes: Parameters<NonNullable<CloudArea['routes']>>[0],
-): void {
+function connectApp(context: CloudContext, projects: GitHubServices['projects'], app: GitHubApp) {
   const github = createGitHubQuestions(app, context.now);
   const connections = createGitHubConnections(context, app, github);
   const credentialFor = createRepositoryCredential(context, projects, connections, github);
+  return { app, github, connections, credentialFor };
+}
+
+function connectionRoutes(
+  { context, actors }: GitHubServices,
+  { app, github, connections, credentialFor }: ReturnType<typeof connectApp>,
+  routes: Parameters<NonNullable<CloudArea['routes']>>[0],
+): void {
   const flows = createShortLived<DeviceFlow>(LONGEST_FLOW_SECONDS * 1000, context.now);
 
   const flowOf = (id: string, { userId }: Caller) => {

@@ -72,6 +72,9 @@ export function createRepositoryCredential(
       ...answered,
       repository_id: String(repository.id),
       repository_full_name: wanted.name,
+      current_full_name: repository.full_name,
     };
   };
 }
+
+export type GetRepositoryCredential = ReturnType<typeof createRepositoryCredential>;

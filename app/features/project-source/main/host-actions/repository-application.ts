@@ -28,6 +28,10 @@ let resolver: RepositoryApplicationResolver | null = null;
 export const repositoryApplicationScope = () => scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
+/** What git was last given, for the next command in the same checkout. */
+const forGit = new Map<string, { session: PendingSession; until: number }>();
+const REUSED_FOR_MS = 120_000;
+
 /** The sessions that have to end with the account, whoever still holds them. */
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
@@ -35,6 +39,7 @@ export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = o
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
   open.clear();
+  forGit.clear();
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 
@@ -89,4 +94,21 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   const session = await pending;
   // The operation closes it at its end.
   return session && Object.create(session, { close: { value: async () => {} } });
+}
+
+/**
+ * The same for commands of git, which ask for their credential only while they run: it stays open for a
+ * while, and the next ones share it.
+ */
+export function repositoryForGit(root: string): PendingSession {
+  if (scopes.getStore()) return repositoryApplication(root);
+  const known = forGit.get(root);
+  if (known && Date.now() < known.until) return known.session;
+  const session = repositoryApplication(root);
+  forGit.set(root, { session, until: Date.now() + REUSED_FOR_MS });
+  const forget = () => {
+    if (forGit.get(root)?.session === session) forGit.delete(root);
+  };
+  session.then((found) => found ?? forget(), forget);
+  return session;
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import {
   closeRepositoryApplications,
@@ -34,6 +35,7 @@ const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
   desktopRepositoryApplicationResolver({
     host: {
       ...{ helperProgramPath: '', gitPath: 'git' },
+      githubTransport: createGitHubCliTransport({ resourceRoot: '/', executablePath: '/gh' }),
       certificateOf: async () => undefined,
     },
     apiBaseUrl: 'https://cloud.test',

@@ -42,6 +42,14 @@ const gitWithin =
     return stdout;
   };
 
+/** Without an App, or for a repository that it does not reach, the other ways to sign in have to do. */
+const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | null> =>
+  session.catch((error) => {
+    const { code } = error as { code?: unknown };
+    if (code === 'CONNECTION_REQUIRED' || code === 'REPOSITORY_UNAVAILABLE') return null;
+    throw error;
+  });
+
 /** Ends the session after its lifetime at the latest, also when somebody still holds it. */
 function withLifetime(session: RepositoryClient): RepositoryClient {
   const close = async () => {
@@ -85,16 +93,19 @@ export function desktopRepositoryApplicationResolver(
     const target = await targetOf(root, scope);
     if (!target) return null;
 
-    const session = await connectRepositoryApplication({
-      ...{ root, target, request: { ...scope, signal } },
-      host: { ...options.host, runGit: gitWithin(scope) },
-      backend: (phase, fields) =>
-        githubBackendRequest(options, '/agents/sidecar/runtimes/repository-session', {
-          method: 'POST',
-          body: { target, phase, ...fields },
-          ...{ signal, proof: proof.proof },
-        }),
-    });
+    const session = await orNone(
+      connectRepositoryApplication({
+        ...{ root, target, request: { ...scope, signal } },
+        host: { ...options.host, runGit: gitWithin(scope) },
+        backend: (phase, fields) =>
+          githubBackendRequest(options, '/agents/sidecar/runtimes/repository-session', {
+            method: 'POST',
+            body: { target, phase, ...fields },
+            ...{ signal, proof: proof.proof },
+          }),
+      }),
+    );
+    if (!session) return null;
     if (getAccountId() !== account) {
       await session.close();
       throw new Error('Your Vostrel account changed. Retry the repository operation.');

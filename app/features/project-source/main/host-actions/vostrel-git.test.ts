@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/credential-helper-fixture';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
 import { createManagedCall } from 'vostrel-sidecar-runtime/repository/managed-call';
 import { runManaged } from 'vostrel-sidecar-runtime/repository/managed-command-line';
 import { ForgeRepositoryAdapter } from 'vostrel-sidecar-runtime/repository/managed-repository';
@@ -64,6 +65,7 @@ async function openClient() {
     host: {
       helperProgramPath: await buildCredentialHelper(project.folder),
       gitPath: 'git',
+      githubTransport: createGitHubCliTransport({ resourceRoot: '/', executablePath: '/gh' }),
       certificateOf: async () => project.certificate,
     },
   });

@@ -1,3 +1,4 @@
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import type { NetworkEnvironment } from '../../../../../../base/node/git/network-environment';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
@@ -75,10 +76,17 @@ export interface GitHubCommands {
   githubGitCommandEnvironment: NetworkEnvironment;
 }
 
+/** The session of a checkout whose project is kept in this very repository; null without one. */
+export type FindRepositorySession = (
+  folder: string,
+  repository: string,
+) => Promise<Pick<RepositoryClient, 'environment'> | null>;
+
 /** Signs commands in on GitHub. No credential is ever written into git's settings. */
-export function createGitHubCommands({
-  commandCredential,
-}: Pick<GitHubCredentialSource, 'commandCredential'>): GitHubCommands {
+export function createGitHubCommands(
+  { commandCredential }: Pick<GitHubCredentialSource, 'commandCredential'>,
+  findSession: FindRepositorySession = async () => null,
+): GitHubCommands {
   const commands: GitHubCommands = {
     async githubCommandEnvironment(
       addresses,
@@ -107,7 +115,10 @@ export function createGitHubCommands({
 
     async githubGitCommandEnvironment(args, folder, gitPath) {
       const addresses = await addressesOfCommand(args, folder, gitPath, process.env);
-      if (repositoriesAt(addresses).length === 0) return process.env;
+      const [repository, ...more] = repositoriesAt(addresses);
+      if (!repository) return process.env;
+      const session = more.length === 0 ? await findSession(folder, repository) : null;
+      if (session) return session.environment(process.env);
       const purpose = args[0] === 'push' ? 'write' : 'read';
       return commands.githubCommandEnvironment(addresses, { folder, purpose });
     },

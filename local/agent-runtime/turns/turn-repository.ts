@@ -1,0 +1,143 @@
+import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
+import { z } from 'zod';
+import { quoteForShell } from '../../../base/common/quote-for-shell';
+import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
+import { onlyForRepository } from '../tools/git-sign-in';
+import type { Reach } from './permission-rules';
+
+/** By which the desktop knows the process that asks. */
+export interface RuntimeIdentity {
+  origin_runtime_id: string;
+  runtime_generation: number;
+  process_epoch: string;
+}
+
+export interface TurnRepositoryOptions {
+  chatId: string;
+  command_id: string;
+  assistant_message_id: string;
+  identity(): RuntimeIdentity;
+  /** Has the desktop run one of its tools. */
+  callDesktop(
+    toolName: string,
+    args: Record<string, unknown>,
+    callId: string,
+    signal: AbortSignal,
+  ): Promise<ToolResult | undefined>;
+}
+
+const TOOL = 'repository';
+const SIGN_IN_PATIENCE_MS = 20_000;
+const RELEASE_PATIENCE_MS = 10_000;
+
+const LOOKS = ['pr list', 'pr view', 'pr diff', 'pr status', 'pr checks', 'run list', 'run view'];
+const SPEAKS_WITH_REMOTE = /\bgit\b[^\n;&|]*\b(?:push|fetch|pull)\b/;
+
+const input = z.object({
+  provider: z
+    .enum(['github', 'managed'])
+    .describe('"github" for a project on GitHub, "managed" for one on Vostrel Git.'),
+  argv: z.array(z.string()).describe('The words of the command, such as ["pr", "list"].'),
+  stdin: z.string().optional().describe('What the command reads, as with --body-file -.'),
+});
+
+const quoted = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : quoteForShell(word));
+
+/** GitHub's program also reaches the user's other repositories, which are not a guest's to see. */
+function reachOf({ provider, argv }: z.output<typeof input>): Reach {
+  if (!LOOKS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
+  return provider === 'github' ? 'look_signed_in' : 'look';
+}
+
+function read(result: ToolResult | undefined): RepositoryInvocationResult {
+  const outcome = result?.outcome;
+  if (outcome?.$case === 'repository') return JSON.parse(outcome.repository.content);
+  throw new Error(
+    outcome?.$case === 'failure' ? outcome.failure.message : 'The desktop gave no result.',
+  );
+}
+
+function answerOf(result: RepositoryInvocationResult): ToolAnswer {
+  const { stdout, stderr, exit_code, invocation_status, persisted_output_path } = result;
+  const ends = {
+    completed: `Exit code ${exit_code}.`,
+    not_started: 'Nothing was done.',
+    unknown: 'Nobody knows whether it took effect. Look before you try again.',
+  };
+  const text = [
+    shorten(stdout.trimEnd()),
+    shorten(stderr.trimEnd()),
+    persisted_output_path && `[The full output is in ${persisted_output_path}.]`,
+    ends[invocation_status],
+  ];
+  return {
+    text: text.filter(Boolean).join('\n'),
+    summary: invocation_status === 'completed' ? `exit=${exit_code}` : invocation_status,
+    failed: invocation_status !== 'completed',
+  };
+}
+
+/** One turn's way to the repository of its project, by way of the desktop. */
+export class TurnRepository {
+  /** All under which something was asked for: the runtime may have connected anew meanwhile. */
+  readonly #identities = new Map<string, object>();
+  #signIn: Promise<NodeJS.ProcessEnv> | null = null;
+
+  constructor(private readonly options: TurnRepositoryOptions) {}
+
+  readonly tool: AgentTool = defineTool({
+    name: TOOL,
+    description: [
+      'Work with the pull requests and the checks of the project’s repository.',
+      'On GitHub argv is what follows "gh"; on Vostrel Git it is a "pr" command: ask for ["help"].',
+      'Commit and push with git in project_shell first.',
+      'Where GitHub is not connected, gh in project_shell uses the user’s own sign-in.',
+    ].join(' '),
+    input,
+    view: (call) => {
+      const line = [...(call.provider === 'github' ? ['gh'] : []), ...call.argv];
+      const command = line.map(quoted).join(' ');
+      return {
+        ...{ verb: 'Run', target: command, command },
+        ...{ reach: reachOf(call), subject: `${TOOL} ${command}` },
+      };
+    },
+    run: async (args, { callId, signal }) => answerOf(await this.#ask({ args }, callId, signal)),
+  });
+
+  /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */
+  signInFor = async (command: string, signal: AbortSignal): Promise<NodeJS.ProcessEnv> => {
+    if (!this.#signIn && SPEAKS_WITH_REMOTE.test(command)) {
+      const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
+      this.#signIn = this.#ask({ git_environment: true }, crypto.randomUUID(), until).then(
+        ({ stdout }) => onlyForRepository(JSON.parse(stdout).environment),
+        () => ({}),
+      );
+    }
+    return (await this.#signIn) ?? {};
+  };
+
+  /** The desktop forgets whatever it holds for the turn. */
+  async release(): Promise<void> {
+    const signal = AbortSignal.timeout(RELEASE_PATIENCE_MS);
+    const all = [...this.#identities.values()];
+    await Promise.allSettled(
+      all.map((identity) =>
+        this.#call({ ...identity, git_release: true }, crypto.randomUUID(), signal),
+      ),
+    );
+  }
+
+  async #ask(payload: object, callId: string, signal: AbortSignal) {
+    const { command_id, assistant_message_id, identity } = this.options;
+    const whole = { ...identity(), command_id, assistant_message_id };
+    this.#identities.set(JSON.stringify(whole), whole);
+    return read(await this.#call({ ...whole, ...payload }, callId, signal));
+  }
+
+  #call(payload: object, callId: string, signal: AbortSignal) {
+    const { chatId, callDesktop } = this.options;
+    return callDesktop(TOOL, { payload, conversation_id: chatId }, callId, signal);
+  }
+}

@@ -1,0 +1,230 @@
+import type { GitHubRepositoryHttp } from './github-http';
+import {
+  isCommitId,
+  type ProviderRecord,
+  positive,
+  record,
+  sha,
+  string,
+  unavailable,
+} from './provider-answer';
+import { RepositoryFailure } from './repository-failure';
+
+const FAILING = ['failure', 'cancelled', 'timed_out', 'action_required', 'stale'] as const;
+const PASSING = ['success', 'skipped', 'neutral'] as const;
+const STATES = [...FAILING, ...PASSING, 'pending', 'unknown'] as const;
+const WAITING: readonly unknown[] = ['IN_PROGRESS', 'PENDING', 'QUEUED', 'REQUESTED', 'WAITING'];
+
+type CheckState = (typeof STATES)[number];
+export type CiState = 'none' | 'failed' | 'unknown' | 'pending' | 'passed';
+
+export interface CiCheck {
+  name: string;
+  state: CheckState;
+  required: boolean;
+  run_id: number | null;
+  url?: string;
+}
+
+/** All checks of one commit, as a pull request has it on top. */
+export interface CiSnapshot {
+  pr_number: number;
+  head_sha: string;
+  checked_at: string;
+  /** `missing` are required, but nobody has heard of them. */
+  required: { state: CiState; missing: string[] };
+  overall: { state: CiState };
+  checks: CiCheck[];
+}
+
+const MOST_PAGES = 10;
+const MOST_CHECKS = 1000;
+
+const QUERY = `query RepositoryCI($owner: String!, $name: String!, $pr: Int!, $head: String!, $cursor: String) {
+  repository(owner: $owner, name: $name) {
+    databaseId
+    pullRequest(number: $pr) { headRefOid baseRefName }
+    object(expression: $head) {
+      __typename
+      ... on Commit {
+        oid
+        statusCheckRollup {
+          contexts(first: 100, after: $cursor) {
+            totalCount
+            pageInfo { hasNextPage endCursor }
+            nodes {
+              __typename
+              ... on CheckRun {
+                id name status conclusion detailsUrl
+                isRequired(pullRequestNumber: $pr)
+                checkSuite { workflowRun { databaseId } }
+              }
+              ... on StatusContext {
+                id context state targetUrl
+                isRequired(pullRequestNumber: $pr)
+              }
+            }
+          }
+        }
+      }
+    }
+  }
+}`;
+
+const incomplete = () => unavailable('CI pagination is incomplete.');
+
+const STATUS_STATES = new Map<unknown, CheckState>([
+  ['SUCCESS', 'success'],
+  ['FAILURE', 'failure'],
+  ['ERROR', 'failure'],
+  ['PENDING', 'pending'],
+  ['EXPECTED', 'pending'],
+]);
+
+function stateOfRun({ status, conclusion }: ProviderRecord): CheckState {
+  if (WAITING.includes(status)) return 'pending';
+  const word = status === 'COMPLETED' ? String(conclusion).toLowerCase() : '';
+  if (word === 'startup_failure') return 'failure';
+  return STATES.find((state) => state === word) ?? 'unknown';
+}
+
+function runIdOf({ checkSuite }: ProviderRecord): number | null {
+  const { workflowRun } = record(checkSuite);
+  return workflowRun === null ? null : positive(record(workflowRun).databaseId);
+}
+
+/** Only what can be opened without harm. */
+function addressOf(value: unknown): string | undefined {
+  const url = typeof value === 'string' && URL.canParse(value) ? new URL(value) : null;
+  const isPlain = url?.protocol === 'https:' && !url.username && !url.password;
+  return isPlain ? url.href : undefined;
+}
+
+export function normalize(node: unknown): { id: string; check: CiCheck } {
+  const found = record(node);
+  const { __typename: type, isRequired: required, detailsUrl, targetUrl } = found;
+  if (type !== 'CheckRun' && type !== 'StatusContext') {
+    throw unavailable('The CI check type is unsupported.');
+  }
+  if (typeof required !== 'boolean') throw unavailable('CI interpretation is incomplete.');
+  const url = addressOf(detailsUrl ?? targetUrl);
+  const check =
+    type === 'CheckRun'
+      ? { name: string(found.name), state: stateOfRun(found), run_id: runIdOf(found) }
+      : {
+          name: string(found.context),
+          state: STATUS_STATES.get(found.state) ?? ('unknown' as const),
+          run_id: null,
+        };
+  return { id: string(found.id), check: { ...check, required, ...(url && { url }) } };
+}
+
+export function aggregate(checks: readonly CiCheck[]): CiState {
+  const has = (...states: readonly CheckState[]) =>
+    checks.some(({ state }) => states.includes(state));
+  if (checks.length === 0) return 'none';
+  if (has(...FAILING)) return 'failed';
+  if (has('unknown')) return 'unknown';
+  return has('pending') ? 'pending' : 'passed';
+}
+
+/** `names` are those that the branch asks for; null when nobody could tell. */
+function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] | null) {
+  const required = checks.filter((check) => check.required);
+  const isThere = (name: string) => required.some((check) => check.name === name);
+  const missing = [...new Set(names ?? [])].filter((name) => !isThere(name));
+  const found = names ? aggregate(required) : 'unknown';
+  const isUnclear = names?.length === 0 && required.length > 0;
+  const stateOf = (): CiState => {
+    if (found === 'failed' || found === 'unknown') return found;
+    if (isUnclear) return 'unknown';
+    return missing.length > 0 ? 'pending' : found;
+  };
+  return { state: stateOf(), missing };
+}
+
+interface Page {
+  baseRefName: string;
+  /** Null for a commit that nobody checks. */
+  contexts: ProviderRecord | null;
+}
+
+function readPage(answer: ProviderRecord, repositoryId: string, head: string): Page {
+  const repository = record(answer.repository);
+  const pullRequest = record(repository.pullRequest);
+  const commit = record(repository.object);
+  if (String(repository.databaseId) !== repositoryId) {
+    const message = 'The canonical repository identity changed.';
+    throw new RepositoryFailure('REMOTE_MISMATCH', message);
+  }
+  const observed_head = sha(pullRequest.headRefOid);
+  if (observed_head !== head) {
+    const message = 'The PR head changed during CI inspection.';
+    throw new RepositoryFailure('HEAD_CHANGED', message, { observed_head });
+  }
+  if (commit.__typename !== 'Commit' || !isCommitId(commit.oid) || commit.oid !== head) {
+    throw unavailable('The CI commit could not be verified.');
+  }
+  const { statusCheckRollup: rollup } = commit;
+  return {
+    baseRefName: string(pullRequest.baseRefName),
+    contexts: rollup === null ? null : record(record(rollup).contexts),
+  };
+}
+
+/** Reads every check of one commit, and refuses what changes meanwhile. */
+export async function readGitHubCi(
+  http: GitHubRepositoryHttp,
+  number: number,
+  head: string,
+  readRequired: (base: string) => Promise<string[] | null>,
+): Promise<CiSnapshot> {
+  const { fullName, repositoryId } = http.session;
+  const [owner, name] = fullName.split('/');
+  const checks = new Map<string, CiCheck>();
+  const cursors = new Set<unknown>([null]);
+  let cursor: string | null = null;
+  let total: unknown;
+  let first: { base: string; names: string[] | null } | undefined;
+  for (let page = 0; ; page += 1) {
+    const variables = { owner, name, pr: number, head, cursor };
+    const answer = await http.graphql(QUERY, variables);
+    const { baseRefName, contexts } = readPage(answer, repositoryId, head);
+    first ??= { base: baseRefName, names: await readRequired(baseRefName) };
+    if (first.base !== baseRefName) {
+      const message = 'The PR base changed during CI inspection.';
+      throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);
+    }
+    if (!contexts) {
+      if (page > 0) throw unavailable('CI pagination changed during inspection.');
+      total = 0;
+      break;
+    }
+    const { nodes, totalCount, pageInfo } = contexts;
+    const { hasNextPage, endCursor } = record(pageInfo);
+    total ??= totalCount;
+    const isCount = Number.isSafeInteger(totalCount) && Number(totalCount) >= 0;
+    const isWhole = isCount && Number(totalCount) <= MOST_CHECKS && totalCount === total;
+    if (!Array.isArray(nodes) || typeof hasNextPage !== 'boolean' || !isWhole) throw incomplete();
+    for (const node of nodes) {
+      const { id, check } = normalize(node);
+      if (checks.has(id)) throw unavailable('CI pagination repeated a check.');
+      checks.set(id, check);
+    }
+    if (!hasNextPage) break;
+    const isNew = typeof endCursor === 'string' && endCursor !== '' && !cursors.has(endCursor);
+    if (!isNew || page === MOST_PAGES - 1) throw incomplete();
+    cursors.add(endCursor);
+    cursor = endCursor;
+  }
+  const found = [...checks.values()];
+  if (found.length !== total) throw incomplete();
+  return {
+    pr_number: number,
+    head_sha: head,
+    checked_at: new Date().toISOString(),
+    required: evaluateRequired(found, first.names),
+    overall: { state: aggregate(found) },
+    checks: found,
+  };
+}

@@ -1,0 +1,73 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { lstat, readFile, realpath } from 'node:fs/promises';
+import { basename, join, relative } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { RepositoryFailure } from './repository-failure';
+
+/** The release of `gh` that comes with the application, for each platform. */
+interface Manifest {
+  version: string;
+  targets: Readonly<Record<string, { binary_sha256: string } | undefined>>;
+}
+
+export const unavailableProgram = () =>
+  new RepositoryFailure(
+    'EXECUTION_UNAVAILABLE',
+    'The packaged GitHub executor or sandbox is unavailable.',
+    { outcome: 'not_started' },
+  );
+
+async function digestOf(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+/** The one program that gets credentials for GitHub. It is looked at anew whenever it has changed. */
+export class GitHubCliProgram {
+  private verified = '';
+
+  constructor(
+    private readonly resourceRoot: string,
+    private readonly executablePath: string,
+  ) {}
+
+  /** Answers its path without links; fails for any program but the one that was packaged. */
+  async find(): Promise<string> {
+    try {
+      return await this.verify();
+    } catch (error) {
+      console.warn('[repository] the packaged gh is unavailable:', error);
+      throw unavailableProgram();
+    }
+  }
+
+  private async verify(): Promise<string> {
+    const [root, path, found] = await Promise.all([
+      realpath(this.resourceRoot),
+      realpath(this.executablePath),
+      lstat(this.executablePath, { bigint: true }),
+    ]);
+    const isOwn =
+      !relative(root, path).startsWith('..') &&
+      basename(path) === 'gh' &&
+      found.isFile() &&
+      (found.mode & 0o022n) === 0n;
+    if (!isOwn) throw new Error('It is none of the application’s own programs.');
+    const { dev, ino, size, mtimeNs, ctimeNs } = found;
+    const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
+    if (identity !== this.verified) {
+      const digest = await this.expectedDigest(root);
+      if (!digest || (await digestOf(path)) !== digest) throw new Error('It was changed.');
+      this.verified = identity;
+    }
+    return path;
+  }
+
+  private async expectedDigest(root: string): Promise<string | undefined> {
+    const text = await readFile(join(root, 'bin', 'github-cli-manifest.json'), 'utf8');
+    const { targets }: Manifest = JSON.parse(text);
+    return targets[`${process.platform}-${process.arch}`]?.binary_sha256;
+  }
+}

@@ -1,0 +1,53 @@
+import { writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+export interface GitHubCliPlaces {
+  program: string;
+  home: string;
+  workspace: string;
+  /** Where a program may look for git; none without one. */
+  git?: string;
+  gitCommonDirectory?: string;
+}
+
+const SYSTEM = ['/System', '/usr/lib', '/usr/share', '/private/etc', '/dev'];
+const KEYCHAIN = ['com.apple.securityd', 'com.apple.SecurityServer', 'com.apple.securityd.xpc'];
+
+function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHubCliPlaces) {
+  const literal = (path: string) => `(literal ${JSON.stringify(path)})`;
+  const below = (...paths: string[]) =>
+    paths.map((path) => `(subpath ${JSON.stringify(path)})`).join(' ');
+  const rules = [
+    '(version 1)',
+    '(deny default)',
+    '(allow process-fork sysctl-read mach-lookup network-outbound ipc-posix-shm system-socket)',
+    '(allow signal (target self))',
+    '(allow file-read-data (literal "/"))',
+    `(allow process-exec ${[program, ...(git ? [git] : [])].map(literal).join(' ')})`,
+    '(allow file-read-metadata)',
+    git && `(allow file-read* ${below(dirname(git))})`,
+    gitCommonDirectory && `(allow file-read* file-write* ${below(gitCommonDirectory)})`,
+    `(allow file-read* ${below(...SYSTEM, home, workspace)} ${literal(program)})`,
+    `(allow file-write* ${below(home, workspace)} (literal "/dev/null"))`,
+    `(deny mach-lookup ${KEYCHAIN.map((name) => `(global-name "${name}")`).join(' ')})`,
+  ];
+  return `${rules.filter(Boolean).join('\n')}\n`;
+}
+
+/** The words that start `gh` where it reaches no more than it needs, as far as the system can do that. */
+export async function commandFor(
+  places: GitHubCliPlaces,
+  argv: readonly string[],
+): Promise<[program: string, ...words: string[]] | null> {
+  switch (process.platform) {
+    case 'linux':
+      return [places.program, ...argv];
+    case 'darwin': {
+      const profile = join(places.home, 'executor.sb');
+      await writeFile(profile, profileFor(places), { mode: 0o600 });
+      return ['/usr/bin/sandbox-exec', '-f', profile, places.program, ...argv];
+    }
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,247 @@
+import { chmod, lstat, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { githubAddresses } from '../../base/common/github-addresses';
+import { messageOf } from '../../base/common/message-of';
+import { withGitSettings } from '../../base/node/git';
+import { type RunResult, runProgram } from '../../base/node/run-program';
+import { checkGitHubInvocation, LARGEST_GH_INPUT_BYTES, refusedLine } from './github-cli-line';
+import { GitHubCliProgram, unavailableProgram } from './github-cli-program';
+import { parseGitHubCliResponse } from './github-cli-response';
+import { commandFor } from './github-cli-sandbox';
+import { GITHUB_API_VERSION, type ProviderFetch } from './github-http';
+import type { RepositoryInvocationResult } from './invocation';
+import { SavedOutputs } from './saved-output';
+
+export interface GitHubCliOptions {
+  /** The application's own folder, with the program that it brings along. */
+  resourceRoot: string;
+  executablePath: string;
+  gitPath?: string;
+}
+
+export interface GitHubCliInvocation {
+  argv: readonly string[];
+  stdin?: string;
+  token: string;
+  /** "owner/name", or empty. */
+  repository: string;
+  /** Here it runs, and here large output is kept. */
+  workspace: string;
+  gitCommonDirectory?: string;
+  signal?: AbortSignal;
+}
+
+export interface GitHubCliTransport {
+  /** One request to GitHub's API. */
+  fetch: ProviderFetch;
+  /** A whole command line. */
+  run: (
+    invocation: GitHubCliInvocation,
+    inlineLimit?: number,
+  ) => Promise<RepositoryInvocationResult>;
+}
+
+const HOME_PREFIX = 'vostrel-repository-gh-';
+const LEFT_BEHIND_AFTER_MS = 600_000;
+const TIMEOUT_MS = 240_000;
+const MOST_OUTPUT_BYTES = 10 * 1024 * 1024;
+const INLINE_BYTES = 65_536;
+const INLINE_RESPONSE_BYTES = 802_816;
+const INLINE_STDOUT = 24_000;
+const INLINE_STDERR = 8000;
+/** Of a GitHub App, for a user or for where it is installed. */
+const APP_TOKEN = /^gh[us]_[A-Za-z0-9_.-]+$/;
+const NOT_SAVED =
+  'Output was truncated and could not be saved. The reported invocation outcome still applies; do not repeat a write to retrieve output.';
+
+/** How this computer reaches the network, which a program can't find out by itself. */
+const ROUTE = [
+  'HTTPS_PROXY',
+  'https_proxy',
+  'NO_PROXY',
+  'no_proxy',
+  'SSL_CERT_FILE',
+  'SSL_CERT_DIR',
+];
+
+const NO_PATH = /[{}\\\r\n\0]/;
+const API_PATH = /^\/(?:graphql|user|repos\/[\w.-]+\/[\w.-]+(?:\/.*)?)$/;
+const METHODS = ['GET', 'POST', 'PUT', 'PATCH'];
+
+/** Removes what an earlier run of the application could not remove any more. */
+export async function sweepExpiredGitHubCliContexts(
+  folder = tmpdir(),
+  now = Date.now(),
+): Promise<void> {
+  const names = (await readdir(folder)).filter((name) => name.startsWith(HOME_PREFIX));
+  for (const path of names.map((name) => join(folder, name))) {
+    const found = await lstat(path).catch(() => null);
+    const isLeftBehind =
+      found?.isDirectory() &&
+      found.uid === process.getuid?.() &&
+      (found.mode & 0o077) === 0 &&
+      now - found.mtimeMs > LEFT_BEHIND_AFTER_MS;
+    if (isLeftBehind) await rm(path, { recursive: true, force: true });
+  }
+}
+
+async function makeHome(): Promise<string> {
+  const home = await realpath(await mkdtemp(join(tmpdir(), HOME_PREFIX)));
+  await chmod(home, 0o700);
+  await writeFile(join(home, 'config.yml'), 'prompt: disabled\ntelemetry: disabled\n', {
+    mode: 0o600,
+  });
+  return home;
+}
+
+/** Nothing that the user has set for himself holds here. */
+function environmentFor(
+  { token, repository }: GitHubCliInvocation,
+  home: string,
+  git: string | undefined,
+): NodeJS.ProcessEnv {
+  const route = ROUTE.flatMap((name) => {
+    const value = process.env[name];
+    return value ? [[name, value]] : [];
+  });
+  const homes = ['HOME', 'GH_CONFIG_DIR', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_STATE_HOME'];
+  const switches = [
+    'GH_PROMPT_DISABLED',
+    'GH_NO_UPDATE_NOTIFIER',
+    'GH_NO_EXTENSION_UPDATE_NOTIFIER',
+    'DO_NOT_TRACK',
+    'NO_COLOR',
+  ];
+  return withGitSettings(
+    {
+      ...Object.fromEntries(route),
+      ...Object.fromEntries(homes.map((name) => [name, home])),
+      ...Object.fromEntries(switches.map((name) => [name, '1'])),
+      PATH: git ? dirname(git) : '/nonexistent',
+      GH_TOKEN: token,
+      GH_HOST: githubAddresses(process.env).host,
+      GH_REPO: repository,
+      GH_TELEMETRY: 'disabled',
+      GH_PAGER: '',
+      PAGER: '',
+      GIT_TERMINAL_PROMPT: '0',
+      GIT_CONFIG_NOSYSTEM: '1',
+      GIT_CONFIG_GLOBAL: '/dev/null',
+      DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',
+    },
+    [
+      { key: 'core.hooksPath', value: '/dev/null' },
+      { key: 'core.fsmonitor', value: 'false' },
+    ],
+  );
+}
+
+/** Runs the `gh` that comes with the application, with a credential that reaches nothing else. */
+export function createGitHubCliTransport({
+  resourceRoot,
+  executablePath,
+  gitPath,
+}: GitHubCliOptions): GitHubCliTransport {
+  const program = new GitHubCliProgram(resourceRoot, executablePath);
+  const saved = new SavedOutputs();
+  const sweep = sweepExpiredGitHubCliContexts().catch((error) => {
+    console.warn('[repository] old folders of gh could not be removed:', messageOf(error));
+  });
+
+  async function start(invocation: GitHubCliInvocation): Promise<RunResult> {
+    const { argv, stdin, signal } = invocation;
+    const path = await program.find();
+    const home = await makeHome();
+    try {
+      const resolve = (place: string | undefined) => (place ? realpath(place) : undefined);
+      const [workspace, git, gitCommonDirectory] = await Promise.all([
+        realpath(invocation.workspace),
+        resolve(gitPath),
+        resolve(invocation.gitCommonDirectory),
+      ]);
+      const places = { program: path, home, workspace, git, gitCommonDirectory };
+      const command = await commandFor(places, argv);
+      if (!command) throw unavailableProgram();
+      const [first, ...words] = command;
+      return await runProgram(first, words, {
+        ...{ cwd: workspace, env: environmentFor(invocation, home, git), input: stdin, signal },
+        ...{ timeoutMs: TIMEOUT_MS, maxBothBytes: MOST_OUTPUT_BYTES },
+      });
+    } finally {
+      await rm(home, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    }
+  }
+
+  async function run(
+    invocation: GitHubCliInvocation,
+    inlineLimit = INLINE_BYTES,
+  ): Promise<RepositoryInvocationResult> {
+    const { argv, stdin = '', token } = invocation;
+    checkGitHubInvocation(argv);
+    if (!APP_TOKEN.test(token)) {
+      throw refusedLine('CONNECTION_REQUIRED', 'Connect the Vostrel GitHub App.');
+    }
+    if (Buffer.byteLength(stdin) > LARGEST_GH_INPUT_BYTES) {
+      throw refusedLine('INVALID_ARGUMENT', 'CLI stdin exceeds the limit.');
+    }
+    await sweep;
+    const ended = await start(invocation);
+    if (ended.failure === 'not-started') throw unavailableProgram();
+
+    const redact = (text: string) => text.replaceAll(token, '[REDACTED]');
+    const output = { stdout: redact(ended.stdout.toString()), stderr: redact(ended.stderr) };
+    const result: RepositoryInvocationResult = {
+      ...output,
+      exit_code: ended.code,
+      invocation_status: ended.code === null ? 'unknown' : 'completed',
+    };
+    const size = Buffer.byteLength(output.stdout) + Buffer.byteLength(output.stderr);
+    if (size <= inlineLimit) return result;
+    const shown = {
+      ...result,
+      stdout: output.stdout.slice(0, INLINE_STDOUT),
+      stderr: output.stderr.slice(0, INLINE_STDERR),
+    };
+    try {
+      const { path, size: bytes } = await saved.save(await realpath(invocation.workspace), output);
+      return { ...shown, persisted_output_path: path, persisted_output_size: bytes };
+    } catch {
+      return { ...shown, stderr: `${shown.stderr}\n${NOT_SAVED}` };
+    }
+  }
+
+  return {
+    run,
+    async fetch(address, { method, headers, body, signal }) {
+      const { apiUrl, host } = githubAddresses(process.env);
+      const url = new URL(address);
+      const path = address.slice(apiUrl.length);
+      const isAllowed =
+        address.startsWith(`${apiUrl}/`) &&
+        API_PATH.test(path.split('?')[0] ?? '') &&
+        !(url.hash || url.username || url.password || NO_PATH.test(path)) &&
+        METHODS.includes(method);
+      if (!isAllowed) throw unavailableProgram();
+      const words = ['api', '--hostname', host, '--include', '--method', method];
+      const header = (text: string) => words.push('--header', text);
+      header(`Accept: ${headers.Accept ?? 'application/vnd.github+json'}`);
+      header(`X-GitHub-Api-Version: ${GITHUB_API_VERSION}`);
+      if (body !== undefined) {
+        words.push('--input', '-');
+        header('Content-Type: application/json');
+      }
+      const invocation = {
+        argv: [...words, '--', path.slice(1)],
+        ...(body !== undefined && { stdin: body }),
+        ...{ token: (headers.Authorization ?? '').replace(/^Bearer /, ''), repository: '' },
+        ...{ workspace: resourceRoot, signal },
+      };
+      const { stdout, ...ended } = await run(invocation, INLINE_RESPONSE_BYTES);
+      if (ended.invocation_status !== 'completed' || ended.persisted_output_path) {
+        throw new Error('Incomplete GitHub product response');
+      }
+      return parseGitHubCliResponse(stdout, ended.exit_code);
+    },
+  };
+}

@@ -1,0 +1,224 @@
+import { githubAddresses } from '../../base/common/github-addresses';
+import { isRecord } from '../../base/common/is-record';
+import { messageOf } from '../../base/common/message-of';
+import { type ProviderRecord, record, unavailable } from './provider-answer';
+import { isRefusal, RepositoryFailure, unknownWrite } from './repository-failure';
+
+type Effect = 'read' | 'write';
+
+/** Which repository on GitHub is worked on, and in whose name. */
+export interface GitHubRepositorySession {
+  /** "owner/name". */
+  fullName: string;
+  repositoryId: string;
+  providerLogin: string;
+  credential: (effect: Effect) => Promise<string>;
+  /** GitHub no longer takes the credential. */
+  credentialRejected?: () => void;
+  signal: AbortSignal;
+}
+
+export interface ProviderRequest {
+  method: string;
+  headers: Readonly<Record<string, string>>;
+  body?: string;
+  signal: AbortSignal;
+}
+
+/** Carries a request to GitHub's API, and its answer back. */
+export type ProviderFetch = (url: string, request: ProviderRequest) => Promise<Response>;
+
+interface RequestOptions {
+  method?: string;
+  body?: unknown;
+  accept?: string;
+  /** A question, though it is posted. */
+  isQuery?: boolean;
+  /** Statuses that are an answer, too. */
+  alsoTakes?: number;
+}
+
+const TIMEOUT_MS: Readonly<Record<Effect, number>> = { read: 45_000, write: 60_000 };
+const SUCCESSES = [200, 201, 204];
+export const GITHUB_API_VERSION = '2026-03-10';
+export const LARGEST_RESPONSE_BYTES = 786_432;
+
+const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
+const FULL_NAME = new RegExp(`^${PART}/${PART}$`);
+/** What GitHub gives the user of an App, and no other. */
+const USER_TOKEN = /^ghu_[A-Za-z0-9_.-]+$/;
+const NO_PATH = /[\r\n\\\0#]/;
+
+/** What GitHub's refusal means. */
+function meaningOf({ status, headers }: Response): RepositoryFailure {
+  const isLimit = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after');
+  if (status === 429 || (status === 403 && isLimit)) {
+    const message = 'The provider rate limit was reached.';
+    return new RepositoryFailure('RATE_LIMITED', message, { retryable: true });
+  }
+  switch (status) {
+    case 401:
+      return new RepositoryFailure(
+        'CONNECTION_REQUIRED',
+        'Reconnect the host GitHub App connection.',
+      );
+    case 403:
+    case 404:
+      return new RepositoryFailure('ACCESS_DENIED', 'The provider resource is unavailable.');
+    case 400:
+    case 422:
+      return new RepositoryFailure(
+        'INVALID_ARGUMENT',
+        'The provider rejected the repository request.',
+      );
+    case 405:
+    case 409:
+      return new RepositoryFailure('MERGE_BLOCKED', 'The provider rejected the current merge.', {
+        reason: 'provider_rejected',
+      });
+    default:
+      return new RepositoryFailure(
+        'SERVICE_UNAVAILABLE',
+        'The provider did not return verified state.',
+        { retryable: true },
+      );
+  }
+}
+
+const isInDoubt = (status: number) => status < 400 || status === 408 || status >= 500;
+
+/** For a write that has certainly changed nothing. */
+function asNotStarted(error: unknown): unknown {
+  if (!(error instanceof RepositoryFailure)) return error;
+  const { code, message, detail } = error;
+  return new RepositoryFailure(code, message, { ...detail, outcome: 'not_started' });
+}
+
+/** Speaks with GitHub about one repository, for one operation. */
+export class GitHubRepositoryHttp {
+  readonly repositoryPath: string;
+  readonly apiUrl = githubAddresses(process.env).apiUrl;
+  readonly webUrl = `https://${githubAddresses(process.env).host}`;
+  private writes = 0;
+
+  constructor(
+    readonly session: GitHubRepositorySession,
+    private readonly send: ProviderFetch,
+  ) {
+    if (!FULL_NAME.test(session.fullName) || !/^[1-9]\d*$/.test(session.repositoryId)) {
+      const message = 'The canonical repository identity is incomplete.';
+      throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
+    }
+    this.repositoryPath = `/repos/${session.fullName}`;
+  }
+
+  /** How many writes were begun. */
+  get writeCount(): number {
+    return this.writes;
+  }
+
+  async json(path: string, method = 'GET', body?: unknown): Promise<unknown> {
+    const response = await this.request(path, { method, body });
+    if (response.status === 204) return undefined;
+    try {
+      return JSON.parse(await this.boundedText(response));
+    } catch {
+      throw method === 'GET' ? unavailable('The provider response is incomplete.') : unknownWrite();
+    }
+  }
+
+  async text(path: string, accept: string): Promise<string> {
+    return this.boundedText(await this.request(path, { accept }));
+  }
+
+  async graphql(query: string, variables: object, isMutation = false): Promise<ProviderRecord> {
+    const refuse = (message: string) => (isMutation ? unknownWrite() : unavailable(message));
+    const response = await this.request('/graphql', {
+      ...{ method: 'POST', body: { query, variables }, isQuery: !isMutation },
+    });
+    let answer: unknown;
+    try {
+      answer = JSON.parse(await this.boundedText(response));
+    } catch {
+      throw refuse('The provider response is incomplete.');
+    }
+    if (isRecord(answer) && !('errors' in answer) && isRecord(answer.data)) return answer.data;
+    throw refuse('The provider could not verify repository state.');
+  }
+
+  /** The protection that a branch has by itself, not by a set of rules; null for none. */
+  async classicProtection(branch: string): Promise<ProviderRecord | null> {
+    const path = `${this.repositoryPath}/branches/${encodeURIComponent(branch)}/protection`;
+    const response = await this.request(path, { alsoTakes: 404 });
+    const answer = record(JSON.parse(await this.boundedText(response)));
+    if (response.status !== 404) return answer;
+    if (answer.message === 'Branch not protected') return null;
+    throw new RepositoryFailure('ACCESS_DENIED', 'Classic branch protection is unavailable.');
+  }
+
+  private async request(
+    path: string,
+    { method = 'GET', body, accept, isQuery, alsoTakes }: RequestOptions,
+  ): Promise<Response> {
+    this.checkPath(path);
+    const effect: Effect = method === 'GET' || isQuery ? 'read' : 'write';
+    const token = await this.credentialFor(effect);
+    const signal = AbortSignal.any([this.session.signal, AbortSignal.timeout(TIMEOUT_MS[effect])]);
+    if (effect === 'write') this.writes += 1;
+    const response = await this.send(this.apiUrl + path, {
+      ...{ method, signal },
+      headers: {
+        Accept: accept ?? 'application/vnd.github+json',
+        Authorization: `Bearer ${token}`,
+        'X-GitHub-Api-Version': GITHUB_API_VERSION,
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    }).catch((error) => {
+      if (isRefusal(error)) throw error;
+      if (effect === 'write') throw unknownWrite();
+      console.warn('[repository] GitHub could not be asked:', messageOf(error));
+      const message = 'The provider is unavailable.';
+      throw new RepositoryFailure('SERVICE_UNAVAILABLE', message, { retryable: true });
+    });
+    const { status } = response;
+    if (SUCCESSES.includes(status) || status === alsoTakes) return response;
+    if (effect === 'write' && isInDoubt(status)) throw unknownWrite();
+    if (status === 401) this.session.credentialRejected?.();
+    const refusal = meaningOf(response);
+    throw effect === 'write' ? asNotStarted(refusal) : refusal;
+  }
+
+  private checkPath(path: string): void {
+    const { repositoryPath } = this;
+    const isOurs =
+      ['/graphql', '/user', repositoryPath].includes(path) || path.startsWith(`${repositoryPath}/`);
+    const parts = (path.split('?')[0] ?? '').split('/');
+    if (isOurs && !NO_PATH.test(path) && !parts.some((part) => part === '.' || part === '..')) {
+      return;
+    }
+    const message = 'Provider target is outside the canonical repository.';
+    throw new RepositoryFailure('ACCESS_DENIED', message);
+  }
+
+  private async credentialFor(effect: Effect): Promise<string> {
+    try {
+      const token = await this.session.credential(effect);
+      if (USER_TOKEN.test(token)) return token;
+      const message = 'The host GitHub App connection is required.';
+      throw new RepositoryFailure('CONNECTION_REQUIRED', message);
+    } catch (error) {
+      throw effect === 'write' ? asNotStarted(error) : error;
+    }
+  }
+
+  private async boundedText(response: Response): Promise<string> {
+    const bytes = await response.arrayBuffer();
+    try {
+      if (bytes.byteLength > LARGEST_RESPONSE_BYTES) throw new Error('Too large');
+      return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    } catch {
+      throw unavailable('The provider response is incomplete or exceeds the limit.');
+    }
+  }
+}

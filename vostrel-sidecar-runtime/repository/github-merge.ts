@@ -1,0 +1,173 @@
+import { confirmWrite } from './confirm-write';
+import type { CiSnapshot } from './github-ci';
+import type { GitHubRepositoryHttp } from './github-http';
+import type { MergePolicyEvidence } from './github-policy';
+import { type ProviderRecord, record, sha, string } from './provider-answer';
+import type { SeenPullRequest } from './pull-request-records';
+import type { MergedPullRequest } from './repository-adapter';
+import {
+  type CiObservation,
+  type MergeBlock,
+  RepositoryFailure,
+  type RepositoryFailureDetail,
+  unknownWrite,
+} from './repository-failure';
+
+export interface GitHubMerge {
+  http: GitHubRepositoryHttp;
+  number: number;
+  expectedHead: string;
+  /** Checks that the user wants to have passed before. */
+  ciCondition?: 'required' | 'overall';
+  read: () => Promise<SeenPullRequest>;
+  readPolicy: (base: string) => Promise<MergePolicyEvidence | null>;
+  readCi: () => Promise<CiSnapshot>;
+}
+
+interface Found {
+  raw: ProviderRecord;
+  state: string;
+  policy: MergePolicyEvidence | null;
+}
+
+const MERGEABLE_STATES: readonly unknown[] = ['clean', 'has_hooks', 'unstable', 'blocked'];
+
+/** The first that holds is the reason why nothing is merged. */
+const CHECKS: readonly [holds: (found: Found) => boolean, reason: MergeBlock][] = [
+  [({ state }) => state !== 'open', 'closed'],
+  [({ raw }) => raw.draft === true, 'draft'],
+  [({ raw }) => raw.mergeable === false, 'conflicts'],
+  [({ policy }) => !policy, 'policy_unverifiable'],
+  [({ policy }) => policy?.queueRequired === true, 'merge_queue_required'],
+  [({ policy }) => policy?.bypassSafe === false, 'bypass_unprovable'],
+  [({ policy, raw }) => !policy?.squashAllowed || !('auto_merge' in raw), 'policy_unverifiable'],
+  [({ raw }) => Boolean(raw.auto_merge), 'auto_merge_enabled'],
+  [
+    ({ raw }) => raw.mergeable === null || raw.mergeable_state === 'unknown',
+    'mergeability_pending',
+  ],
+  [({ raw }) => raw.mergeable_state === 'behind', 'branch_behind'],
+  [
+    ({ raw }) => raw.mergeable !== true || !MERGEABLE_STATES.includes(raw.mergeable_state),
+    'policy_unverifiable',
+  ],
+];
+
+function blocked(reason: MergeBlock): RepositoryFailure {
+  if (reason === 'mergeability_pending') {
+    const message = 'The provider is calculating mergeability.';
+    return new RepositoryFailure('MERGE_BLOCKED', message, { reason, retryable: true });
+  }
+  const message = 'The current repository policy blocks merging.';
+  return new RepositoryFailure('MERGE_BLOCKED', message, { reason });
+}
+
+const headChanged = (observed_head: string, detail: RepositoryFailureDetail = {}) =>
+  new RepositoryFailure('HEAD_CHANGED', 'The PR head changed before merge.', {
+    observed_head,
+    ...detail,
+  });
+
+/** Why GitHub keeps a pull request from being merged that has no conflicts. */
+function reasonOfBlock(
+  { required }: Pick<CiSnapshot, 'required'>,
+  policy: MergePolicyEvidence,
+): MergeBlock {
+  if (required.missing.length > 0) return 'required_checks_missing';
+  if (required.state === 'failed') return 'checks_failed';
+  if (required.state === 'pending') return 'checks_pending';
+  return policy.reviewRequired ? 'review_required' : 'policy_unverifiable';
+}
+
+const RESULT = `query RepositoryMergeResult($owner: String!, $name: String!, $number: Int!) {
+  repository(owner: $owner, name: $name) {
+    databaseId
+    pullRequest(number: $number) {
+      number merged headRefOid
+      mergedBy { login }
+      mergeCommit { oid parents(first: 2) { totalCount nodes { oid } } }
+    }
+  }
+}`;
+
+/** Answers the commit of the merge, once it is certain that it is the one that was asked for. */
+async function proveMerge(
+  { http, number, expectedHead }: GitHubMerge,
+  baseBefore: string,
+  isActor: (user: unknown) => boolean,
+): Promise<string> {
+  const { fullName, repositoryId } = http.session;
+  const [owner, name] = fullName.split('/');
+  const { repository } = await http.graphql(RESULT, { owner, name, number });
+  const { databaseId, pullRequest } = record(repository);
+  const merged = record(pullRequest);
+  const { oid, parents } = record(merged.mergeCommit);
+  const { totalCount, nodes } = record(parents);
+  const [parent, ...more] = Array.isArray(nodes) ? nodes.map((node) => sha(record(node).oid)) : [];
+  const commit = sha(oid);
+  const isOurs =
+    String(databaseId) === repositoryId &&
+    merged.number === number &&
+    merged.merged === true &&
+    merged.headRefOid === expectedHead &&
+    isActor(merged.mergedBy) &&
+    commit !== expectedHead &&
+    totalCount === 1 &&
+    more.length === 0;
+  if (!isOurs || !parent) throw unknownWrite();
+  if (parent === baseBefore) return commit;
+  // Others have merged meanwhile.
+  const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
+  const { status, merge_base_commit } = record(await http.json(path));
+  if (status === 'ahead' && record(merge_base_commit).sha === baseBefore) return commit;
+  throw unknownWrite();
+}
+
+/** Merges exactly the commit that the caller has seen, where nothing speaks against it. */
+export async function mergeOnGitHub(merge: GitHubMerge): Promise<MergedPullRequest> {
+  const { http, number, expectedHead, ciCondition, read, readPolicy, readCi } = merge;
+  const { raw, summary } = await read();
+  if (summary.head_sha !== expectedHead) throw headChanged(summary.head_sha);
+  const policy = await readPolicy(summary.base);
+  const found = CHECKS.find(([holds]) => holds({ raw, policy, state: summary.state }));
+  if (!policy || found) throw blocked(found?.[1] ?? 'policy_unverifiable');
+
+  const { checks: _, pr_number: __, ...seen } = await readCi();
+  const ci: CiObservation = { availability: 'supported', ...seen };
+  if (ciCondition && seen[ciCondition].state !== 'passed') {
+    const message = 'The user-required CI condition is not satisfied.';
+    const reason = 'ci_condition_unmet';
+    throw new RepositoryFailure('MERGE_BLOCKED', message, { reason, ci });
+  }
+  if (raw.mergeable_state === 'blocked') throw blocked(reasonOfBlock(seen, policy));
+  const actor = http.session.providerLogin.toLowerCase();
+  if (!actor) throw blocked('policy_unverifiable');
+  const isActor = (user: unknown) => string(record(user).login).toLowerCase() === actor;
+
+  const after = await confirmWrite({
+    write: () => {
+      const body = { sha: expectedHead, merge_method: 'squash' };
+      return http.json(`${http.repositoryPath}/pulls/${number}/merge`, 'PUT', body);
+    },
+    readBack: read,
+    isDone: (now) => now.summary.state === 'merged' && now.summary.head_sha === expectedHead,
+    explain: (refusal, now) => {
+      const outcome = 'not_started';
+      if (now.summary.head_sha !== expectedHead) {
+        return headChanged(now.summary.head_sha, { outcome });
+      }
+      if (refusal.code !== 'MERGE_BLOCKED' && refusal.code !== 'INVALID_ARGUMENT') return refusal;
+      const message = 'The provider rejected the current merge.';
+      const reason = 'provider_rejected';
+      return new RepositoryFailure('MERGE_BLOCKED', message, { reason, outcome, ci });
+    },
+  });
+  if (!isActor(after.raw.merged_by)) throw unknownWrite();
+  return {
+    pr_number: number,
+    head_sha: expectedHead,
+    state: 'merged',
+    merge_commit_sha: await proveMerge(merge, policy.baseSha, isActor),
+    ci,
+  };
+}

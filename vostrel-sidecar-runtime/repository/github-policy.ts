@@ -1,0 +1,183 @@
+import { isRecord } from '../../base/common/is-record';
+import { hasText } from '../../base/common/non-empty-text';
+import type { GitHubRepositoryHttp } from './github-http';
+import { type ProviderRecord, positive, record, sha, string, unavailable } from './provider-answer';
+
+/** What stands in the way of a merge into a branch. */
+export interface MergePolicyEvidence {
+  /** Neither the account nor a GitHub App can pass over a rule of the branch. */
+  bypassSafe: boolean;
+  queueRequired: boolean;
+  reviewRequired: boolean;
+  squashAllowed: boolean;
+  baseSha: string;
+}
+
+interface BranchState {
+  branch: ProviderRecord;
+  /** The protection that it has beside the repository's rules. */
+  protection: ProviderRecord | null;
+}
+
+const PAGE = 100;
+const MOST_PAGES = 10;
+const LOGIN = /^[A-Za-z0-9-]{1,39}$/;
+const USUAL_ROLES: readonly unknown[] = ['read', 'triage', 'write', 'maintain', 'admin'];
+
+const unclear = () => unavailable('The policy of the branch is unclear.');
+
+function list(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value;
+  throw unclear();
+}
+
+function flag(value: unknown): boolean {
+  if (typeof value === 'boolean') return value;
+  throw unclear();
+}
+
+function requireMembers(value: ProviderRecord, ...names: string[]): void {
+  if (!names.every((name) => name in value)) throw unclear();
+}
+
+/** Once for each branch, also when it fails. */
+function once<Value>(read: (branch: string) => Promise<Value>): (branch: string) => Promise<Value> {
+  const known = new Map<string, Promise<Value>>();
+  return (branch) => {
+    const found = known.get(branch) ?? read(branch);
+    known.set(branch, found);
+    return found;
+  };
+}
+
+const orNothing = <Value>(answer: Promise<Value>): Promise<Value | null> =>
+  answer.catch(() => null);
+
+/**
+ * What the branches of a repository ask of merges. Where GitHub's answers are incomplete or contradict
+ * each other there is none: then nothing may be merged.
+ */
+export class GitHubRepositoryPolicy {
+  private readonly rulesOf = once((branch) => this.readRules(branch));
+  private readonly stateOf = once((branch) => this.readState(branch));
+
+  constructor(private readonly http: GitHubRepositoryHttp) {}
+
+  requiredChecks = (branch: string): Promise<string[] | null> =>
+    orNothing(this.readRequiredChecks(branch));
+
+  mergePolicy = (branch: string): Promise<MergePolicyEvidence | null> =>
+    orNothing(this.readPolicy(branch));
+
+  private async read(path: string): Promise<ProviderRecord> {
+    return record(await this.http.json(this.http.repositoryPath + path));
+  }
+
+  private async readRules(branch: string): Promise<ProviderRecord[]> {
+    const rules: ProviderRecord[] = [];
+    const path = `${this.http.repositoryPath}/rules/branches/${encodeURIComponent(branch)}`;
+    for (let page = 1; page <= MOST_PAGES; page += 1) {
+      const found = list(await this.http.json(`${path}?per_page=${PAGE}&page=${page}`));
+      if (found.length > PAGE) throw unclear();
+      rules.push(...found.map(record));
+      if (found.length < PAGE) return rules;
+    }
+    throw unclear();
+  }
+
+  private async readState(name: string): Promise<BranchState> {
+    const branch = await this.read(`/branches/${encodeURIComponent(name)}`);
+    if (branch.name !== name) throw unclear();
+    if (!flag(branch.protected)) return { branch, protection: null };
+    const isByRulesAlone = isRecord(branch.protection) && branch.protection.enabled === false;
+    if (!isByRulesAlone) {
+      const path = `/branches/${encodeURIComponent(name)}/protection`;
+      return { branch, protection: await this.read(path) };
+    }
+    const protection = await this.http.classicProtection(name);
+    if (protection || (await this.rulesOf(name)).length === 0) throw unclear();
+    return { branch, protection };
+  }
+
+  private async readRequiredChecks(branch: string): Promise<string[]> {
+    const names = new Set<unknown>();
+    const addContexts = (checks: unknown) => {
+      for (const check of list(checks)) names.add(record(check).context);
+    };
+    for (const { type, parameters } of await this.rulesOf(branch)) {
+      if (type === 'required_status_checks') addContexts(record(parameters).required_status_checks);
+    }
+    const { protection } = await this.stateOf(branch);
+    if (protection) {
+      requireMembers(protection, 'required_status_checks');
+      const { required_status_checks: required } = protection;
+      if (required !== null) {
+        const { contexts, checks } = record(required);
+        for (const context of list(contexts)) names.add(context);
+        addContexts(checks);
+      }
+    }
+    const found = [...names];
+    if (found.every(hasText)) return found;
+    throw unclear();
+  }
+
+  private async readPolicy(name: string): Promise<MergePolicyEvidence> {
+    const { branch, protection } = await this.stateOf(name);
+    const repository = await this.read('');
+    if (String(repository.id) !== this.http.session.repositoryId) throw unclear();
+    const rules = await this.rulesOf(name);
+    const has = (type: string) => rules.some((rule) => rule.type === type);
+    const isSafe = await this.areRulesSafe(rules);
+    const classic = protection && (await this.readClassic(protection, repository));
+    return {
+      bypassSafe: isSafe && classic?.isSafe !== false,
+      queueRequired: has('merge_queue'),
+      reviewRequired: has('pull_request') || classic?.reviewRequired === true,
+      squashAllowed: flag(repository.allow_squash_merge),
+      baseSha: sha(record(branch.commit).sha),
+    };
+  }
+
+  private async areRulesSafe(rules: readonly ProviderRecord[]): Promise<boolean> {
+    let isSafe = true;
+    for (const id of new Set(rules.map((rule) => positive(rule.ruleset_id)))) {
+      const set = await this.read(`/rulesets/${id}?includes_parents=true`);
+      if (set.id !== id || set.enforcement !== 'active') throw unclear();
+      const actors = Array.isArray(set.bypass_actors) ? set.bypass_actors : [];
+      const isOpenToApps = actors.some((actor) => record(actor).actor_type === 'Integration');
+      if (set.current_user_can_bypass !== 'never' || isOpenToApps) isSafe = false;
+    }
+    return isSafe;
+  }
+
+  private async readClassic(protection: ProviderRecord, repository: ProviderRecord) {
+    requireMembers(protection, 'required_pull_request_reviews', 'enforce_admins');
+    const { required_pull_request_reviews: reviews, enforce_admins: admins } = protection;
+    const role = await this.readRole();
+    const isAdmin = record(repository.permissions).admin === true || role === 'admin';
+    const isEnforced = isRecord(admins) && admins.enabled === true;
+    return {
+      reviewRequired: reviews !== null,
+      isSafe:
+        !this.canPassOverReviews(reviews) && USUAL_ROLES.includes(role) && (!isAdmin || isEnforced),
+    };
+  }
+
+  private canPassOverReviews(reviews: unknown): boolean {
+    if (reviews === null) return false;
+    const { bypass_pull_request_allowances: allowances } = record(reviews);
+    if (allowances === undefined) return false;
+    const { users, teams, apps } = record(allowances);
+    return [users, teams, apps].map(list).some((allowed) => allowed.length > 0);
+  }
+
+  private async readRole(): Promise<string> {
+    const { providerLogin: login } = this.http.session;
+    if (!LOGIN.test(login)) throw unclear();
+    const found = await this.read(`/collaborators/${encodeURIComponent(login)}/permission`);
+    const { login: seen } = record(found.user);
+    if (string(seen).toLowerCase() !== login.toLowerCase()) throw unclear();
+    return string(found.role_name);
+  }
+}

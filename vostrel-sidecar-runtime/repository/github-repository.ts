@@ -1,0 +1,214 @@
+import { confirmWrite } from './confirm-write';
+import { createPullRequestOnce } from './create-pull-request';
+import { checkEarlierFindings, checkFindings } from './findings-comment';
+import { LARGEST_GH_INPUT_BYTES } from './github-cli-line';
+import { mergeOnGitHub } from './github-merge';
+import { GitHubRepositoryReader } from './github-reader';
+import { validateProductInput } from './product-input';
+import { record, string, textOrNothing, unavailable } from './provider-answer';
+import {
+  type NormalizedComment,
+  type NormalizedPullRequest,
+  normalizeRestComment,
+  normalizeRestPr,
+  type RepositoryOperationResult,
+} from './pull-request-records';
+import type {
+  CreatedPullRequest,
+  CreatePullRequest,
+  MergedPullRequest,
+  RepositoryAdapter,
+} from './repository-adapter';
+import { isRefusal, RepositoryFailure, unknownWrite } from './repository-failure';
+import { longestBeginning, sizeOf } from './result-budget';
+
+const toDraft = (isDraft: boolean) => {
+  const [name, mutation] = isDraft
+    ? ['RepositoryDraft', 'convertPullRequestToDraft']
+    : ['RepositoryReady', 'markPullRequestReadyForReview'];
+  return `mutation ${name}($id: ID!) {
+  ${mutation}(input: { pullRequestId: $id }) { pullRequest { id isDraft } }
+}`;
+};
+
+const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({ data, truncated: false });
+
+/** Reads and changes the pull requests of one repository on GitHub. */
+export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements RepositoryAdapter {
+  createPullRequest({
+    draft = false,
+    ...input
+  }: CreatePullRequest): Promise<RepositoryOperationResult<CreatedPullRequest>> {
+    validateProductInput(input);
+    return this.write(async () => {
+      const { head, base } = input;
+      const path = `${this.http.repositoryPath}/pulls`;
+      const { pr, created } = await createPullRequestOnce(input, {
+        findOpen: () => this.findOpen(head, base),
+        create: () => this.http.json(path, 'POST', { ...input, draft }),
+        readCreated: async (answer) => {
+          const { pr_number } = normalizeRestPr(answer, 'github', this.http.session.repositoryId);
+          return (await this.readPullRequest(pr_number)).summary;
+        },
+      });
+      if (pr.metadata.availability === 'supported' && pr.metadata.draft === draft) {
+        return whole(created);
+      }
+      const message =
+        'The matching PR draft state differs from the request; change it through a separately authorized task.';
+      throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
+    });
+  }
+
+  updatePullRequest(input: {
+    pr_number: number;
+    title?: string;
+    body?: string;
+  }): Promise<RepositoryOperationResult<{ pr_number: number; title: string; body: string }>> {
+    validateProductInput(input);
+    const { pr_number: number, title, body } = input;
+    const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
+    return this.write(async () => {
+      await this.readPullRequest(number);
+      const seen = await confirmWrite({
+        write: () => this.http.json(this.pathOf(number), 'PATCH', change),
+        readBack: async () => {
+          const { raw } = await this.readPullRequest(number);
+          return { title: textOrNothing(raw.title), body: textOrNothing(raw.body) };
+        },
+        isDone: (now) => now.title === (title ?? now.title) && now.body === (body ?? now.body),
+      });
+      return whole({ pr_number: number, ...seen });
+    });
+  }
+
+  setPullRequestDraft(input: {
+    pr_number: number;
+    draft: boolean;
+  }): Promise<RepositoryOperationResult<{ pr_number: number; draft: boolean }>> {
+    validateProductInput(input);
+    const { pr_number: number, draft } = input;
+    return this.write(async () => {
+      const { raw } = await this.readPullRequest(number);
+      const id = string(raw.node_id);
+      await confirmWrite({
+        write: () => this.http.graphql(toDraft(draft), { id }, true),
+        readBack: async () => (await this.readPullRequest(number)).raw.draft === true,
+        isDone: (isDraft) => isDraft === draft,
+      });
+      return whole({ pr_number: number, draft });
+    });
+  }
+
+  commentPullRequest(input: {
+    pr_number: number;
+    body: string;
+  }): Promise<RepositoryOperationResult<{ pr_number: number; comment: NormalizedComment }>> {
+    validateProductInput(input);
+    const { pr_number: number, body } = input;
+    const issue = this.http.apiUrl + this.issueOf(number);
+    const read = (answer: unknown) => {
+      const comment = normalizeRestComment(answer);
+      if (record(answer).issue_url !== issue || comment.body !== body) throw unknownWrite();
+      return comment;
+    };
+    return this.write(async () => {
+      await this.readPullRequest(number);
+      const posted = read(
+        await this.http.json(`${this.issueOf(number)}/comments`, 'POST', { body }),
+      );
+      const path = `${this.http.repositoryPath}/issues/comments/${posted.comment_id}`;
+      const comment = read(await this.http.json(path));
+      const isSame = comment.comment_id === posted.comment_id && comment.author === posted.author;
+      if (!isSame) throw unknownWrite();
+      return whole({ pr_number: number, comment });
+    });
+  }
+
+  async writeFindings(number: number, body: string, commentId?: number): Promise<unknown> {
+    checkFindings(body);
+    const include_comments = commentId !== undefined;
+    const { data } = await this.getPullRequest({ pr_number: number, include_comments });
+    if (commentId !== undefined) {
+      const { providerLogin } = this.http.session;
+      const earlier = data.comments?.find(
+        ({ comment_id, author }) =>
+          comment_id === commentId &&
+          author !== '' &&
+          author.toLowerCase() === providerLogin.toLowerCase(),
+      );
+      checkEarlierFindings(earlier?.body);
+    }
+    const text = longestBeginning(
+      body,
+      (beginning) => sizeOf({ body: beginning }) <= LARGEST_GH_INPUT_BYTES,
+    );
+    return this.inDoubtUnknown(() =>
+      commentId === undefined
+        ? this.http.json(`${this.issueOf(number)}/comments`, 'POST', { body: text })
+        : this.http.json(`${this.http.repositoryPath}/issues/comments/${commentId}`, 'PATCH', {
+            body: text,
+          }),
+    );
+  }
+
+  mergePullRequest(
+    input: { pr_number: number; expected_head: string },
+    { ciCondition }: { ciCondition?: 'required' | 'overall' } = {},
+  ): Promise<RepositoryOperationResult<MergedPullRequest>> {
+    validateProductInput(input);
+    const { pr_number: number, expected_head: expectedHead } = input;
+    return this.write(async () =>
+      whole(
+        await mergeOnGitHub({
+          ...{ number, expectedHead, ciCondition, http: this.http },
+          read: () => this.readPullRequest(number),
+          readPolicy: this.policy.mergePolicy,
+          readCi: () => this.readCi(number, expectedHead),
+        }),
+      ),
+    );
+  }
+
+  /** Null for none; more than one is a fault. */
+  private async findOpen(head: string, base: string): Promise<NormalizedPullRequest | null> {
+    const { pull_requests, truncated } = await this.list({ head, base, limit: 200 });
+    if (truncated) throw unavailable('The existing PR lookup is incomplete.');
+    const [found = null, ...more] = pull_requests;
+    if (more.length === 0) return found;
+    const message = 'Multiple pull requests match these branches.';
+    throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
+  }
+
+  /** GitHub also answers for a repository under its former name, which then means another one. */
+  private async checkIdentity(): Promise<void> {
+    const { repositoryPath, session, webUrl } = this.http;
+    const { id, full_name, html_url } = record(await this.http.json(repositoryPath));
+    const isSame = (found: unknown, wanted: string) =>
+      string(found).toLowerCase() === wanted.toLowerCase();
+    const isOurs =
+      String(id) === session.repositoryId &&
+      isSame(full_name, session.fullName) &&
+      isSame(html_url, `${webUrl}/${session.fullName}`);
+    if (isOurs) return;
+    const message = 'The canonical repository was renamed or transferred.';
+    throw new RepositoryFailure('REMOTE_MISMATCH', message);
+  }
+
+  private write<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.inDoubtUnknown(async () => {
+      await this.checkIdentity();
+      return work();
+    });
+  }
+
+  /** Whatever fails after a write was sent leaves open whether it was done, unless GitHub refused it. */
+  private async inDoubtUnknown<Result>(work: () => Promise<Result>): Promise<Result> {
+    const before = this.http.writeCount;
+    try {
+      return await work();
+    } catch (error) {
+      throw this.http.writeCount > before && !isRefusal(error) ? unknownWrite() : error;
+    }
+  }
+}

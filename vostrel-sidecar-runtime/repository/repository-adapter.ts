@@ -1,0 +1,71 @@
+import type {
+  NormalizedComment,
+  NormalizedPullRequest,
+  RepositoryOperationResult,
+  SeenPullRequest,
+} from './pull-request-records';
+import type { CiObservation } from './repository-failure';
+
+export interface ListPullRequests {
+  state?: string;
+  head?: string;
+  base?: string;
+  limit?: number;
+}
+
+export interface CreatePullRequest {
+  head: string;
+  base: string;
+  title: string;
+  body: string;
+  draft?: boolean;
+}
+
+export interface CreatedPullRequest {
+  pr_number: number;
+  url: string;
+  head: string;
+  base: string;
+  head_sha: string;
+  /** "reused" when there was one already. */
+  disposition: 'created' | 'reused';
+}
+
+export interface MergedPullRequest {
+  pr_number: number;
+  head_sha: string;
+  state: 'merged';
+  merge_commit_sha: string;
+  ci: CiObservation;
+}
+
+/** The pull requests of one repository, whichever host it lies on. */
+export interface RepositoryAdapter {
+  readPullRequest(number: number): Promise<SeenPullRequest>;
+  readFiles(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
+  /** Writes the comment of Vostrel's own review, or replaces the earlier one. */
+  writeFindings(number: number, body: string, commentId?: number): Promise<unknown>;
+  listPullRequests(
+    input: ListPullRequests,
+  ): Promise<RepositoryOperationResult<{ pull_requests: NormalizedPullRequest[] }>>;
+  getPullRequest(input: {
+    pr_number: number;
+    include_comments?: boolean;
+  }): Promise<RepositoryOperationResult<{ comments?: NormalizedComment[] }>>;
+  createPullRequest(
+    input: CreatePullRequest,
+  ): Promise<RepositoryOperationResult<CreatedPullRequest>>;
+  updatePullRequest(input: {
+    pr_number: number;
+    title?: string;
+    body?: string;
+  }): Promise<RepositoryOperationResult>;
+  setPullRequestDraft(input: {
+    pr_number: number;
+    draft: boolean;
+  }): Promise<RepositoryOperationResult>;
+  mergePullRequest(input: {
+    pr_number: number;
+    expected_head: string;
+  }): Promise<RepositoryOperationResult<MergedPullRequest>>;
+}

@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, open, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inPieces, type Pieces } from '../../base/common/in-pieces';
+import { InTurn } from '../../base/common/in-turn';
+
+interface Output {
+  stdout: string;
+  stderr: string;
+}
+
+const BUDGET_BYTES = 50 * 1024 * 1024;
+const PIECE_LENGTH = 1024;
+const SAVED = /^[0-9a-f-]{36}\.json$/;
+
+function* partsOf(text: string): Generator<string> {
+  for (let place = 0; place < text.length; ) {
+    const isHalf = /[\uD800-\uDBFF]/.test(text.charAt(place + PIECE_LENGTH - 1));
+    const end = place + PIECE_LENGTH - (isHalf ? 1 : 0);
+    yield text.slice(place, end);
+    place = end;
+  }
+}
+
+/** Short lines, of which agents can read a few; long ones would be cut for them. */
+function* contentOf({ stdout, stderr }: Output): Pieces<Buffer> {
+  const lines: string[] = [];
+  for (const [name, text] of [
+    ['{\n  "stdout": [', stdout],
+    ['\n  ],\n  "stderr": [', stderr],
+  ] as const) {
+    lines.push(name);
+    let comma = '';
+    for (const part of partsOf(text)) {
+      lines.push(`${comma}\n    ${JSON.stringify(part)}`);
+      comma = ',';
+      yield;
+    }
+  }
+  lines.push('\n  ]\n}\n');
+  return Buffer.from(lines.join(''));
+}
+
+async function ownFolder(parent: string, name: string): Promise<string> {
+  const folder = join(parent, name);
+  await mkdir(folder, { mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error;
+  });
+  const isOwn = (await lstat(folder)).isDirectory() && (await realpath(folder)) === folder;
+  if (!isOwn) throw new Error('Unsafe output directory');
+  return folder;
+}
+
+/** The oldest give way to a new one. */
+async function makeRoom(folder: string, bytes: number): Promise<void> {
+  const names = (await readdir(folder)).filter((name) => SAVED.test(name));
+  const files = await Promise.all(
+    names.map(async (name) => {
+      const path = join(folder, name);
+      return { path, status: await lstat(path) };
+    }),
+  );
+  let total = files.reduce((sum, { status }) => sum + status.size, bytes);
+  files.sort((one, other) => one.status.mtimeMs - other.status.mtimeMs);
+  for (const { path, status } of files) {
+    if (total <= BUDGET_BYTES) return;
+    if (!status.isFile()) continue;
+    await rm(path, { force: true });
+    total -= status.size;
+  }
+}
+
+/** Keeps what is too long for an answer in the workspace, where git does not see it. */
+export class SavedOutputs {
+  private readonly turns = new InTurn();
+
+  /** `workspace` has no links in its path. */
+  save = (workspace: string, output: Output): Promise<{ path: string; size: number }> =>
+    this.turns.run('', async () => {
+      const parent = await ownFolder(workspace, '.vostrel_tmp');
+      const folder = await ownFolder(parent, 'repository-output');
+      await writeFile(join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {});
+      const content = await inPieces(contentOf(output));
+      await makeRoom(folder, content.length);
+      const path = join(folder, `${randomUUID()}.json`);
+      const file = await open(path, 'wx', 0o600);
+      try {
+        await file.writeFile(content);
+      } catch (error) {
+        await rm(path, { force: true });
+        throw error;
+      } finally {
+        await file.close();
+      }
+      return { path, size: content.length };
+    });
+}
