@@ -18,7 +18,9 @@ const project = { id: 'proj_1', path: '/p', access_role: 'owner' } as Project;
 
 async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   let tell: (change: CustodyStateChange) => void = () => {};
-  const custodyProbe = vi.fn(async () => ({ success: true, route, existingGitHubRepo: null }));
+  const custodyProbe = vi.fn(async () => ({
+    ...{ success: true, route, existingGitHubRepo: null, ghAccount: null as string | null },
+  }));
   const custodyRequestBackup = vi.fn(async () => ({ success: true }));
   vi.stubGlobal('DesktopBridge', {
     custodyProbe,
@@ -116,7 +118,12 @@ it.each<[string, Partial<CodeBackupInputs>, string, number]>([
 
 it('leads to the settings where nobody is signed in on GitHub', async () => {
   const onOpenGitHubSettings = vi.fn();
-  await open({ onOpenGitHubSettings }, 'prompt-gh');
+  const { custodyProbe, wait } = await open({ onOpenGitHubSettings }, 'prompt-gh');
   screen.getByRole('button', { name: 'Connect GitHub' }).click();
   expect(onOpenGitHubSettings).toHaveBeenCalledOnce();
+  const found = { success: true, route: 'github', existingGitHubRepo: null, ghAccount: 'ann' };
+  custodyProbe.mockResolvedValue(found);
+  await act(async () => screen.getByRole('button').focus());
+  await wait(0);
+  screen.getByRole('button', { name: 'Sync GitHub' });
 });

@@ -48,6 +48,8 @@ export function useCustodyRoute(project: BackedUpProject) {
   const [answer, setAnswer] = useState<{ key: string; found: Found } | null>(null);
   const isAsked =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
+  /** How often the user may have signed in on GitHub meanwhile. */
+  const [returns, setReturns] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
   useEffect(
@@ -58,6 +60,19 @@ export function useCustodyRoute(project: BackedUpProject) {
     [],
   );
 
+  const found = isAsked && answer?.key === key ? answer.found : NOTHING;
+  const { needsGitHub } = found;
+  useEffect(() => {
+    if (!needsGitHub) return;
+    // From the settings, a terminal or the browser.
+    const notice = ({ relatedTarget }: FocusEvent) => {
+      if (!relatedTarget) setReturns((count) => count + 1);
+    };
+    document.addEventListener('focusin', notice);
+    return () => document.removeEventListener('focusin', notice);
+  }, [needsGitHub]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: who returns may have signed in
   useEffect(() => {
     if (!isAsked) return;
     let isCurrent = true;
@@ -70,7 +85,7 @@ export function useCustodyRoute(project: BackedUpProject) {
     return () => {
       isCurrent = false;
     };
-  }, [isAsked, projectId, projectPath, sourceProvider, key]);
+  }, [isAsked, projectId, projectPath, sourceProvider, key, returns]);
 
-  return { providerChanges, ...(isAsked && answer?.key === key ? answer.found : NOTHING) };
+  return { providerChanges, ...found };
 }
