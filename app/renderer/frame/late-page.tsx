@@ -28,7 +28,12 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
     const hasKeyboard = () => page.current?.contains(document.activeElement) ?? false;
-    if (!isDrawn && (beginsWithText || hasKeyboard())) glass.current?.focus();
+    if (!isDrawn) {
+      if (beginsWithText || hasKeyboard()) glass.current?.focus();
+      // At each frame the browser would look through all that is inert for a place to put the caret.
+      const selection = getSelection();
+      if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
+    }
     // As if it were typed now, whichever editor is there.
     if (isDrawn && typed.current && hasKeyboard()) {
       document.execCommand('insertText', false, typed.current);
