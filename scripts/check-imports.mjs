@@ -100,7 +100,6 @@ const MAY_IMPORT = {
     'app/renderer/changes',
     'app/renderer/composer',
     'app/renderer/conversation',
-    'app/renderer/pull-requests',
     'app/renderer/transcript',
   ],
   'app/renderer/settings': [
@@ -122,6 +121,7 @@ const MAY_IMPORT = {
     'app/renderer/account',
     'app/renderer/conversation',
     'app/renderer/handoff',
+    'app/renderer/pull-requests',
     'app/renderer/transcript',
   ],
   'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],

@@ -180,6 +180,14 @@ export interface PageMarking {
   toggle(workspaceId: string, tabId: string): void;
 }
 
+/** What somebody has said beside the chat, for the next prompt. */
+export interface PromptPassage {
+  text: string;
+  /** Where it stands. */
+  messageId: string;
+  blockId: string;
+}
+
 /** What the panel beside the chat may do in it. */
 export interface ChatReach {
   /** Null where there is no in-app browser. */
@@ -188,6 +196,7 @@ export interface ChatReach {
   prefillPrompt(text: string): void;
   /** Sends it as a prompt. */
   askAgent(prompt: string): void;
+  addSelectedTextPill(passage: PromptPassage): void;
 }
 
 /** Stands in the panel's header beside its tool. */
@@ -211,6 +220,10 @@ export interface RightRailBodyProps {
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;
   onAskAgent(prompt: string): void;
+  /** Takes a passage along with the next prompt. */
+  onAddSelectedTextPill(passage: PromptPassage): void;
+  /** Whoever is signed in. */
+  viewer: { name: string; picture?: string } | null;
   /** Null while no chat is there that could take marks. */
   pageMarking: PageMarking | null;
   /** Null for nothing. */

@@ -2,13 +2,12 @@ import { type ReactNode, useEffect, useMemo, useRef } from 'react';
 import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
+import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { classNames } from '../kit';
-import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { PreviewLinks } from '../services/links/preview-links';
-import { usePlatform } from '../services/platform/platform-provider';
 import { useAuth } from '../services/session/auth-provider';
 import { ChatMessageRow } from '../transcript/messages/chat-message-row';
 import { TranscriptActionsProvider } from '../transcript/messages/transcript-actions';
@@ -28,15 +27,14 @@ type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
 /** Where the links of a conversation lead. */
 function ChatLinks({
-  session: { thread, showError },
-  page: { conversationId, activeProject, projectSurface, openPage },
+  session: { showError },
+  page: { conversationId, projectSurface, openPage },
   children,
 }: {
   session: ChatSession;
   page: ChatPageProps;
   children: ReactNode;
 }) {
-  const { openExternal } = usePlatform();
   return (
     <PreviewLinks
       conversationId={conversationId}
@@ -44,13 +42,7 @@ function ChatLinks({
       openPage={openPage}
       onError={showError}
     >
-      <PullRequestLinkProvider
-        conversation={thread.conversation}
-        project={activeProject}
-        onOpen={openExternal}
-      >
-        {children}
-      </PullRequestLinkProvider>
+      {children}
     </PreviewLinks>
   );
 }
@@ -88,6 +80,10 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       composing.focusComposer();
     },
     askAgent: (prompt) => void session.chat.handleNextAction({ id: '', label: '', prompt }),
+    addSelectedTextPill({ messageId, ...passage }) {
+      const quoted = { ...passage, sourceKind: 'user_message' as const };
+      parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
+    },
   });
 
   const { stoppableCommandId, activeAssistantMessageId } = thread;

@@ -14,6 +14,7 @@ export function useChatReach(
       pageMarking,
       prefillPrompt: (text) => latest().prefillPrompt(text),
       askAgent: (prompt) => latest().askAgent(prompt),
+      addSelectedTextPill: (passage) => latest().addSelectedTextPill(passage),
     });
     return () => chatReachChannel.publish(null);
   }, [chatReachChannel, latest, pageMarking]);

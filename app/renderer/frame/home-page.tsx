@@ -3,6 +3,7 @@ import { ChatPage } from '../chat/chat-page';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import { ErrorBanner } from '../kit';
+import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import type { ChatPageProps, FindBarProps } from '../regions';
 import { LatePage } from './late-page';
@@ -38,14 +39,20 @@ export function HomePage({
             projectSurface={chatProps.projectSurface}
             onConversationUpdated={chatProps.onConversationUpdated}
           >
-            <ChatPageLayout {...panelProps}>
-              <ChatPage
-                key={chatProps.chatSessionKey}
-                {...chatProps}
-                headerSlot={header}
-                chatOverlay={<FindInChatBar {...findBarProps} />}
-              />
-            </ChatPageLayout>
+            <PullRequestLinkProvider
+              conversation={panelProps.inputs.conversation}
+              project={chatProps.activeProject}
+              onOpen={panelProps.tabs.showChanges}
+            >
+              <ChatPageLayout {...panelProps}>
+                <ChatPage
+                  key={chatProps.chatSessionKey}
+                  {...chatProps}
+                  headerSlot={header}
+                  chatOverlay={<FindInChatBar {...findBarProps} />}
+                />
+              </ChatPageLayout>
+            </PullRequestLinkProvider>
           </OpenCheckout>
         </LatePage>
       ) : (

@@ -23,8 +23,9 @@ export interface PullRequestLinks {
   /** The conversation's pull request that a link means; null for all other links. */
   resolve(link: string): string | null;
   open(url: string): void;
-  /** What the view of pull requests shall show. */
+  /** What the view of pull requests shall show, until it does. */
   request: (OpenRequest & { managedBaseUrl: string | null }) | null;
+  requestDone(): void;
 }
 
 const LinksContext = createContext<PullRequestLinks | null>(null);
@@ -93,6 +94,7 @@ export function PullRequestLinkProvider({
       resolve,
       open,
       request: isCurrent ? { ...request, managedBaseUrl } : null,
+      requestDone: () => setRequest(null),
     };
   }, [managedBaseUrl, resolve, open, request, conversationId, urls, projectId]);
   return <LinksContext value={links}>{children}</LinksContext>;

@@ -69,6 +69,8 @@ export class PanelTabs {
     }
   }
 
+  showChanges = (): void => this.rail.openTab('changes');
+
   create = async (id: RightRailTabId): Promise<void> => {
     if (id !== 'browser') return this.rail.dispatch({ type: 'createTab', id });
     await this.browser.whenResolved();

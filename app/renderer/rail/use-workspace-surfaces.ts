@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import type { ChatReach } from '../regions';
+import { useAccountAvatar } from '../identity/account-avatar';
+import type { ChatReach, PromptPassage } from '../regions';
 import {
   type Conversation,
   rootConversationId,
@@ -10,6 +11,7 @@ import { windowStorage } from '../services/navigation/window-storage';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { browserWorkspaces } from '../services/platform/main-process';
 import { usePlatform } from '../services/platform/platform-provider';
+import { useAuth } from '../services/session/auth-provider';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { BackgroundTasksOwner } from './background/background-tasks-owner';
 import type { BackgroundWork } from './background/background-work';
@@ -39,6 +41,14 @@ interface WorkspaceInputs {
   confirm: PublishFlowInputs['confirm'];
   /** The chat is on screen. */
   isShown: boolean;
+}
+
+/** Whoever is signed in, for what he writes beside the chat. */
+function useRailViewer() {
+  const { user } = useAuth();
+  const picture = useAccountAvatar(user?.avatar_url);
+  const name = user && (user.display_name || user.primary_email);
+  return useMemo(() => (name ? { name, picture } : null), [name, picture]);
 }
 
 /** What stands beside the chat on screen, and how the two reach each other. */
@@ -112,6 +122,7 @@ export function useWorkspaceSurfaces({
     chatReachChannel.subscribe,
     () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
   );
+  const viewer = useRailViewer();
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
   const publishing = useProjectPublishing({
     ...{ surface: projectSurface, project, rail, confirm },
@@ -130,6 +141,9 @@ export function useWorkspaceSurfaces({
       isPanelActive: isShown,
       onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
       onAskAgent: (prompt: string) => chatReachChannel.getSnapshot()?.askAgent(prompt),
+      onAddSelectedTextPill: (passage: PromptPassage) =>
+        chatReachChannel.getSnapshot()?.addSelectedTextPill(passage),
+      viewer,
       pageMarking,
     }),
     [
@@ -141,6 +155,7 @@ export function useWorkspaceSurfaces({
       conversation,
       isShown,
       chatReachChannel,
+      viewer,
       pageMarking,
     ],
   );

@@ -1,6 +1,10 @@
 import { useRef, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
-import type { GitOperation } from '../../../features/project-source/contract/git-actions';
+import type {
+  GitActionRequest,
+  GitOperation,
+} from '../../../features/project-source/contract/git-actions';
+import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import { useOptionalUserPreferences } from '../../account/preferences/user-preferences';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
@@ -16,6 +20,8 @@ const FAILED = 'Git action failed.';
 export interface GitActionOutcome {
   ok: boolean;
   message: string;
+  /** The one that the action was about, as it is now. */
+  pullRequest?: PullRequestInfo;
 }
 
 interface GitActionInputs {
@@ -41,7 +47,10 @@ export function useGitActions(inputs: GitActionInputs) {
   const actionView = context.actionView ?? unknownView;
 
   /** Null when nothing was begun, as another action is running. */
-  async function runGitAction(operation: GitOperation): Promise<GitActionOutcome | null> {
+  async function runGitAction(
+    operation: GitOperation,
+    seen: Pick<GitActionRequest, 'prHeadSha'> = {},
+  ): Promise<GitActionOutcome | null> {
     if (isRunning.current || !source) return null;
     const prNumber = actionView.scopedPrInfo?.number;
     if (operation === 'merge-pr' && !prNumber) {
@@ -52,7 +61,7 @@ export function useGitActions(inputs: GitActionInputs) {
     try {
       const answer = await source.runAction({
         operation,
-        ...(operation === 'merge-pr' && { prNumber }),
+        ...(operation === 'merge-pr' && { prNumber, ...seen }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
         latestUserText: latestUserText?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
@@ -63,7 +72,8 @@ export function useGitActions(inputs: GitActionInputs) {
         return { ok: false, message: rewordGitError(answer.error ?? '', FAILED) };
       // Also brings the chat's record as it is now.
       void context.refreshGitContext();
-      return { ok: true, message: answer.message || 'Git action completed.' };
+      const message = answer.message || 'Git action completed.';
+      return { ok: true, message, ...(answer.pr && { pullRequest: answer.pr }) };
     } catch (error) {
       return { ok: false, message: rewordGitError(messageOf(error), FAILED) };
     } finally {

@@ -1,6 +1,6 @@
 export interface ChangesPerformanceEvent {
-  scenario: 'cold-open' | 'repeat-open' | 'file-switch';
-  phase: 'git' | 'host' | 'render';
+  scenario: 'cold-open' | 'repeat-open' | 'file-switch' | 'github-pr-diff';
+  phase: 'git' | 'host' | 'render' | 'github';
   /** The checkout, or the list of it. */
   source: string;
   durationMs: number;

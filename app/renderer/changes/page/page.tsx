@@ -1,4 +1,5 @@
-import { StrictMode, useState } from 'react';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { type ReactNode, StrictMode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { Button, ThemeRoot, useTheme } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -7,19 +8,28 @@ import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { ChangesPanel } from '../panel/changes-panel';
 import { CodeDiffPanel } from '../working-tree/code-diff-panel';
 import { createCheckoutStandIn } from './checkout-stand-in';
+import { conversationWithRequest, playService } from './pull-request-stand-in';
 import './page.css';
 
-/** Shows the changes of a checkout. The hash "long" or "many" picks another one. */
+/**
+ * Shows the changes of a checkout. The hash "long" or "many" picks another one, "request" a pull
+ * request.
+ */
 
 const { platform, write } = createCheckoutStandIn();
 Object.assign(window, { write });
 
 const place = { projectPath: '/notes', remoteConversationId: null };
+const queries = new QueryClient();
+const conversation = location.hash === '#request' ? conversationWithRequest : null;
+playService();
+const nothing = () => {};
 
 function Page() {
   const { resolvedTheme, setThemeMode } = useTheme();
   const other = resolvedTheme === 'dark' ? 'light' : 'dark';
-  const [isWorkingTree, setIsWorkingTree] = useState(true);
+  const [isWorkingTree, setIsWorkingTree] = useState(conversation === null);
+  const [actions, setActions] = useState<ReactNode>(null);
   return (
     <main className="changes-page">
       <header>
@@ -30,12 +40,21 @@ function Page() {
         <Button variant="outline" size="sm" onClick={() => setThemeMode(other)}>
           Switch to {other}
         </Button>
+        {actions}
       </header>
       <div className="changes-page__panel">
         {isWorkingTree ? (
           <CodeDiffPanel {...place} />
         ) : (
-          <ChangesPanel {...place} conversationId="chat" conversation={null} isPanelActive />
+          <ChangesPanel
+            {...{ ...place, conversation }}
+            conversationId="chat"
+            isPanelActive
+            viewer={{ name: 'Host' }}
+            onHeaderActionsChange={setActions}
+            onPrefillPrompt={nothing}
+            onAddSelectedTextPill={nothing}
+          />
         )}
       </div>
     </main>
@@ -47,15 +66,16 @@ if (root) {
   createRoot(root).render(
     <StrictMode>
       <ThemeRoot>
-        <PlatformProvider service={platform}>
-          <GitContextRefreshProvider
-            {...place}
-            conversation={null}
-            onConversationUpdated={() => {}}
-          >
-            <Page />
-          </GitContextRefreshProvider>
-        </PlatformProvider>
+        <QueryClientProvider client={queries}>
+          <PlatformProvider service={platform}>
+            <GitContextRefreshProvider
+              {...{ ...place, conversation }}
+              onConversationUpdated={nothing}
+            >
+              <Page />
+            </GitContextRefreshProvider>
+          </PlatformProvider>
+        </QueryClientProvider>
       </ThemeRoot>
     </StrictMode>,
   );

@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -77,11 +78,21 @@ async function open() {
   const place = { projectPath: folder, remoteConversationId: null, conversation: null };
   const show = () =>
     render(
-      <PlatformProvider service={service}>
-        <GitContextRefreshProvider {...place} onConversationUpdated={() => {}}>
-          <ChangesPanel {...place} conversationId="chat" isPanelActive />
-        </GitContextRefreshProvider>
-      </PlatformProvider>,
+      <QueryClientProvider client={new QueryClient()}>
+        <PlatformProvider service={service}>
+          <GitContextRefreshProvider {...place} onConversationUpdated={() => {}}>
+            <ChangesPanel
+              {...place}
+              conversationId="chat"
+              isPanelActive
+              viewer={null}
+              onHeaderActionsChange={() => {}}
+              onPrefillPrompt={() => {}}
+              onAddSelectedTextPill={() => {}}
+            />
+          </GitContextRefreshProvider>
+        </PlatformProvider>
+      </QueryClientProvider>,
     );
   const lose = () => rm(folder, { recursive: true });
   return { git, write, lose, show, runGitAction };

@@ -1,120 +1,81 @@
 import { ArrowLeft } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
-import { EmptyState, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
+import { ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
-import { usePlatform } from '../../services/platform/platform-provider';
 import { type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { committedEntries, uncommittedEntries } from '../lists/change-sets';
 import { fileDiffs } from '../lists/file-diffs';
-import { useChangeLists } from '../lists/use-change-lists';
-import { createChangeSource } from '../source/change-source';
+import { CreatePullRequestButton } from '../pull-requests/create-pull-request-button';
+import { linkedPullRequestKey } from '../pull-requests/linked-pull-requests';
+import { offersPullRequest } from '../pull-requests/pull-request-actions';
+import { PullRequestDetail } from '../pull-requests/pull-request-detail';
+import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
-import { LocalChangesSections, WorktreeChangesSection } from './checkout-section';
-import {
-  autoSelectedChangeKey,
-  type CheckoutState,
-  chatCheckouts,
-  checkoutState,
-  detailsOf,
-} from './checkout-states';
+import { ChangesList } from './changes-list';
+import { NothingListed } from './changes-notices';
+import { autoSelectedChangeKey, detailsOf } from './checkout-states';
+import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
-export type ChangesPanelProps = Pick<
+export type ChangesPanelProps = Omit<
   RightRailBodyProps,
-  'projectPath' | 'remoteConversationId' | 'conversationId' | 'conversation' | 'isPanelActive'
+  'projectId' | 'projectName' | 'onAskAgent' | 'pageMarking' | 'onHeaderMetaChange'
 >;
 
-/** The checkouts of the chat, with what is known of their changes. */
-function useCheckouts(
-  props: ChangesPanelProps,
-  view: ReturnType<typeof useGitActions>['actionView'],
-) {
-  const { projectPath, remoteConversationId, conversationId, isPanelActive } = props;
-  const platform = usePlatform();
-  const conversation = props.conversation?.id === conversationId ? props.conversation : null;
-  const branch = view.git?.branch ?? null;
-  const listed = useMemo(
-    () =>
-      chatCheckouts({ conversation, projectPath, branch }).flatMap((checkout) => {
-        const workspacePath = checkout.id === 'local' ? null : checkout.path;
-        const place = { projectPath: checkout.path, remoteConversationId, workspacePath };
-        const source = createChangeSource(platform, place);
-        return source ? { checkout, source, branch: checkout.branch } : [];
-      }),
-    [platform, conversation, projectPath, remoteConversationId, branch],
-  );
-  const { publishState } = view;
-  const changes = useChangeLists(listed, { isActive: isPanelActive, publishState });
-  return listed.map(({ checkout, source }, index) => ({
-    source,
-    state: checkoutState(checkout, changes[index] ?? { uncommitted: {}, committed: {} }),
-  }));
+interface DetailProps {
+  title: string;
+  /** Absent where there is no list to go back to. */
+  onBack?: () => void;
+  children: ReactNode;
 }
 
-function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
-  const { uncommitted, committed } = state ?? {};
-  if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
-    return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
-  }
-  // That there was nothing when it could be read last says nothing.
-  const failed = uncommitted?.error === undefined ? committed : uncommitted;
-  if (failed?.error !== undefined) {
-    return (
-      <EmptyState
-        kind="generic-error"
-        title={`Couldn't load ${failed === uncommitted ? 'local' : 'committed'} changes`}
-        description={failed.error}
-      />
-    );
-  }
+function ChangeDetail({ title, onBack, children }: DetailProps) {
   return (
-    <EmptyState
-      kind="files"
-      title="No changes yet"
-      description={
-        isOpen
-          ? 'Uncommitted work, committed changes, and pull requests linked to this chat will appear here.'
-          : 'Open a chat to see its linked pull requests.'
-      }
-    />
-  );
-}
-
-/** What could not be read, over what could. */
-function ReadingFailures({ state: { uncommitted, committed } }: { state: CheckoutState }) {
-  const local = uncommitted.status === 'error' ? uncommitted.error : null;
-  const ofBranch = committed.status === 'error' ? committed.error : null;
-  return (
-    <>
-      {ofBranch !== null && ofBranch !== local && (
-        <ErrorBanner title="Couldn't load committed changes" description={ofBranch} />
+    <section className="changes" aria-label={title}>
+      {onBack && (
+        <nav className="changes__breadcrumb" aria-label="Changes breadcrumb">
+          <button type="button" onClick={onBack}>
+            <Icon icon={ArrowLeft} size={14} />
+            All changes
+          </button>
+          <span aria-hidden="true">/</span>
+          <span aria-current="page">{title}</span>
+        </nav>
       )}
-      {local !== null && <ErrorBanner title="Couldn't load local changes" description={local} />}
-    </>
+      {children}
+    </section>
   );
 }
 
 function OpenChangesPanel(props: ChangesPanelProps) {
-  const { conversation, conversationId, projectPath, isPanelActive } = props;
-  const { actionView, activeAction, runGitAction } = useGitActions(props);
-  const checkouts = useCheckouts(props, actionView);
+  const { conversationId, projectPath, isPanelActive, onHeaderActionsChange } = props;
+  // Until it is loaded, the record is that of the chat before.
+  const conversation = props.conversation?.id === conversationId ? props.conversation : null;
+  const git = useGitActions({ conversation: props.conversation, projectPath });
+  const { actionView, activeAction, runGitAction } = git;
+  const checkouts = useCheckouts({ ...props, conversation }, actionView);
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
+  /** The key of a change, or the address of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
+  const linked = usePanelPullRequests(conversation, isPanelActive, go);
 
-  const automatic = autoSelectedChangeKey(states);
+  const pullRequestKeys = linked.entries.map(linkedPullRequestKey);
+  const automatic = linked.warning ? null : autoSelectedChangeKey(states, pullRequestKeys);
   const details = checkouts.map((checkout) => ({ ...checkout, ...detailsOf(checkout.state) }));
   const wanted = opened ?? automatic;
   const shown = details.find(
     ({ uncommitted, committed }) => wanted && [uncommitted?.key, committed?.key].includes(wanted),
   );
+  const pullRequest = linked.entries.find(
+    (entry) => wanted === linkedPullRequestKey(entry) || wanted === entry.linkedUrl,
+  );
   // Who reads it goes on reading, also when there is more to be listed.
   if (automatic && !opened) setOpened(automatic);
   // What was open has gone, with a commit for one: then the list is there again.
-  if (opened && !shown && !states.some(({ uncommitted }) => uncommitted.status === 'loading')) {
-    setOpened(null);
-  }
+  const isLoading = states.some(({ uncommitted }) => uncommitted.status === 'loading');
+  if (opened && !shown && !pullRequest && !isLoading && conversation) setOpened(null);
 
   const [first] = details;
   const local = first?.uncommitted?.changes;
@@ -135,10 +96,32 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     setOutcome(null);
     setOpened(key);
   }
-  async function commit(operation: GitOperation) {
+  async function run(operation: GitOperation) {
     setOutcome(null);
-    setOutcome(await runGitAction(operation));
+    const next = await runGitAction(operation);
+    if (next?.ok && operation === 'create-pr' && next.pullRequest) {
+      linked.showCreated(next.pullRequest);
+    } else {
+      setOutcome(next);
+    }
   }
+
+  const offersCreation = offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the button is drawn anew for these
+  useEffect(() => {
+    onHeaderActionsChange(
+      offersCreation && (
+        <CreatePullRequestButton
+          view={actionView}
+          isCreating={activeAction === 'create-pr'}
+          isBusy={activeAction !== null}
+          onCreate={() => void run('create-pr')}
+        />
+      ),
+    );
+  }, [offersCreation, actionView, activeAction, conversation]);
+  useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
+
   const result = outcome && (
     <ErrorBanner
       tone={outcome.ok ? 'success' : 'error'}
@@ -146,73 +129,77 @@ function OpenChangesPanel(props: ChangesPanelProps) {
       onDismiss={() => setOutcome(null)}
     />
   );
+  const onBack = wanted === automatic ? undefined : () => go(null);
 
+  if (conversation && pullRequest) {
+    return (
+      <ChangeDetail title={`PR #${pullRequest.number}`} onBack={onBack}>
+        {result}
+        <PullRequestDetail
+          key={pullRequest.linkedUrl}
+          {...{ ...props, git, pullRequest, conversationId: conversation.id }}
+          activityProjectId={linked.managedProjectOf(pullRequest.url)}
+          activeWorktreeId={first?.state.id.replace(/^worktree:/, '') ?? null}
+          hasUncommittedChanges={Boolean(first?.uncommitted)}
+          isLoading={linked.isLoading}
+          onRetry={linked.refresh}
+        />
+      </ChangeDetail>
+    );
+  }
   if (shown) {
     const { state, source, uncommitted, committed } = shown;
     const isCommitted = committed?.key === wanted;
-    const title = isCommitted ? 'Committed changes' : 'Uncommitted changes';
+    const place = { source, branch: state.branch };
     const actionPath = actionView.git?.resolved_project_path ?? projectPath;
     const mayCommit = state.isActive && (state.id === 'local' || state.path === actionPath);
+    const commit = {
+      disabled: actionView.commitDisabled,
+      disabledReason: actionView.commitDisabledReason,
+      running: activeAction,
+      run: (operation: GitOperation) => void run(operation),
+    };
     return (
-      <section className="changes" aria-label={title}>
-        {wanted !== automatic && (
-          <nav className="changes__breadcrumb" aria-label="Changes breadcrumb">
-            <button type="button" onClick={() => go(null)}>
-              <Icon icon={ArrowLeft} size={14} />
-              All changes
-            </button>
-            <span aria-hidden="true">/</span>
-            <span aria-current="page">{title}</span>
-          </nav>
-        )}
+      <ChangeDetail
+        title={isCommitted ? 'Committed changes' : 'Uncommitted changes'}
+        onBack={onBack}
+      >
         {result}
         {isCommitted ? (
-          <CommittedChangesDetail
-            key={wanted}
-            {...{ source, branch: state.branch, changes: committed.changes }}
-          />
+          <CommittedChangesDetail key={wanted} {...place} changes={committed.changes} />
         ) : (
           uncommitted && (
             <UncommittedChangesDetail
               key={wanted}
-              {...{ source, branch: state.branch, changes: uncommitted.changes }}
-              commit={
-                mayCommit
-                  ? {
-                      disabled: actionView.commitDisabled,
-                      disabledReason: actionView.commitDisabledReason,
-                      running: activeAction,
-                      run: (operation) => void commit(operation),
-                    }
-                  : undefined
-              }
+              {...place}
+              changes={uncommitted.changes}
+              commit={mayCommit ? commit : undefined}
             />
           )
         )}
-      </section>
+      </ChangeDetail>
     );
   }
 
-  const isSingle = states.every(({ label }) => label === null);
-  const [only] = states;
-  const isEmpty = isSingle && !first?.uncommitted && !first?.committed;
-  const isOpen = Boolean(conversationId ?? conversation?.id);
+  const isEmpty =
+    states.every(({ label }) => label === null) &&
+    !first?.uncommitted &&
+    !first?.committed &&
+    linked.entries.length === 0;
   return (
     <section className="changes" aria-label="Changes">
       {result}
-      {isEmpty ? (
-        <NothingListed state={only} isOpen={isOpen} />
+      {opened && isLoading ? (
+        <PanelSkeleton label="Loading changes" variant="list" count={5} />
+      ) : isEmpty ? (
+        <NothingListed state={states[0]} isOpen={Boolean(conversationId)} />
       ) : (
-        <div className="changes__list">
-          {isSingle && only && <ReadingFailures state={only} />}
-          {states.map((state) =>
-            isSingle ? (
-              <LocalChangesSections key={state.id} state={state} onSelect={go} />
-            ) : (
-              <WorktreeChangesSection key={state.id} state={state} onSelect={go} />
-            ),
-          )}
-        </div>
+        <ChangesList
+          states={states}
+          pullRequests={linked.entries}
+          warning={linked.warning}
+          onSelect={go}
+        />
       )}
     </section>
   );

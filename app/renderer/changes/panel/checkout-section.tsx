@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { Badge, RailListSection } from '../../kit';
 import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './change-rows';
 import { type CheckoutState, detailsOf, errorsOf, isLoading } from './checkout-states';
@@ -35,13 +36,31 @@ export function LocalChangesSections({ state, onSelect }: SectionProps) {
   );
 }
 
+interface WorktreeSectionProps extends SectionProps {
+  pullRequestRows: readonly ReactNode[];
+  /** Somebody searches for these. */
+  pullRequestsOnly: boolean;
+}
+
 /** One of the folders of a chat that has several. */
-export function WorktreeChangesSection({ state, onSelect }: SectionProps) {
+export function WorktreeChangesSection({
+  state,
+  pullRequestRows,
+  pullRequestsOnly,
+  onSelect,
+}: WorktreeSectionProps) {
   const { uncommitted, committed } = detailsOf(state);
   const { label, branch, isActive } = state;
   const errors = errorsOf(state);
-  const count = Number(uncommitted !== null) + Number(committed !== null);
+  const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };
+  if (pullRequestsOnly) {
+    return (
+      <RailListSection label={label ?? 'Worktree'} count={pullRequestRows.length}>
+        {pullRequestRows}
+      </RailListSection>
+    );
+  }
   return (
     <RailListSection
       label={label ?? 'Worktree'}
@@ -62,6 +81,7 @@ export function WorktreeChangesSection({ state, onSelect }: SectionProps) {
           onSelect={() => onSelect(committed.key)}
         />
       )}
+      {pullRequestRows}
       {isLoading(state) ? (
         <ChangesStatusRow kind="loading" title="Loading changes" description={branch} />
       ) : errors.length > 0 ? (

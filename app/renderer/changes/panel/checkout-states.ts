@@ -117,8 +117,12 @@ export function worktreeDetailKeys(state: CheckoutState): { keys: string[]; rowC
 }
 
 /** A list of a single row is no list: what it leads to is shown at once. */
-export function autoSelectedChangeKey(states: readonly CheckoutState[]): string | null {
-  const all = states.map(worktreeDetailKeys);
+export function autoSelectedChangeKey(
+  states: readonly CheckoutState[],
+  pullRequestKeys: readonly string[] = [],
+): string | null {
+  const ofPullRequests = pullRequestKeys.map((key) => ({ keys: [key], rowCount: 1 }));
+  const all = [...states.map(worktreeDetailKeys), ...ofPullRequests];
   const [key = null, ...others] = all.flatMap(({ keys }) => keys);
   const rowCount = all.reduce((sum, state) => sum + state.rowCount, 0);
   return others.length === 0 && rowCount === 1 ? key : null;

@@ -12,6 +12,7 @@ import type {
   GitActionRequest,
   GitActionView,
 } from '../../../features/project-source/contract/git-actions';
+import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
@@ -45,7 +46,12 @@ export type ActionRequest = Omit<
   'conversationId' | 'projectPath' | 'remoteConversationId'
 > & { conversationTitle: string | null };
 
-export type ActionAnswer = ActionViewNews & { success: boolean; message?: string; error?: string };
+export type ActionAnswer = ActionViewNews & {
+  success: boolean;
+  message?: string;
+  error?: string;
+  pr?: PullRequestInfo;
+};
 
 type Unsubscribe = () => void;
 

@@ -53,12 +53,18 @@ interface FileDiffSectionProps {
   /** "unknown" when the file's bytes before the change were not kept. */
   baseline?: unknown;
   selectionBlockId?: string;
+  isOpenAtFirst?: boolean;
 }
 
 /** One file's changes, folded until somebody wants to see them. */
-export function FileDiffSection({ diff, baseline, selectionBlockId }: FileDiffSectionProps) {
-  const [isExpanded, setIsExpanded] = useState(false);
-  const [wasExpanded, setWasExpanded] = useState(false);
+export function FileDiffSection({
+  diff,
+  baseline,
+  selectionBlockId,
+  isOpenAtFirst = false,
+}: FileDiffSectionProps) {
+  const [isExpanded, setIsExpanded] = useState(isOpenAtFirst);
+  const [wasExpanded, setWasExpanded] = useState(isOpenAtFirst);
   const bodyId = useId();
   const region = selectionBlockId ? selectableRegion(selectionBlockId, 'assistant_diff') : {};
   return (

@@ -89,7 +89,10 @@ export const gitChanges = {
       payload: {
         operation,
         ...(expectedBranch && { expectedBranch }),
-        ...(operation === 'merge-pr' && { prNumber: request.prNumber }),
+        ...(operation === 'merge-pr' && {
+          prNumber: request.prNumber,
+          prHeadSha: request.prHeadSha,
+        }),
         conversationTitle: request.conversationTitle ?? null,
         ...(latestUserText !== undefined && { latestUserText }),
         modelSelection: request.defaultModelSelection ?? null,

@@ -1,0 +1,101 @@
+import { useRef, useState } from 'react';
+import { ErrorBanner, RailListSection, SearchInput } from '../../kit';
+import {
+  type LinkedPullRequest,
+  linkedPullRequestKey,
+  readPullRequestState,
+  searchPullRequests,
+} from '../pull-requests/linked-pull-requests';
+import { PullRequestChangeRow } from '../pull-requests/pull-request-row';
+import { useVerticalOverflow } from '../pull-requests/use-vertical-overflow';
+import { ReadingFailures } from './changes-notices';
+import { LocalChangesSections, WorktreeChangesSection } from './checkout-section';
+import type { CheckoutState } from './checkout-states';
+
+interface ChangesListProps {
+  states: readonly CheckoutState[];
+  pullRequests: readonly LinkedPullRequest[];
+  /** Why their states may be old. */
+  warning: string | null;
+  onSelect(key: string): void;
+}
+
+/** All that the chat has changed, and its pull requests. */
+export function ChangesList({ states, pullRequests, warning, onSelect }: ChangesListProps) {
+  const [searched, setSearched] = useState('');
+  const surface = useRef<HTMLDivElement>(null);
+  const rows = useRef<HTMLDivElement>(null);
+  const isLong = useVerticalOverflow(surface, rows);
+  const found = searchPullRequests(pullRequests, searched);
+  const isSearching = searched.trim() !== '';
+
+  const rowsOf = (entries: readonly LinkedPullRequest[]) =>
+    entries.map((entry) => {
+      const key = linkedPullRequestKey(entry);
+      return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
+    });
+  const isSingle = states.every(({ label }) => label === null);
+  const ofWorktree = (id: string) =>
+    found.filter(({ worktreeId }) => id === `worktree:${worktreeId}`);
+  const others = found.filter(({ worktreeId }) => worktreeId === null);
+  const isMerged = ({ state }: LinkedPullRequest) => readPullRequestState(state) === 'Merged';
+  const sections: [string, LinkedPullRequest[]][] = [
+    ['Other pull requests', others.filter((entry) => !isMerged(entry))],
+    ['Merged pull requests', others.filter(isMerged)],
+  ];
+  return (
+    <>
+      {warning && (
+        <ErrorBanner
+          tone="warning"
+          title="Pull request status may be out of date"
+          description={warning}
+        />
+      )}
+      {pullRequests.length > 0 && (isLong || isSearching) && (
+        <SearchInput
+          aria-label="Search pull requests"
+          placeholder="Search"
+          value={searched}
+          onChange={({ target }) => setSearched(target.value)}
+        />
+      )}
+      <div ref={surface} className="changes__list">
+        <div ref={rows}>
+          {isSingle && states[0] && <ReadingFailures state={states[0]} />}
+          {states.map((state) => {
+            const linked = ofWorktree(state.id);
+            if (isSingle) {
+              return (
+                !isSearching && (
+                  <LocalChangesSections key={state.id} state={state} onSelect={onSelect} />
+                )
+              );
+            }
+            if (isSearching && linked.length === 0) return null;
+            return (
+              <WorktreeChangesSection
+                key={state.id}
+                state={state}
+                pullRequestsOnly={isSearching}
+                pullRequestRows={rowsOf(linked)}
+                onSelect={onSelect}
+              />
+            );
+          })}
+          {sections.map(
+            ([label, entries]) =>
+              entries.length > 0 && (
+                <RailListSection key={label} label={label} count={entries.length}>
+                  {rowsOf(entries)}
+                </RailListSection>
+              ),
+          )}
+          {isSearching && found.length === 0 && (
+            <p className="changes__note">No matching pull requests.</p>
+          )}
+        </div>
+      </div>
+    </>
+  );
+}

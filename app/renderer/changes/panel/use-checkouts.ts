@@ -1,0 +1,41 @@
+import { useMemo } from 'react';
+import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import type { RightRailBodyProps } from '../../regions';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { useChangeLists } from '../lists/use-change-lists';
+import { type ChangeSource, createChangeSource } from '../source/change-source';
+import { type CheckoutState, chatCheckouts, checkoutState } from './checkout-states';
+
+/** One of the chat's checkouts, with what is known of its changes. */
+export interface ShownCheckout {
+  source: ChangeSource;
+  state: CheckoutState;
+}
+
+export function useCheckouts(
+  props: Pick<
+    RightRailBodyProps,
+    'projectPath' | 'remoteConversationId' | 'conversation' | 'isPanelActive'
+  >,
+  view: GitActionView,
+): ShownCheckout[] {
+  const { conversation, projectPath, remoteConversationId, isPanelActive } = props;
+  const platform = usePlatform();
+  const branch = view.git?.branch ?? null;
+  const listed = useMemo(
+    () =>
+      chatCheckouts({ conversation, projectPath, branch }).flatMap((checkout) => {
+        const workspacePath = checkout.id === 'local' ? null : checkout.path;
+        const place = { projectPath: checkout.path, remoteConversationId, workspacePath };
+        const source = createChangeSource(platform, place);
+        return source ? { checkout, source, branch: checkout.branch } : [];
+      }),
+    [platform, conversation, projectPath, remoteConversationId, branch],
+  );
+  const { publishState } = view;
+  const changes = useChangeLists(listed, { isActive: isPanelActive, publishState });
+  return listed.map(({ checkout, source }, index) => ({
+    source,
+    state: checkoutState(checkout, changes[index] ?? { uncommitted: {}, committed: {} }),
+  }));
+}

@@ -1,0 +1,34 @@
+import { GitPullRequestCreate } from 'lucide-react';
+import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import { Button, Icon, ShortcutTooltip } from '../../kit';
+
+interface CreatePullRequestButtonProps {
+  view: GitActionView;
+  isCreating: boolean;
+  /** Something else is under way in the checkout. */
+  isBusy: boolean;
+  onCreate(): void;
+}
+
+export function CreatePullRequestButton({
+  view: { createPrDisabled, createPrDisabledReason },
+  isCreating,
+  isBusy,
+  onCreate,
+}: CreatePullRequestButtonProps) {
+  return (
+    <ShortcutTooltip label="Review this chat's work, then merge it into the project.">
+      <Button
+        variant="outline"
+        size="sm"
+        className="changes__create"
+        disabled={createPrDisabled || isBusy}
+        disabledReason={createPrDisabled ? createPrDisabledReason : undefined}
+        onClick={onCreate}
+      >
+        <Icon icon={GitPullRequestCreate} size={14} />
+        {isCreating ? 'Creating…' : 'Create pull request'}
+      </Button>
+    </ShortcutTooltip>
+  );
+}

@@ -1,0 +1,44 @@
+import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import type { LinkedPullRequest } from './linked-pull-requests';
+import type { PullRequestDetails } from './use-pull-request';
+
+export interface CheckoutFacts {
+  view: GitActionView;
+  /** The worktree in which the chat works now. */
+  activeWorktreeId: string | null;
+  hasUncommittedChanges: boolean;
+}
+
+/** What the checkout has and the pull request lacks, when the pull request is the checkout's own. */
+export function missingFromPullRequest(
+  { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
+  { view, activeWorktreeId, hasUncommittedChanges }: CheckoutFacts,
+): { isOfCheckout: boolean; missing: 'changes' | 'commits' | null } {
+  const { scopedPrInfo: own, publishState } = view;
+  const isOfCheckout =
+    own?.number === number &&
+    [linkedUrl, url].includes(own.url) &&
+    (worktreeId === null || worktreeId === activeWorktreeId);
+  if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
+  if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
+  const { ahead, hasUpstream, localHeadSha } = publishState;
+  const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha && own.headSha !== localHeadSha);
+  return { isOfCheckout, missing: isAhead ? 'commits' : null };
+}
+
+/** The base has changed so that the two can't be joined. */
+export const needsPullRequestSync = ({
+  state,
+  mergeable,
+  mergeableState,
+}: Pick<PullRequestDetails, 'state' | 'mergeable' | 'mergeableState'>): boolean =>
+  state === 'Open' && (mergeable === false || mergeableState === 'dirty');
+
+/** Whether there is something on the chat's branch that no pull request has. */
+export function offersPullRequest(view: GitActionView, commitCount: number): boolean {
+  const { git, publishState, scopedPrInfo: own } = view;
+  if (!git?.branch || !publishState || git.branch === git.base_branch) return false;
+  if (own?.state === 'OPEN') return false;
+  const isMerged = own?.state === 'MERGED' && own.headSha === publishState.localHeadSha;
+  return publishState.hasChanges || (commitCount > 0 && !isMerged);
+}

@@ -1,0 +1,181 @@
+import { GitCommitHorizontal } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { GitOperation } from '../../../features/project-source/contract/git-actions';
+import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
+import type { RightRailBodyProps } from '../../regions';
+import type { GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
+import { githubUrlOf } from './github-url';
+import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
+import {
+  type CheckoutFacts,
+  missingFromPullRequest,
+  needsPullRequestSync,
+} from './pull-request-actions';
+import { usePullRequestDetails } from './use-pull-request';
+import { PullRequestDetailView } from './view/pull-request-view';
+
+const NOT_FOUND = 'This pull request can’t be read from here. Open it in your code host.';
+
+/** What the agent is asked to do. */
+const SYNC_PROMPT =
+  'Sync this pull request with its base branch and address the remaining changes.';
+
+export function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
+  return (
+    <ErrorBanner
+      tone="warning"
+      title="There are more changes from this PR that need to be addressed."
+      description="This PR needs to be synced before it can be merged."
+      action={
+        onSync && {
+          label: 'Sync with agent',
+          variant: 'secondary',
+          size: 'sm',
+          onClick: onSync,
+        }
+      }
+    />
+  );
+}
+
+interface PullRequestDetailProps
+  extends Pick<
+      RightRailBodyProps,
+      'isPanelActive' | 'onPrefillPrompt' | 'onAddSelectedTextPill' | 'viewer'
+    >,
+    Omit<CheckoutFacts, 'view'> {
+  conversationId: string;
+  pullRequest: LinkedPullRequest;
+  /** Given when Vostrel itself keeps it. */
+  activityProjectId: string | null;
+  /** Its host is asked whether it is the one that the chat means. */
+  isLoading: boolean;
+  git: ReturnType<typeof useGitActions>;
+  onRetry(): void;
+}
+
+/** One pull request of the chat, with what can be done with it from the chat's checkout. */
+export function PullRequestDetail(props: PullRequestDetailProps) {
+  const { conversationId, pullRequest, isPanelActive, git, onPrefillPrompt } = props;
+  const { number, url, title, isConfirmed } = pullRequest;
+  const { actionView: view, activeAction, runGitAction } = git;
+  const place = { conversationId, url: pullRequest.linkedUrl, number };
+  // Another repository may have one of the same number.
+  const loaded = usePullRequestDetails(place, isPanelActive && isConfirmed);
+  const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
+
+  const isMerged = isConfirmed && readPullRequestState(pullRequest.state) === 'Merged';
+  const details = loaded.details && {
+    ...loaded.details,
+    ...(isMerged && { state: 'Merged' as const }),
+  };
+  const { refresh, isFresh } = loaded;
+  // An agent may have sent more commits meanwhile.
+  const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
+  const isOutdated = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each commit that is seen
+  useEffect(() => {
+    if (isOutdated) refresh();
+  }, [isOutdated, sentHead]);
+
+  if (!details) {
+    const error = isConfirmed || props.isLoading ? loaded.error : NOT_FOUND;
+    return (
+      <div className="request request--loading">
+        <h2 className="request__title">{title}</h2>
+        {error === null ? (
+          <PanelSkeleton label="Loading PR details" variant="text" count={6} />
+        ) : (
+          <ErrorBanner
+            title={error}
+            action={{ label: 'Retry', onClick: isConfirmed ? refresh : props.onRetry }}
+          />
+        )}
+      </div>
+    );
+  }
+
+  const { isOfCheckout, missing } = missingFromPullRequest(pullRequest, { ...props, view });
+  const needsSync = needsPullRequestSync(details);
+  const isOpen = details.state === 'Open';
+
+  async function run(...operations: GitOperation[]): Promise<void> {
+    setOutcome(null);
+    let last: GitActionOutcome | null = null;
+    for (const operation of operations) {
+      const next = await runGitAction(operation, { prHeadSha: details?.headSha });
+      if (!next) break;
+      // What was done first is what the user has asked for.
+      last = next.ok && last ? last : next;
+      if (operation === 'merge-pr' && next.pullRequest?.state === 'MERGED') loaded.markMerged();
+      if (!next.ok) break;
+    }
+    setOutcome(last);
+    // Also what has kept it from being merged.
+    refresh();
+  }
+
+  const isRunning = activeAction !== null;
+  const action = (label: string, running: string, operations: GitOperation[], reason?: string) => (
+    <Button
+      size="sm"
+      disabled={isRunning || reason !== undefined}
+      disabledReason={reason}
+      onClick={() => void run(...operations)}
+    >
+      <Icon icon={GitCommitHorizontal} size={14} />
+      {activeAction && operations.includes(activeAction) ? running : label}
+    </Button>
+  );
+  const actions: Record<'changes' | 'commits', () => ReactNode> = {
+    changes: () =>
+      action(
+        'Commit changes',
+        'Committing…',
+        // Else they would not be part of the pull request.
+        ['commit', 'create-pr'],
+        view.commitDisabled ? view.commitDisabledReason : undefined,
+      ),
+    commits: () => action('Update pull request', 'Updating…', ['create-pr']),
+  };
+
+  return (
+    <PullRequestDetailView
+      key={`${conversationId} ${url}`}
+      place={place}
+      githubUrl={githubUrlOf(url)}
+      details={details}
+      activityProjectId={props.activityProjectId}
+      commenter={props.viewer}
+      onAddSelectedTextPill={props.onAddSelectedTextPill}
+      notices={
+        (needsSync || outcome || loaded.error) && (
+          <>
+            {needsSync && <PullRequestSyncNotice onSync={() => onPrefillPrompt(SYNC_PROMPT)} />}
+            {loaded.error && (
+              <ErrorBanner
+                tone="warning"
+                title="This pull request may be out of date"
+                description={loaded.error}
+                action={{ label: 'Retry', onClick: refresh }}
+              />
+            )}
+            {outcome && (
+              <ErrorBanner
+                tone={outcome.ok ? 'success' : 'error'}
+                title={outcome.message}
+                onDismiss={() => setOutcome(null)}
+              />
+            )}
+          </>
+        )
+      }
+      actions={isOpen && !needsSync && missing ? actions[missing]() : undefined}
+      merge={{
+        available: isFresh && isOfCheckout && !missing && isOpen && !view.mergePrDisabled,
+        running: activeAction === 'merge-pr' || activeAction === 'commit',
+        run: () => void run('merge-pr'),
+      }}
+    />
+  );
+}

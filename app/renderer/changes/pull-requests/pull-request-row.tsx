@@ -1,0 +1,52 @@
+import { PersonAvatar } from '../../identity/person-avatar';
+import { GitHubLogo, Icon, ShortcutTooltip } from '../../kit';
+import { githubUrlOf } from './github-url';
+import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
+import { ageText } from './view/age-text';
+import { pullRequestStateClass, pullRequestStateIcon } from './view/pull-request-state-icon';
+
+interface PullRequestChangeRowProps {
+  pullRequest: LinkedPullRequest;
+  onSelect(): void;
+}
+
+export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChangeRowProps) {
+  const { number, title, author, avatarUrl, branch, updatedAt, url } = pullRequest;
+  const state = readPullRequestState(pullRequest.state);
+  const age = ageText(updatedAt);
+  const githubUrl = githubUrlOf(url);
+  return (
+    <div className="request-row">
+      <button
+        type="button"
+        className={`change-row ${pullRequestStateClass(state)}`}
+        aria-label={`PR #${number}: ${title}`}
+        onClick={onSelect}
+      >
+        <Icon icon={pullRequestStateIcon[state]} size={16} />
+        <span className="change-row__title" title={title}>
+          {title}
+        </span>
+        <span className="change-row__meta">
+          {author && <PersonAvatar name={author} src={avatarUrl} size="sm" />}
+          <span>{author ?? 'Unknown author'}</span>
+          {branch && <span title={branch}>{branch}</span>}
+          {age && <span>{age}</span>}
+        </span>
+      </button>
+      {githubUrl && (
+        <ShortcutTooltip label={`Open PR #${number} on GitHub`}>
+          <a
+            className="icon-button request-row__link"
+            href={githubUrl}
+            target="_blank"
+            rel="noopener noreferrer"
+            aria-label={`Open PR #${number} on GitHub`}
+          >
+            <GitHubLogo size={14} />
+          </a>
+        </ShortcutTooltip>
+      )}
+    </div>
+  );
+}

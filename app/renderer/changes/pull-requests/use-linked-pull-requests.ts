@@ -1,0 +1,72 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { hostPullRequests } from '../../pull-requests/host-pull-requests';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import {
+  type LinkedPullRequest,
+  linkedPullRequestsOf,
+  withSummaries,
+} from './linked-pull-requests';
+
+const NOT_REFRESHED = "Current pull request status couldn't be refreshed.";
+const PARTLY_REFRESHED = "Some linked pull request status couldn't be refreshed.";
+
+async function readSummaries(
+  conversationId: string,
+  numbers: readonly number[],
+  signal: AbortSignal,
+) {
+  const answer = await hostPullRequests.listRepositoryPullRequests(conversationId, numbers, signal);
+  signal.throwIfAborted();
+  if (!answer.success) throw new Error(answer.error || NOT_REFRESHED);
+  return answer;
+}
+
+export interface LinkedPullRequests {
+  entries: LinkedPullRequest[];
+  /** Some of them may be out of date. */
+  warning: string | null;
+  /** Their host is asked for the first time. */
+  isLoading: boolean;
+  refresh(): void;
+}
+
+/** The pull requests of a chat, with what their host says of them while somebody looks. */
+export function useLinkedPullRequests(
+  conversation: Conversation | null,
+  /** That the chat's record doesn't know yet. */
+  named: LinkedPullRequest | null,
+  isActive: boolean,
+): LinkedPullRequests {
+  const stored = useMemo(() => {
+    const linked = conversation ? linkedPullRequestsOf(conversation) : [];
+    const isKnown = named && linked.some(({ linkedUrl }) => linkedUrl === named.linkedUrl);
+    return named && !isKnown ? [...linked, named] : linked;
+  }, [conversation, named]);
+  const numbers = [...new Set(stored.map(({ number }) => number))].sort((a, b) => a - b);
+  const storedStates = stored.map(({ state }) => state).join();
+
+  const conversationId = conversation?.id ?? '';
+  const { data, error, isPending, isFetched, refetch } = useQuery({
+    // A state that the chat has noted may be newer than what its host has said.
+    queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
+    queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
+    enabled: isActive && numbers.length > 0,
+    refetchOnWindowFocus: 'always',
+    placeholderData: (held, query) =>
+      query?.queryKey[1] === conversationId ? keepPreviousData(held) : undefined,
+  });
+
+  const entries = useMemo(
+    () => (data ? withSummaries(stored, data.pullRequests) : stored),
+    [stored, data],
+  );
+  const isPartial =
+    data !== undefined && isFetched && entries.some(({ isConfirmed }) => !isConfirmed);
+  return {
+    entries,
+    warning: error?.message ?? (isPartial ? PARTLY_REFRESHED : null),
+    isLoading: isPending && numbers.length > 0,
+    refresh: () => void refetch(),
+  };
+}

@@ -1,0 +1,53 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
+import { usePullRequestLinks } from '../../pull-requests/pull-request-links';
+import {
+  isManagedPullRequestUrl,
+  matchManagedPullRequestUrl,
+} from '../../pull-requests/pull-request-url';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { projectQueryKey } from '../../services/placement/project-query';
+import { type LinkedPullRequest, namedPullRequest } from './linked-pull-requests';
+import { useLinkedPullRequests } from './use-linked-pull-requests';
+import { usePullRequestMergeDetection } from './use-merge-detection';
+
+/** The chat's pull requests, also the one that was just made or that a link has named. */
+export function usePanelPullRequests(
+  conversation: Conversation | null,
+  isActive: boolean,
+  /** Shows the pull request with this address. */
+  onRequest: (url: string) => void,
+) {
+  const client = useQueryClient();
+  const links = usePullRequestLinks();
+  const [named, setNamed] = useState<LinkedPullRequest | null>(null);
+  const linked = useLinkedPullRequests(conversation, named, isActive);
+  usePullRequestMergeDetection(conversation?.id ?? null, isActive, linked.refresh);
+
+  const projectId = conversation?.project_id ?? '';
+  const request = links?.request ?? null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each request is heard once
+  useEffect(() => {
+    if (!request || !links) return;
+    const { url, managedBaseUrl } = request;
+    if (matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url) {
+      setNamed(namedPullRequest(url));
+    }
+    onRequest(url);
+    links.requestDone();
+  }, [request]);
+
+  return {
+    ...linked,
+    /** The project's id for one that Vostrel itself keeps. */
+    managedProjectOf: (url: string): string | null =>
+      isManagedPullRequestUrl(url, projectId, links?.managedBaseUrl ?? null) ? projectId : null,
+    showCreated({ url, number, title, state }: PullRequestInfo) {
+      setNamed(namedPullRequest(url, { number, state, ...(title && { title }) }));
+      onRequest(url);
+      // With its first one the project has got a home.
+      void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });
+    },
+  };
+}

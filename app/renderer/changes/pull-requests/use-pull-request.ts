@@ -1,0 +1,104 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import type {
+  RepositoryPullRequestDetails,
+  RepositoryPullRequestFile,
+} from '../../../features/project-source/contract/pull-requests';
+import { hostPullRequests } from '../../pull-requests/host-pull-requests';
+import { timeChangesLoad } from '../lists/changes-performance';
+import { type PullRequestState, readPullRequestState } from './linked-pull-requests';
+
+export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, 'state'> {
+  state: PullRequestState;
+}
+
+const NO_DETAILS = 'PR details are unavailable. Open the pull request in your code host.';
+const NO_FILES = 'Code changes could not be loaded.';
+
+/** Which pull request, and the chat through whose computer it is read. */
+export interface PullRequestPlace {
+  conversationId: string;
+  url: string;
+  number: number;
+}
+
+const detailsKey = ({ conversationId, url }: PullRequestPlace) => [
+  'pull-request-details',
+  conversationId,
+  url,
+];
+
+async function readDetails(
+  { conversationId, number }: PullRequestPlace,
+  signal: AbortSignal,
+): Promise<PullRequestDetails> {
+  const answer = await hostPullRequests.getRepositoryPullRequestDetails(
+    conversationId,
+    number,
+    signal,
+  );
+  signal.throwIfAborted();
+  if (!answer.success || !answer.pullRequest) throw new Error(answer.error || NO_DETAILS);
+  return { ...answer.pullRequest, state: readPullRequestState(answer.pullRequest.state) };
+}
+
+/** One pull request. What was seen of it stays while its host is away. */
+export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean) {
+  const client = useQueryClient();
+  const query = useQuery({
+    queryKey: detailsKey(place),
+    queryFn: ({ signal }) => readDetails(place, signal),
+    enabled,
+    refetchOnWindowFocus: 'always',
+  });
+  return {
+    details: query.data ?? null,
+    error: query.error?.message ?? null,
+    /** Else they are what was seen before. */
+    isFresh: query.isSuccess,
+    refresh: () => void query.refetch(),
+    markMerged: () =>
+      client.setQueryData<PullRequestDetails>(
+        detailsKey(place),
+        (known) => known && { ...known, state: 'Merged' },
+      ),
+  };
+}
+
+export interface PullRequestFiles {
+  files: RepositoryPullRequestFile[];
+  warning: string | null;
+  error: string | null;
+  isLoading: boolean;
+  retry(): void;
+}
+
+/** The changed files, which are read once for each commit. */
+export function usePullRequestFiles(
+  { conversationId, number }: PullRequestPlace,
+  headSha: string | null,
+): PullRequestFiles {
+  const { data, error, isPending, refetch } = useQuery({
+    queryKey: ['pull-request-files', conversationId, number, headSha],
+    queryFn: async ({ signal }) => {
+      const answer = await timeChangesLoad(
+        { scenario: 'github-pr-diff', phase: 'github', source: `${conversationId}:${number}` },
+        () => hostPullRequests.getRepositoryPullRequestFiles(conversationId, number, signal),
+      );
+      signal.throwIfAborted();
+      const failure = answer.success ? answer.filesError : answer.error || NO_FILES;
+      if (failure) throw new Error(failure);
+      return answer;
+    },
+    staleTime: headSha ? Number.POSITIVE_INFINITY : 0,
+    // The largest of all that is read: those of another commit are not kept.
+    gcTime: 60_000,
+    refetchOnWindowFocus: false,
+  });
+  return {
+    files: data?.files ?? [],
+    warning: data?.filesWarning ?? null,
+    error: error?.message ?? null,
+    isLoading: isPending,
+    retry: () => void refetch(),
+  };
+}

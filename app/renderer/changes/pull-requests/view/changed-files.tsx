@@ -1,0 +1,81 @@
+import { memo, type ReactNode, useEffect, useState } from 'react';
+import type { RepositoryPullRequestFile } from '../../../../features/project-source/contract/pull-requests';
+import { ErrorBanner, PanelSkeleton } from '../../../kit';
+import { FileDiffSection } from '../../../transcript/files/diff-viewer';
+import { counted } from '../../panel/counted';
+import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
+
+const FIRST_FILES = 20;
+const MORE_FILES = 40;
+/** So many lines are shown before somebody asks for more. */
+const OPEN_LINES = 400;
+
+/** How many of the files are drawn: with all at once the window would stand still. */
+function useFilesDrawn(total: number): number {
+  const [drawn, setDrawn] = useState(FIRST_FILES);
+  useEffect(() => {
+    if (drawn >= total) return;
+    const timer = setTimeout(() => setDrawn(drawn + MORE_FILES));
+    return () => clearTimeout(timer);
+  }, [drawn, total]);
+  return Math.min(drawn, total);
+}
+
+/** The files at the beginning whose lines are few enough to be read at once. */
+function countOpenFiles(files: readonly RepositoryPullRequestFile[]): number {
+  let lines = 0;
+  const end = files.findIndex(({ additions, deletions }) => {
+    lines += additions + deletions;
+    return lines > OPEN_LINES;
+  });
+  return end < 0 ? files.length : end;
+}
+
+const FileOfPullRequest = memo(FileDiffSection);
+
+function FileList({ files }: { files: readonly RepositoryPullRequestFile[] }) {
+  const drawn = useFilesDrawn(files.length);
+  const [open] = useState(() => Math.min(countOpenFiles(files), FIRST_FILES));
+  return (
+    <div className="diff-viewer">
+      {files.slice(0, drawn).map((file, place) => (
+        <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={place < open} />
+      ))}
+    </div>
+  );
+}
+
+interface PullRequestFilesChangedProps {
+  place: PullRequestPlace;
+  headSha: string | null;
+  fileCount: number;
+  /** What people say of the changes. */
+  children?: ReactNode;
+}
+
+export function PullRequestFilesChanged({
+  place,
+  headSha,
+  fileCount,
+  children,
+}: PullRequestFilesChangedProps) {
+  const { files, warning, error, isLoading, retry } = usePullRequestFiles(place, headSha);
+  return (
+    <section className="request-files" aria-label="Files changed">
+      <header className="visually-hidden">
+        <h3>Files changed</h3>
+        <p>
+          Review the complete {children ? 'diff and discuss the change below' : 'pull request diff'}
+          .
+        </p>
+        {counted(fileCount, 'file')}
+      </header>
+      {isLoading && <PanelSkeleton label="Loading pull request files" variant="text" count={6} />}
+      {warning && <ErrorBanner tone="warning" title={warning} />}
+      {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
+      {/* Another commit is another list. */}
+      {files.length > 0 && <FileList key={headSha} files={files} />}
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,56 @@
+import { ChevronDown } from 'lucide-react';
+import { type ReactNode, useId, useState } from 'react';
+import { PersonAvatar } from '../../../identity/person-avatar';
+import { Icon } from '../../../kit';
+import { MarkdownContent } from '../../../transcript/markdown/markdown-content';
+
+interface CommentCardProps {
+  id?: string;
+  author: string;
+  avatarUrl: string | null;
+  time: string;
+  badges?: ReactNode;
+  /** In Markdown. */
+  body: string;
+  children?: ReactNode;
+}
+
+/** Notes for programs are not for people. */
+const withoutHiddenNotes = (body: string) => body.replace(/<!--[\s\S]*?-->/g, '').trim();
+
+/** What somebody has written, under their name, which folds it. */
+export function PullRequestCommentCard(props: CommentCardProps) {
+  const { id, author, avatarUrl, time, badges, body, children } = props;
+  const [isExpanded, setIsExpanded] = useState(true);
+  const bodyId = useId();
+  return (
+    <article id={id} className="comment-card">
+      <button
+        type="button"
+        className="comment-card__author"
+        aria-expanded={isExpanded}
+        aria-controls={bodyId}
+        aria-label={`${isExpanded ? 'Collapse' : 'Expand'} ${author}'s comment`}
+        onClick={() => setIsExpanded(!isExpanded)}
+      >
+        <PersonAvatar name={author} src={avatarUrl} size="sm" />
+        <b>{author}</b>
+        {time && <small>{time}</small>}
+        {badges}
+        <Icon icon={ChevronDown} size={14} className="comment-card__chevron" />
+      </button>
+      <div
+        id={bodyId}
+        className="comment-card__fold"
+        data-open={isExpanded}
+        inert={!isExpanded}
+        aria-hidden={!isExpanded || undefined}
+      >
+        <div>
+          <MarkdownContent content={withoutHiddenNotes(body)} size="xs" />
+          {children}
+        </div>
+      </div>
+    </article>
+  );
+}

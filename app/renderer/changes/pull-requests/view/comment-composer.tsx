@@ -1,0 +1,88 @@
+import { X } from 'lucide-react';
+import { useEffect, useId, useRef } from 'react';
+import { PersonAvatar } from '../../../identity/person-avatar';
+import { Button, Icon, Textarea } from '../../../kit';
+
+const LONGEST_COMMENT = 65_536;
+
+/** Whoever is signed in. */
+export interface Commenter {
+  name: string;
+  picture?: string;
+}
+
+interface CommentComposerProps {
+  draft: string;
+  isPosting: boolean;
+  /** Rises each time when the field shall have the keyboard. */
+  focusRequest: number;
+  commenter: Commenter | null;
+  placeholder?: string;
+  actionLabel?: string;
+  onChange(draft: string): void;
+  onPost(): void;
+  /** Given for a reply, which stands in the comment that it answers. */
+  onCancel?: () => void;
+}
+
+export function PullRequestCommentComposer({
+  draft,
+  isPosting,
+  focusRequest,
+  commenter,
+  placeholder = 'Leave a comment',
+  actionLabel = 'Comment',
+  onChange,
+  onPost,
+  onCancel,
+}: CommentComposerProps) {
+  const fieldId = useId();
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    const element = field.current;
+    if (focusRequest === 0 || !element) return;
+    element.focus();
+    element.setSelectionRange(element.value.length, element.value.length);
+  }, [focusRequest]);
+  return (
+    <form
+      className="comment-composer"
+      data-inline={onCancel !== undefined}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onPost();
+      }}
+    >
+      {commenter && <PersonAvatar name={commenter.name} src={commenter.picture} size="sm" />}
+      <label htmlFor={fieldId} className="visually-hidden">
+        {placeholder}
+      </label>
+      <Textarea
+        ref={field}
+        id={fieldId}
+        rows={2}
+        maxLength={LONGEST_COMMENT}
+        placeholder={placeholder}
+        value={draft}
+        disabled={isPosting}
+        onChange={({ target }) => onChange(target.value)}
+      />
+      <footer className="comment-composer__actions">
+        {onCancel && (
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            className="icon-button"
+            aria-label="Cancel reply"
+            onClick={onCancel}
+          >
+            <Icon icon={X} size={14} />
+          </Button>
+        )}
+        <Button type="submit" variant="outline" size="sm" disabled={!draft.trim() || isPosting}>
+          {isPosting ? 'Commenting…' : actionLabel}
+        </Button>
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,141 @@
+import { useState } from 'react';
+import { Badge, Button, ErrorBanner, PanelSkeleton } from '../../../kit';
+import type { PullRequestDetails } from '../use-pull-request';
+import type { Discussion, PullRequestComment } from '../use-pull-request-activity';
+import { ageText } from './age-text';
+import { PullRequestCommentCard } from './comment-card';
+import { type Commenter, PullRequestCommentComposer } from './comment-composer';
+
+/** One text for all fields of a pull request. */
+export interface CommentDraft {
+  text: string;
+  set(text: string): void;
+  post(): Promise<boolean>;
+}
+
+interface DiscussionProps {
+  discussion: Discussion;
+  details: PullRequestDetails;
+  draft: CommentDraft;
+  commenter: Commenter | null;
+  /** Absent where no chat could take it. */
+  onAddToChat?: (comment: PullRequestComment) => void;
+  /** Below something else: without the description. */
+  isCompact?: boolean;
+}
+
+const withMention = (draft: string, author: string) =>
+  draft.trim() ? `${draft.trimEnd()}\n@${author} ` : `@${author} `;
+
+/** What people say of the pull request, and the way to take part. */
+export function PullRequestDiscussion({
+  discussion,
+  details,
+  draft,
+  commenter,
+  onAddToChat,
+  isCompact = false,
+}: DiscussionProps) {
+  const { activity, canComment, isLoading, isPosting, isPosted, error, refresh } = discussion;
+  const [replyTo, setReplyTo] = useState<PullRequestComment['id'] | null>(null);
+  const [focusRequest, setFocusRequest] = useState(0);
+  const comments = activity?.comments ?? [];
+  const isShown = isLoading || error !== null || comments.length > 0 || canComment;
+  const post = async () => {
+    if (await draft.post()) setReplyTo(null);
+  };
+  const composer = {
+    ...{ draft: draft.text, isPosting, focusRequest, commenter },
+    onChange: draft.set,
+    onPost: () => void post(),
+  };
+  const author = <Badge>Author</Badge>;
+
+  return (
+    <section
+      className="discussion"
+      aria-label={isCompact ? 'Pull request discussion' : 'Pull request conversation'}
+    >
+      {isCompact ? (
+        <h3 className="discussion__heading">
+          Discussion
+          <small>{comments.length}</small>
+        </h3>
+      ) : (
+        <>
+          <PullRequestCommentCard
+            author={details.author}
+            avatarUrl={details.avatarUrl}
+            time="opened this pull request"
+            badges={author}
+            body={details.body || 'No PR description.'}
+          />
+          {isShown && <h3 className="discussion__heading">Activity</h3>}
+        </>
+      )}
+      {isLoading && <PanelSkeleton label="Loading PR discussion" variant="text" count={3} />}
+      {isPosted && <ErrorBanner tone="success" title="Comment posted." />}
+      {error && (
+        <ErrorBanner
+          title={error}
+          action={{ label: 'Retry activity', onClick: refresh, disabled: isPosting }}
+        />
+      )}
+      {comments.map((comment) => (
+        <PullRequestCommentCard
+          key={comment.id}
+          id={`pull-request-comment-${comment.id}`}
+          author={comment.author}
+          avatarUrl={comment.avatarUrl}
+          time={ageText(comment.createdAt)}
+          badges={
+            <>
+              {comment.createdAt &&
+                comment.updatedAt &&
+                comment.createdAt !== comment.updatedAt && <small>edited</small>}
+              {comment.author === details.author && author}
+            </>
+          }
+          body={comment.body}
+        >
+          {(canComment || onAddToChat) && (
+            <footer className="comment-card__actions">
+              {canComment && (
+                <Button
+                  variant="ghost"
+                  size="xs"
+                  onClick={() => {
+                    draft.set(withMention(draft.text, comment.author));
+                    setReplyTo(comment.id);
+                    setFocusRequest(focusRequest + 1);
+                  }}
+                >
+                  Reply
+                </Button>
+              )}
+              {onAddToChat && (
+                <Button variant="ghost" size="xs" onClick={() => onAddToChat(comment)}>
+                  Add to chat
+                </Button>
+              )}
+            </footer>
+          )}
+          {replyTo === comment.id && (
+            <PullRequestCommentComposer
+              {...composer}
+              placeholder={`Reply to ${comment.author}`}
+              actionLabel="Reply"
+              onCancel={() => setReplyTo(null)}
+            />
+          )}
+        </PullRequestCommentCard>
+      ))}
+      {activity?.commentsHasMore && (
+        <ErrorBanner tone="info" title="Showing the first 50 comments." />
+      )}
+      {canComment && replyTo === null && (
+        <PullRequestCommentComposer {...composer} focusRequest={0} />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,103 @@
+import { CircleAlert, CircleCheck, GitMerge } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button, ConfirmDialog, Icon, type IconGlyph } from '../../../kit';
+import type { PullRequestDetails } from '../use-pull-request';
+
+/** The merging of the pull request from here. */
+export interface PullRequestMergeControl {
+  available: boolean;
+  /** A merge or a commit is under way. */
+  running: boolean;
+  run(): void;
+}
+
+interface MergeStatus {
+  title: string;
+  text: string;
+  tone: 'merged' | 'blocked' | 'ready';
+  icon: IconGlyph;
+}
+
+export function describeMergeStatus(
+  { state, mergeable }: Pick<PullRequestDetails, 'state' | 'mergeable'>,
+  base: string,
+): MergeStatus {
+  if (state === 'Merged') {
+    return {
+      title: 'Pull request successfully merged',
+      text: `The changes are now part of ${base}.`,
+      ...{ tone: 'merged', icon: GitMerge },
+    };
+  }
+  if (state === 'Closed') {
+    return {
+      title: 'Pull request closed without merging',
+      text: 'Reopen the pull request before attempting to merge it.',
+      ...{ tone: 'blocked', icon: CircleAlert },
+    };
+  }
+  if (mergeable === false) {
+    return {
+      title: 'This branch has conflicts that must be resolved',
+      text: `Resolve conflicts with ${base} before merging.`,
+      ...{ tone: 'blocked', icon: CircleAlert },
+    };
+  }
+  return {
+    title: 'This branch has no conflicts with the base branch',
+    text: `You can squash and merge these changes into ${base}.`,
+    ...{ tone: 'ready', icon: CircleCheck },
+  };
+}
+
+interface MergeBoxProps {
+  number: number;
+  details: PullRequestDetails;
+  /** What has to be done first. */
+  actions?: ReactNode;
+  merge: PullRequestMergeControl;
+}
+
+/** Whether the pull request can be merged, and the way to do it, which asks first. */
+export function PullRequestMergeBox({ number, details, actions, merge }: MergeBoxProps) {
+  const [isAsking, setIsAsking] = useState(false);
+  const base = details.baseBranch ?? 'the target branch';
+  const { title, text, tone, icon } = describeMergeStatus(details, base);
+  return (
+    <section className={`merge-box merge-box--${tone}`} aria-label="Merge">
+      <Icon icon={icon} size={16} />
+      <h3 className="merge-box__title">{title}</h3>
+      <p className="merge-box__text">{text}</p>
+      {actions && <footer className="merge-box__actions">{actions}</footer>}
+      {merge.available && (
+        <footer className="merge-box__actions">
+          <Button size="sm" disabled={merge.running} onClick={() => setIsAsking(true)}>
+            <Icon icon={GitMerge} size={14} />
+            {merge.running ? 'Merging…' : 'Squash and merge'}
+          </Button>
+          <small>The existing branch and repository checks still apply.</small>
+        </footer>
+      )}
+      {details.state === 'Open' && !merge.available && !actions && (
+        <footer className="merge-box__actions">
+          <small>
+            Merge is unavailable for the selected checkout. Check the branch, uncommitted changes,
+            permissions, and conflicts.
+          </small>
+        </footer>
+      )}
+      <ConfirmDialog
+        open={isAsking}
+        intent="primary"
+        title={`Squash and merge #${number}?`}
+        description={`Merge into ${base} as a single commit.`}
+        confirmLabel="Confirm squash and merge"
+        onCancel={() => setIsAsking(false)}
+        onConfirm={() => {
+          setIsAsking(false);
+          merge.run();
+        }}
+      />
+    </section>
+  );
+}

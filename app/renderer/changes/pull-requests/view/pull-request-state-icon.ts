@@ -1,0 +1,13 @@
+import { GitMerge, GitPullRequest, GitPullRequestClosed } from 'lucide-react';
+import type { IconGlyph } from '../../../kit';
+import type { PullRequestState } from '../linked-pull-requests';
+
+export const pullRequestStateIcon: Record<PullRequestState, IconGlyph> = {
+  Open: GitPullRequest,
+  Merged: GitMerge,
+  Closed: GitPullRequestClosed,
+};
+
+/** Gives the state its colour. */
+export const pullRequestStateClass = (state: PullRequestState) =>
+  `is-${state.toLowerCase()}-request`;

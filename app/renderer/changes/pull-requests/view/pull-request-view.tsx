@@ -1,0 +1,151 @@
+import { FileDiff, GitCommitHorizontal, MessagesSquare } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import {
+  DiffStat,
+  Icon,
+  type IconGlyph,
+  TabIndicator,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '../../../kit';
+import type { PromptPassage } from '../../../regions';
+import type { PullRequestDetails, PullRequestPlace } from '../use-pull-request';
+import { type PullRequestComment, usePullRequestActivity } from '../use-pull-request-activity';
+import { PullRequestFilesChanged } from './changed-files';
+import type { Commenter } from './comment-composer';
+import { PullRequestCommitList } from './commit-list';
+import { PullRequestDiscussion } from './discussion';
+import { PullRequestMergeBox, type PullRequestMergeControl } from './merge-box';
+import { PullRequestHeader } from './pull-request-header';
+import './pull-request.css';
+
+export interface PullRequestDetailViewProps {
+  place: PullRequestPlace;
+  /** Null for one that is not on GitHub. */
+  githubUrl: string | null;
+  details: PullRequestDetails;
+  /** Given when Vostrel itself keeps it: then people can talk about it here. */
+  activityProjectId: string | null;
+  /** Stands above the tabs. */
+  notices?: ReactNode;
+  /** What has to be done before it can be merged. */
+  actions?: ReactNode;
+  merge: PullRequestMergeControl;
+  commenter: Commenter | null;
+  onAddSelectedTextPill?: (passage: PromptPassage) => void;
+}
+
+type View = 'conversation' | 'commits' | 'diff';
+
+function ViewTab({
+  value,
+  icon,
+  label,
+  count,
+}: {
+  value: View;
+  icon: IconGlyph;
+  label: string;
+  count?: string;
+}) {
+  return (
+    <TabsTrigger value={value}>
+      <Icon icon={icon} size={14} />
+      {label}
+      {count && <small>{count}</small>}
+    </TabsTrigger>
+  );
+}
+
+const countOf = (items: readonly unknown[], hasMore: boolean) =>
+  `${items.length}${hasMore ? '+' : ''}`;
+
+/** One pull request: what it says, what it is made of, and its way home. */
+export function PullRequestDetailView(props: PullRequestDetailViewProps) {
+  const { place, details, notices, actions, merge, commenter, onAddSelectedTextPill } = props;
+  const { number } = place;
+  const discussion = usePullRequestActivity(props.activityProjectId, place, details.headSha);
+  const { activity, canComment, postComment } = discussion;
+  const [view, setView] = useState<View>('conversation');
+  const [text, setText] = useState('');
+  const draft = {
+    text,
+    set: setText,
+    async post() {
+      const isPosted = await postComment(text);
+      if (isPosted) setText('');
+      return isPosted;
+    },
+  };
+
+  const addToChat =
+    onAddSelectedTextPill &&
+    (({ id, body }: PullRequestComment) => {
+      const text = body.trim();
+      const place = {
+        messageId: `pull-request-${number}`,
+        blockId: `pull-request-comment-${id}`,
+      };
+      if (text) onAddSelectedTextPill({ text, ...place });
+    });
+  const talk = { discussion, details, draft, commenter, onAddToChat: addToChat };
+  const compact = canComment && <PullRequestDiscussion {...talk} isCompact />;
+
+  return (
+    <div className="request">
+      <PullRequestHeader number={number} githubUrl={props.githubUrl} details={details} />
+      {notices && <div className="request__notices">{notices}</div>}
+      <Tabs value={view} onValueChange={(next) => setView(next as View)} className="request__views">
+        <TabsList aria-label="Pull request views">
+          <ViewTab
+            value="conversation"
+            icon={MessagesSquare}
+            label="Conversation"
+            count={
+              activity?.comments.length
+                ? countOf(activity.comments, activity.commentsHasMore)
+                : undefined
+            }
+          />
+          {canComment && (
+            <ViewTab
+              value="commits"
+              icon={GitCommitHorizontal}
+              label="Commits"
+              count={activity ? countOf(activity.commits, activity.commitsHasMore) : undefined}
+            />
+          )}
+          <ViewTab
+            value="diff"
+            icon={FileDiff}
+            label="Files changed"
+            count={String(details.fileCount)}
+          />
+          <DiffStat additions={details.additions} deletions={details.deletions} />
+          <TabIndicator activeValue={view} />
+        </TabsList>
+        <TabsContent value="conversation">
+          <PullRequestMergeBox {...{ number, details, actions, merge }} />
+          <PullRequestDiscussion {...talk} />
+        </TabsContent>
+        {canComment && (
+          <TabsContent value="commits">
+            <PullRequestCommitList discussion={discussion} />
+            {compact}
+          </TabsContent>
+        )}
+        <TabsContent value="diff">
+          <PullRequestFilesChanged
+            place={place}
+            headSha={details.headSha}
+            fileCount={details.fileCount}
+          >
+            {compact}
+          </PullRequestFilesChanged>
+        </TabsContent>
+      </Tabs>
+    </div>
+  );
+}
