@@ -15,6 +15,7 @@ import { resolveAppProtocolScheme } from './release-configuration';
 // Loaded before, so that no test need wait for all the services to be read.
 import './start';
 import { startApplication } from './start-application';
+import { AppUpdater, type AppUpdaterOptions } from './updates/app-updater';
 import { RENDERER_RECOVERY_URL } from './window/recovery-page';
 
 let folder: string;
@@ -142,11 +143,15 @@ describe('the way out', () => {
     expect(shell.windows.created).toHaveLength(1);
   });
 
-  it('takes the question back when the start script wants the end meanwhile', async () => {
+  it.each(['the start script', 'an update'])('takes the question back for %s', async (whose) => {
+    const updater = vi.spyOn(AppUpdater.prototype, 'startupCheck');
     const { shell, signals } = await start();
     await shell.call(applicationChannels.restart);
     await eventually(() => expect(shell.windows.created).toHaveLength(2));
-    signals.emit('SIGTERM');
+    // An update needs a packaged application, and ends it as the last of its steps.
+    const { options } = updater.mock.contexts[0] as unknown as { options: AppUpdaterOptions };
+    if (whose === 'an update') options.quit();
+    else signals.emit('SIGTERM');
     await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(shell.windows.created[1]?.isDestroyed()).toBe(true);
     expect(shell.application.relaunches).toBe(0);

@@ -47,7 +47,8 @@ export const updates: Service<
   Updates,
   { runtimeHandoff: RuntimeHandoff; sessionSupervisor: DesktopSessionSupervisor }
 > = {
-  create({ shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow }, services) {
+  create(context, services) {
+    const { shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow } = context;
     const { application, channels, windows } = shell;
     const release = resolveReleaseConfiguration(env);
     const appBundlePath = defaultResolveMacAppBundlePath();
@@ -72,7 +73,8 @@ export const updates: Service<
           unsafeHandoff: services.runtimeHandoff.hasUnsafeOperations(),
         }),
       processId: process.pid,
-      quit: () => application.quit(),
+      // A question that is open already has got its answer by the install.
+      quit: context.quitWithoutQuestion,
       exit: () => application.exit(0),
       onStateChanged: (state) =>
         sendToRenderer(mainWindow.current(), updateChannels.onStateChanged, state),
