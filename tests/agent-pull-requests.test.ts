@@ -1,29 +1,44 @@
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually } from './eventually';
+import { connectApp } from './github/connect-app';
+import { GitHub, hasGh } from './github/github';
 import { WorkingApplication } from './working-application';
 
-/** A project that nobody has connected to anything, after its first backup. */
-async function newProject(working: WorkingApplication) {
+let github: GitHub;
+let working: WorkingApplication;
+
+beforeAll(async () => {
+  vi.stubEnv('GIT_SSL_CAINFO', undefined);
+  github = await GitHub.start();
+});
+afterAll(async () => {
+  await working?.stop();
+  await github.stop();
+  vi.unstubAllEnvs();
+});
+
+async function newProject(name: string, more: object = {}) {
   const { path: folder } = await working.call<{ path: string }>(
     'session.createProjectFolder',
-    'My Shop',
+    name,
   );
   const { checkout, project_origin } = await working.call(
     'getProjectCheckoutRegistration',
     folder,
     'import',
   );
-  const facts = { name: 'My Shop', checkout, project_origin };
-  const project = await working.ask('POST', '/projects', facts);
-  await working.call('registerProjectPath', folder);
-  const place = { projectId: project.id, projectPath: folder };
-  expect(await working.call('custodyRequestBackup', place)).toEqual({ success: true });
-  await eventually(async () => {
-    expect(await runGit(['config', 'vostrel.initialized'], folder)).toBe('true');
+  const project = await working.ask('POST', '/projects', {
+    ...{ name, checkout, project_origin },
+    ...more,
   });
-  return { folder, project: project as unknown as WorkingApplication['checkout'] };
+  await working.call('registerProjectPath', folder);
+  return {
+    folder,
+    place: { projectId: project.id, projectPath: folder },
+    project: project as unknown as WorkingApplication['checkout'],
+  };
 }
 
 const use = (provider: string, argv: string[], stdin?: string) =>
@@ -31,23 +46,32 @@ const use = (provider: string, argv: string[], stdin?: string) =>
 
 const COMMIT = 'git add . && git -c user.name=Ada -c user.email=ada@x commit -qm Notes';
 
-it('an agent proposes its work on Vostrel Git and merges it', async () => {
-  const working = await WorkingApplication.start();
-  onTestFinished(() => working.stop());
-  const { folder, project } = await newProject(working);
-  const chat = await working.newChat('ask_first', undefined, project);
-  const say = (...lines: string[]) => working.submit(chat, lines.join('\n'), lines.at(-1));
-
-  const create = 'pr create --head notes --base main --title Notes --body-file -'.split(' ');
-  await say(
-    'write notes.md: Drafts are kept.',
-    `run ${COMMIT} && git push origin HEAD:notes`,
-    use('managed', create, ''),
+/** With which the user's prompts begin, and what his agent is asked before. */
+async function proposeNotes(chat: string, proposal: string): Promise<void> {
+  await working.submit(
+    chat,
+    [
+      'write notes.md: Drafts are kept.',
+      `run ${COMMIT} && git push origin HEAD:notes`,
+      proposal,
+    ].join('\n'),
+    'first',
   );
   for (const tool of ['write_file', 'project_shell', 'repository']) {
     expect(await working.question()).toMatchObject({ toolName: tool });
     await working.allowOnce();
   }
+}
+
+async function onVostrelGit(): Promise<void> {
+  const { folder, place, project } = await newProject('My Shop');
+  expect(await working.call('custodyRequestBackup', place)).toEqual({ success: true });
+  await eventually(async () => {
+    expect(await runGit(['config', 'vostrel.initialized'], folder)).toBe('true');
+  });
+  const chat = await working.newChat('ask_first', undefined, project);
+  const create = 'pr create --head notes --base main --title Notes --body-file -'.split(' ');
+  await proposeNotes(chat, use('managed', create, ''));
   const proposed = await eventually(async () => {
     const [pr] = await working.pullRequests(project.id);
     expect(pr).toMatchObject({ title: 'Notes', state: 'open' });
@@ -56,14 +80,50 @@ it('an agent proposes its work on Vostrel Git and merges it', async () => {
 
   // To look takes no question; to merge does, and the user sees the whole line.
   const merge = ['pr', 'merge', '1', '--squash', '--match-head-commit', proposed];
-  await say(use('managed', ['pr', 'view', '1']), use('managed', merge));
+  await working.submit(chat, `${use('managed', ['pr', 'view', '1'])}\n${use('managed', merge)}`);
   expect(await working.question()).toMatchObject({ command: merge.join(' ') });
   await working.allowOnce();
   await eventually(async () => {
     expect(await working.pullRequests(project.id)).toMatchObject([{ merged: true }]);
   });
-  const certificate = join(working.application.home, '.vostrel', 'vostrel-git.pem');
-  const env = { ...process.env, GIT_SSL_CAINFO: certificate };
-  await runGit(['fetch', 'origin'], folder, { env });
+  await runGit(['fetch', 'origin'], folder);
   expect(await runGit(['show', 'origin/main:notes.md'], folder)).toBe('Drafts are kept.');
-}, 300_000);
+}
+
+async function onGitHub(): Promise<void> {
+  const { application, page } = working;
+  expect(await connectApp(application, page, github)).toMatchObject({ success: true });
+  const { place, project } = await newProject('store', { source_provider: 'github' });
+  expect(await working.call('syncGitHubRepo', place)).toMatchObject({ success: true });
+
+  const chat = await working.newChat('ask_first', undefined, project);
+  const create = 'pr create --head notes --base main --title Notes --body Drafts'.split(' ');
+  await proposeNotes(chat, use('github', create));
+  await eventually(() => expect(github.pullRequests).toMatchObject([{ title: 'Notes' }]));
+  github.checks.push({ name: 'tests', conclusion: 'SUCCESS', isRequired: true });
+  const merge = ['pr', 'merge', '1', '--squash'];
+  await working.submit(chat, `${use('github', ['pr', 'checks', '1'])}\n${use('github', merge)}`);
+  expect(await working.question()).toMatchObject({ command: `gh ${merge.join(' ')}` });
+  await working.allowOnce();
+  await eventually(async () => {
+    expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
+  });
+
+  const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);
+  expect(tokens).toHaveLength(1);
+  const files = [...(await application.files())].filter(([, text]) => text.includes(`${tokens}`));
+  expect(files.map(([path]) => path)).toEqual([]);
+}
+
+it.runIf(hasGh)(
+  'an agent proposes its work and merges it, on Vostrel Git and on GitHub',
+  async () => {
+    const env = { ...github.settings, ...github.network };
+    working = await WorkingApplication.start(async () => {}, env);
+    const { home } = working.application;
+    await github.signIn(home, null, join(home, 'config'));
+    await onVostrelGit();
+    await onGitHub();
+  },
+  300_000,
+);

@@ -4,7 +4,8 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually } from './eventually';
-import { GitHub, hasGh, type User } from './github/github';
+import { connectApp } from './github/connect-app';
+import { GitHub, hasGh } from './github/github';
 import { callBridge, createCloudClient, signIn } from './signed-in-window';
 
 let github: GitHub;
@@ -58,15 +59,7 @@ it.runIf(hasGh)(
     await eventually(async () => {
       expect(await connection('status')).toMatchObject({ status: { selected: 'cli' } });
     });
-    await page.evaluate(`DesktopBridge.githubIntegration.onDeviceApproval((approval) => {
-    window.approval = approval;
-  })`);
-    const connected = connection('connect');
-    expect(await application.openedAddress()).toBe('https://github.com/login/device');
-    const approval = await page.waitForFunction('window.approval');
-    const { userCode } = (await approval.jsonValue()) as { userCode: string };
-    github.devices.set(userCode, github.users[0] as User);
-    expect(await connected).toMatchObject({
+    expect(await connectApp(application, page, github)).toMatchObject({
       success: true,
       status: { selected: 'app', app: { login: 'ada' }, cli: { login: 'ada' } },
     });

@@ -41,7 +41,7 @@ export class WorkingApplication {
     prepare: (project: string) => Promise<void> = async () => {},
     env: Record<string, string> = {},
   ): Promise<WorkingApplication> {
-    const cloud = await TestCloud.start();
+    const cloud = await TestCloud.start(env);
     const application = await TestApplication.start(cloud.address, env);
     onTestFailed(() => console.log(application.output));
     const project = join(application.home, 'shop');

@@ -1,7 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { join } from 'node:path';
@@ -17,9 +22,15 @@ export interface GitRequest {
 
 const SERVICES = ['git-upload-pack', 'git-receive-pack'];
 
-/** Bare repositories behind the secure address of GitHub, which git reaches by a proxy. */
-export async function startGitServer(folder: string, mayUse: (request: GitRequest) => boolean) {
-  const names = [{ type: 2 as const, value: 'github.com' }];
+const API_HOST = 'api.github.com';
+
+/** Bare repositories and the API behind GitHub's secure addresses, which programs reach by a proxy. */
+export async function startGitServer(
+  folder: string,
+  mayUse: (request: GitRequest) => boolean,
+  answerApi: RequestListener,
+) {
+  const names = ['github.com', API_HOST].map((value) => ({ type: 2 as const, value }));
   const made = await generate([{ name: 'commonName', value: 'github.com' }], {
     extensions: [{ name: 'subjectAltName', altNames: names }],
   });
@@ -27,6 +38,10 @@ export async function startGitServer(folder: string, mayUse: (request: GitReques
   await writeFile(certificate, made.cert);
 
   function answer(request: IncomingMessage, response: ServerResponse): void {
+    if (request.headers.host === API_HOST) {
+      answerApi(request, response);
+      return;
+    }
     const { pathname, searchParams } = new URL(request.url ?? '', 'https://github.com');
     const [, fullName = '', place] = /^\/([^/]+\/[^/]+?)(?:\.git)?\/(.+)$/.exec(pathname) ?? [];
     const service = (place === 'info/refs' ? searchParams.get('service') : place) ?? '';
@@ -65,11 +80,13 @@ export async function startGitServer(folder: string, mayUse: (request: GitReques
   });
   proxy.listen(0, '127.0.0.1');
   await once(proxy, 'listening');
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   return {
     settings: `[http "https://github.com/"]
-	proxy = http://127.0.0.1:${(proxy.address() as AddressInfo).port}
+	proxy = ${address}
 	sslCAInfo = ${certificate}
 `,
+    environment: { HTTPS_PROXY: address, NO_PROXY: '127.0.0.1', SSL_CERT_FILE: certificate },
     close() {
       for (const socket of sockets) socket.destroy();
       proxy.close();

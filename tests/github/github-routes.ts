@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { GitHub, Token, User } from './github';
+import { answerQuery } from './graphql';
 import { pullRequestRoutes } from './pull-request-routes';
 
 const newToken = (prefix: string) => prefix + randomBytes(18).toString('hex');
@@ -74,7 +75,9 @@ export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }>
   api.get('/repos/:owner/:name', (c) => {
     const { owner, name } = c.req.param();
     const repository = github.find(`${owner}/${name}`, c.get('token'));
-    return repository ? c.json(repository) : c.json({ message: 'Not Found' }, 404);
+    if (!repository) return c.json({ message: 'Not Found' }, 404);
+    const html_url = `https://github.com/${repository.full_name}`;
+    return c.json({ ...repository, html_url, allow_squash_merge: true });
   });
   api.post('/user/repos', async (c) => {
     const { user } = c.get('token');
@@ -85,35 +88,7 @@ export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }>
     return c.json({ message: 'Repository creation failed.', errors: [{ message }] }, 422);
   });
   api.post('/graphql', async (c) => {
-    const { query, variables } = await c.req.json();
-    const { user } = c.get('token');
-    if (query.includes('repository(owner')) {
-      const { owner, name } = variables;
-      const found = github.find(`${owner}/${name}`, c.get('token'));
-      if (!found) {
-        const message = `Could not resolve to a Repository with the name '${owner}/${name}'.`;
-        return c.json({ data: { repository: null }, errors: [{ type: 'NOT_FOUND', message }] });
-      }
-      const repository = {
-        id: `R_${found.id}`,
-        name: found.full_name.split('/')[1],
-        owner: { login: found.owner.login },
-        viewerPermission: 'ADMIN',
-        defaultBranchRef: { name: found.default_branch },
-      };
-      return c.json({ data: { repository } });
-    }
-    if (!query.includes('createRepository')) {
-      return c.json({ data: { viewer: { login: user.login } } });
-    }
-    const { name } = variables.input;
-    const repository = await github.createRepository(`${user.login}/${name}`);
-    if (!repository) {
-      return c.json({ errors: [{ message: 'Name already exists on this account' }] });
-    }
-    const url = `https://github.com/${repository.full_name}`;
-    const answer = { id: `R_${repository.id}`, name, owner: { login: user.login }, url };
-    return c.json({ data: { createRepository: { repository: answer } } });
+    return c.json(await answerQuery(github, c.get('token'), await c.req.json()));
   });
-  return api.route('/', pullRequestRoutes(github));
+  return api.route('/repos/:owner/:name', pullRequestRoutes(github));
 }

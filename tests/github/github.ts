@@ -5,13 +5,13 @@ import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createAdaptorServer } from '@hono/node-server';
+import { createAdaptorServer, getRequestListener } from '@hono/node-server';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
 import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';
-import type { PullRequest } from './pull-request-routes';
+import type { Check, PullRequest } from './pull-requests';
 
 /** Tests that need it are skipped without. */
 export const hasGh = spawnSync('gh', ['--version']).status === 0;
@@ -50,6 +50,8 @@ export class GitHub {
   /** By their names in lower case. */
   readonly repositories = new Map<string, Repository>();
   readonly pullRequests: PullRequest[] = [];
+  /** Of whatever commit. */
+  readonly checks: Check[] = [];
   /** Names in lower case that the App may not use. */
   readonly withheld = new Set<string>();
   /** By the codes that people type on GitHub's page. */
@@ -71,7 +73,6 @@ export class GitHub {
 
   static async start(): Promise<GitHub> {
     const github = new GitHub(await mkdtemp(join(tmpdir(), 'github-')));
-    github.git = await startGitServer(github.folder, (request) => github.mayUse(request));
     const note: MiddlewareHandler = async (c, next) => {
       const request = `${c.req.method} ${c.req.path.replace(/^\/api/, '')}`;
       github.requests.push(request);
@@ -84,6 +85,11 @@ export class GitHub {
     const api = apiRoutes(github);
     const pages = new Hono().use(note).route('/api', api).route('/', loginRoutes(github));
     const forGh = new Hono().use(note).route('/', api);
+    github.git = await startGitServer(
+      github.folder,
+      (request) => github.mayUse(request),
+      getRequestListener(forGh.fetch),
+    );
     const serve = ({ fetch }: Hono) => createAdaptorServer({ fetch }) as Server;
     const loopback = serve(pages).listen(0, '127.0.0.1');
     github.servers = [loopback, serve(forGh).listen(github.socket)];
@@ -96,10 +102,14 @@ export class GitHub {
     return join(this.folder, 'gh');
   }
 
+  get apiUrl(): string {
+    return `${this.address}/api`;
+  }
+
   /** For the application and the local cloud service, with the user's own App. */
   get settings(): Record<string, string> {
     return {
-      [SETTING.githubApiUrl]: `${this.address}/api`,
+      [SETTING.githubApiUrl]: this.apiUrl,
       [SETTING.githubLoginUrl]: this.address,
       [SETTING.githubAppClientId]: 'Iv1.ofthetests',
       [SETTING.githubAppSlug]: 'vostrel-tests',
@@ -127,6 +137,11 @@ export class GitHub {
     }
     const helper = '[credential "https://github.com"]\n\thelper = !gh auth git-credential\n';
     await appendFile(join(homeFolder, '.gitconfig'), this.git?.settings + helper);
+  }
+
+  /** Leads the `gh` here that the application brings along, which knows nothing of its user. */
+  get network(): Record<string, string> {
+    return this.git?.environment ?? {};
   }
 
   find(fullName: string, { user, isApps }: Token): Repository | null {

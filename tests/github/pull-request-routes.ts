@@ -1,76 +1,127 @@
-import { type Context, Hono } from 'hono';
-import type { GitHub, Repository, Token, User } from './github';
+import { Hono } from 'hono';
+import type { GitHub, Token, User } from './github';
+import { idOf } from './graphql';
+import { type PullRequest, PullRequests, Refused } from './pull-requests';
 
-export interface PullRequest {
-  /** The repository's, in lower case. */
-  repository: string;
-  number: number;
-  title: string;
-  body: string;
-  /** Names of branches. */
-  head: string;
-  base: string;
-  state: 'open' | 'closed';
-  draft: boolean;
-  author: User;
-  comments: { id: number; body: string; author: User }[];
+const PATCH = ['format-patch', '--stdout'];
+
+const describeUser = ({ id, login }: User) => ({ id, login, type: 'User' });
+
+/** A pull request as GitHub's REST interface describes it. */
+async function describe(requests: PullRequests, pr: PullRequest) {
+  const { repository } = requests;
+  const url = `https://github.com/${repository.full_name}/pull/${pr.number}`;
+  const isOpen = pr.state === 'open';
+  const mergeable = isOpen ? await requests.isMergeable(pr) : null;
+  const side = async (ref: string, sha: Promise<string>) => ({
+    ...{ ref, sha: await sha, repo: { id: repository.id, full_name: repository.full_name } },
+  });
+  return {
+    ...{ number: pr.number, node_id: idOf(pr), html_url: url, title: pr.title },
+    ...{ body: pr.body, draft: pr.draft, user: describeUser(pr.author), auto_merge: null },
+    state: isOpen ? 'open' : 'closed',
+    merged: pr.merge !== undefined,
+    merged_at: pr.merge?.at ?? null,
+    merged_by: pr.merge ? describeUser(pr.merge.by) : null,
+    merge_commit_sha: pr.merge?.commit ?? null,
+    mergeable,
+    mergeable_state: mergeable === null ? 'unknown' : mergeable ? 'clean' : 'dirty',
+    head: await side(pr.head, requests.headOf(pr)),
+    base: await side(pr.base, requests.shaOf(pr.base)),
+  };
 }
 
-/** The API's pull requests as records, over the real commits of their branches. */
-export function pullRequestRoutes(github: GitHub): Hono<{ Variables: { token: Token } }> {
-  const missing = (c: Context) => c.json({ message: 'Not Found' }, 404);
-  const userOf = ({ id, login }: User) => ({ id, login, type: 'User' });
-  const repositoryOf = (c: Context<{ Variables: { token: Token } }>): Repository | null =>
-    github.find(`${c.req.param('owner')}/${c.req.param('name')}`, c.get('token'));
-  const find = (c: Context<{ Variables: { token: Token } }>) => {
-    const name = repositoryOf(c)?.full_name.toLowerCase();
-    const number = Number(c.req.param('number'));
-    return github.pullRequests.find((one) => one.repository === name && one.number === number);
-  };
+/** What the API has below the address of a repository. */
+export function pullRequestRoutes(github: GitHub) {
+  const routes = new Hono<{ Variables: { token: Token; requests: PullRequests } }>();
+  routes.onError((error, c) => {
+    if (!(error instanceof Refused)) throw error;
+    return c.json({ message: error.message }, error.status as 404);
+  });
+  routes.use(async (c, next) => {
+    const [, , owner, name] = c.req.path.replace(/^\/api/, '').split('/');
+    const repository = github.find(`${owner}/${name}`, c.get('token'));
+    if (!repository) return c.json({ message: 'Not Found' }, 404);
+    c.set('requests', new PullRequests(github, repository));
+    await next();
+  });
+  const find = (requests: PullRequests, number: string) => requests.find(Number(number));
 
-  async function describe(pr: PullRequest) {
-    const { author, base, body, draft, head, number, repository, state, title } = pr;
-    const side = async (ref: string) => ({
-      ref,
-      sha: await github.read(repository, 'rev-parse', `refs/heads/${ref}`),
-      repo: { full_name: github.repositories.get(repository)?.full_name },
-    });
-    return {
-      ...{ number, title, body, state, draft, merged: false, merged_at: null },
-      html_url: `https://github.com/${repository}/pull/${number}`,
-      ...{ user: userOf(author), head: await side(head), base: await side(base) },
-    };
-  }
-  const comment = ({ id, body, author }: PullRequest['comments'][number]) => ({
-    ...{ id, body, user: userOf(author) },
+  routes.post('/pulls', async (c) => {
+    const requests = c.get('requests');
+    const pr = await requests.create(c.get('token').user, await c.req.json());
+    return c.json(await describe(requests, pr), 201);
+  });
+  routes.get('/pulls/:number', async (c) => {
+    const requests = c.get('requests');
+    const pr = find(requests, c.req.param('number'));
+    const [, format] = /\.(diff|patch)$/.exec(c.req.header('Accept')?.split(';')[0] ?? '') ?? [];
+    if (!format) return c.json(await describe(requests, pr));
+    const range = `${pr.base}...${await requests.headOf(pr)}`;
+    return c.text(await requests.read(...(format === 'diff' ? ['diff'] : PATCH), range));
+  });
+  routes.patch('/pulls/:number', async (c) => {
+    const requests = c.get('requests');
+    const pr = find(requests, c.req.param('number'));
+    Object.assign(pr, await c.req.json());
+    return c.json(await describe(requests, pr));
+  });
+  routes.get('/pulls/:number/files', async (c) => {
+    const requests = c.get('requests');
+    const pr = find(requests, c.req.param('number'));
+    const range = `${pr.base}...${await requests.headOf(pr)}`;
+    const lines = (await requests.read('diff', '--numstat', range)).split('\n').filter(Boolean);
+    return c.json(
+      lines.map((line) => {
+        const [added, deleted, filename] = line.split('\t');
+        const counts = { additions: Number(added), deletions: Number(deleted) };
+        return { filename, status: 'modified', ...counts };
+      }),
+    );
+  });
+  routes.put('/pulls/:number/merge', async (c) => {
+    const requests = c.get('requests');
+    const pr = find(requests, c.req.param('number'));
+    const { sha } = await c.req.json();
+    const commit = await requests.merge(pr, c.get('token').user, sha);
+    return c.json({ sha: commit, merged: true });
   });
 
-  return new Hono<{ Variables: { token: Token } }>()
-    .get('/repos/:owner/:name/pulls/:number', async (c) => {
-      const pr = find(c);
-      return pr ? c.json(await describe(pr)) : missing(c);
-    })
-    .get('/repos/:owner/:name/issues/:number/comments', (c) => {
-      const pr = find(c);
-      return pr ? c.json(pr.comments.map(comment)) : missing(c);
-    })
-    .post('/repos/:owner/:name/issues/:number/comments', async (c) => {
-      const pr = find(c);
-      if (!pr) return missing(c);
-      const all = github.pullRequests.flatMap(({ comments }) => comments);
-      const { body } = await c.req.json();
-      const written = { id: 1000 + all.length, body, author: c.get('token').user };
-      pr.comments.push(written);
-      return c.json(comment(written), 201);
-    })
-    .patch('/repos/:owner/:name/issues/comments/:id', async (c) => {
-      const name = repositoryOf(c)?.full_name.toLowerCase();
-      const all = github.pullRequests.filter((pr) => pr.repository === name);
-      const found = all
-        .flatMap(({ comments }) => comments)
-        .find(({ id }) => id === Number(c.req.param('id')));
-      if (!found) return missing(c);
-      found.body = (await c.req.json()).body;
-      return c.json(comment(found));
-    });
+  const describeComment = (requests: PullRequests, pr: PullRequest, id: number) => {
+    const { comment } = requests.findComment(id);
+    const path = `/repos/${requests.repository.full_name}/issues/${pr.number}`;
+    const user = describeUser(comment.author);
+    return { id, body: comment.body, user, issue_url: github.apiUrl + path };
+  };
+  routes.get('/issues/:number/comments', (c) => {
+    const requests = c.get('requests');
+    const pr = find(requests, c.req.param('number'));
+    return c.json(pr.comments.map(({ id }) => describeComment(requests, pr, id)));
+  });
+  routes.post('/issues/:number/comments', async (c) => {
+    const requests = c.get('requests');
+    const pr = find(requests, c.req.param('number'));
+    const { id } = requests.comment(pr, c.get('token').user, (await c.req.json()).body);
+    return c.json(describeComment(requests, pr, id), 201);
+  });
+  routes.on(['GET', 'PATCH'], '/issues/comments/:id', async (c) => {
+    const requests = c.get('requests');
+    const { pr, comment } = requests.findComment(Number(c.req.param('id')));
+    if (c.req.method === 'PATCH') comment.body = (await c.req.json()).body;
+    return c.json(describeComment(requests, pr, comment.id));
+  });
+
+  routes.get('/branches/:branch', async (c) => {
+    const name = c.req.param('branch');
+    const sha = await c.get('requests').shaOf(name);
+    return c.json({ name, protected: false, commit: { sha } });
+  });
+  routes.get('/actions/runs', (c) => c.json({ total_count: 0, workflow_runs: [] }));
+  routes.get('/rules/branches/:branch', (c) => c.json([]));
+  routes.get('/compare/:range', async (c) => {
+    const [from = '', to = ''] = c.req.param('range').split('...');
+    const sha = await c.get('requests').read('merge-base', from, to);
+    return c.json({ status: sha === from ? 'ahead' : 'diverged', merge_base_commit: { sha } });
+  });
+  return routes;
 }

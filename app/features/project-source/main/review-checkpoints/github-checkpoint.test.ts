@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { GitHub, hasGh } from '../../../../../tests/github/github';
-import type { PullRequest } from '../../../../../tests/github/pull-request-routes';
+import type { PullRequest } from '../../../../../tests/github/pull-requests';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
 import type { PullRequests } from '../workspace/observation/pull-requests';

@@ -1,0 +1,15 @@
+import { createHash } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** An application's folder that brings this program along as its `gh`, as the build makes it. */
+export async function packGh(resourceRoot: string, program: string | Uint8Array): Promise<string> {
+  const folder = join(resourceRoot, 'bin');
+  await mkdir(folder, { recursive: true });
+  const executablePath = join(folder, 'gh');
+  await writeFile(executablePath, program, { mode: 0o755 });
+  const binary_sha256 = createHash('sha256').update(program).digest('hex');
+  const targets = { [`${process.platform}-${process.arch}`]: { binary_sha256 } };
+  await writeFile(join(folder, 'github-cli-manifest.json'), JSON.stringify({ targets }));
+  return executablePath;
+}

@@ -1,0 +1,169 @@
+import {
+  access,
+  appendFile,
+  mkdir,
+  mkdtemp,
+  readFile,
+  realpath,
+  rm,
+  utimes,
+} from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { runGit } from '../../base/node/git/patient-git-fixture';
+import {
+  createGitHubCliTransport,
+  type GitHubCliInvocation,
+  type GitHubCliTransport,
+  sweepExpiredGitHubCliContexts,
+} from './github-cli';
+import { packGh } from './github-cli-fixture';
+import { checkGitHubInvocation } from './github-cli-line';
+import { parseGitHubCliResponse } from './github-cli-response';
+
+const TOKEN = 'ghu_ofTheUser';
+/** Does what its words say, with what it finds. */
+const PROGRAM = `#!${process.execPath}
+const [word, size] = process.argv.slice(2);
+const { env, stdout } = process;
+if (word === 'print') stdout.write('x'.repeat(Number(size)) + env.GH_TOKEN);
+if (word === 'env') stdout.write(JSON.stringify(env));
+if (word === 'wait') {
+  require('node:fs').writeFileSync(size, String(process.pid));
+  setInterval(() => {}, 1000);
+}
+`;
+
+let folder: string;
+let executablePath: string;
+let workspace: string;
+let transport: GitHubCliTransport;
+const run = (argv: string[], more: Partial<GitHubCliInvocation> = {}) =>
+  transport.run({ argv, token: TOKEN, repository: 'ada/shop', workspace, ...more });
+
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'gh-')));
+  executablePath = await packGh(folder, PROGRAM);
+  workspace = join(folder, 'shop');
+  await mkdir(workspace);
+  await runGit(['init', '--quiet'], workspace);
+  transport = createGitHubCliTransport({ resourceRoot: folder, executablePath });
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+it('finds the credential, and nothing that the user has set', async () => {
+  vi.stubEnv('GH_PAGER', 'less');
+  vi.stubEnv('SECRET', 'mine');
+  const { stdout, exit_code } = await run(['env']);
+  vi.unstubAllEnvs();
+  const env = JSON.parse(stdout);
+  expect(exit_code).toBe(0);
+  expect(env).toMatchObject({ GH_TOKEN: '[REDACTED]', GH_REPO: 'ada/shop', GH_PAGER: '' });
+  expect(env).not.toHaveProperty('SECRET');
+  await expect(access(env.HOME)).rejects.toThrow();
+});
+
+it('keeps long output beside the work, where git does not see it and no token is', async () => {
+  const { stdout, persisted_output_path: path = '', ...result } = await run(['print', '70000']);
+  expect(result).toMatchObject({ exit_code: 0, invocation_status: 'completed' });
+  expect(stdout).toHaveLength(24_000);
+  const saved: Record<'stdout' | 'stderr', string[]> = JSON.parse(await readFile(path, 'utf8'));
+  expect(saved.stdout.join('')).toBe(`${'x'.repeat(70_000)}[REDACTED]`);
+  expect(await runGit(['status', '--porcelain'], workspace)).toBe('');
+});
+
+it('ends a program that writes without end, and shows how it began', async () => {
+  const result = await run(['print', String(12 * 1024 * 1024)]);
+  expect(result).toMatchObject({ exit_code: null, invocation_status: 'unknown' });
+  expect(result.stdout).toMatch(/^x+$/);
+});
+
+it('ends the program when nobody waits for it any more', async () => {
+  const stop = new AbortController();
+  const file = join(folder, 'pid');
+  const running = run(['wait', file], { signal: stop.signal });
+  const pid = await vi.waitFor(
+    async () => Number(await readFile(file, 'utf8')) || Promise.reject(),
+  );
+  stop.abort();
+  expect(await running).toMatchObject({ invocation_status: 'unknown' });
+  expect(() => process.kill(pid, 0)).toThrow();
+});
+
+it('runs no other program than the one that came along', async () => {
+  await run(['env']);
+  await appendFile(executablePath, '\n');
+  const refusal = { code: 'EXECUTION_UNAVAILABLE', detail: { outcome: 'not_started' } };
+  await expect(run(['env'])).rejects.toMatchObject(refusal);
+});
+
+it.each<[string, string[], Partial<GitHubCliInvocation>]>([
+  ['ACCESS_DENIED', ['auth', 'token'], {}],
+  ['ACCESS_DENIED', ['-R', 'eve/shop', 'pr', 'list'], {}],
+  ['ACCESS_DENIED', ['api', '--hostname', 'example.com', 'user'], {}],
+  ['ACCESS_DENIED', ['api', '--hostname=example.com', 'user'], {}],
+  ['INVALID_ARGUMENT', ['pr', 'a\0b'], {}],
+  ['INVALID_ARGUMENT', ['env'], { stdin: 'x'.repeat(65_537) }],
+  ['CONNECTION_REQUIRED', ['env'], { token: 'ghp_classic' }],
+])('answers %s to %j before anything runs', async (code, argv, more) => {
+  const detail = { outcome: 'not_started' };
+  await expect(run(argv, more)).rejects.toMatchObject({ code, detail });
+});
+
+it('takes a line that only asks for the version, or names GitHub', () => {
+  expect(() => checkGitHubInvocation(['--version'])).not.toThrow();
+  expect(() => checkGitHubInvocation(['api', '--hostname=github.com', 'user'])).not.toThrow();
+});
+
+it.each([
+  ['https://api.github.com.example/user', 'GET'],
+  ['https://api.github.com/users/ada', 'GET'],
+  ['https://api.github.com/repos/ada/shop/{owner}', 'GET'],
+  ['https://api.github.com/repos/ada/shop', 'DELETE'],
+])('carries no request for %s with %s', async (url, method) => {
+  const headers = { Authorization: `Bearer ${TOKEN}` };
+  const signal = AbortSignal.timeout(60_000);
+  const refusal = { code: 'EXECUTION_UNAVAILABLE' };
+  await expect(transport.fetch(url, { method, headers, signal })).rejects.toMatchObject(refusal);
+});
+
+describe('an answer', () => {
+  it.each<[string, number | null, number, string]>([
+    ['HTTP/2.0 200 OK\r\nRetry-After: 5\r\nSet-Cookie: a\r\n\r\n{}\n\n1', 0, 200, '{}\n\n1'],
+    ['HTTP/1.1 404 Not Found\n\n{}', 1, 404, '{}'],
+    ['HTTP/2 204 No Content\r\n\r\n', 0, 204, ''],
+  ])('is read from %j', async (text, exitCode, status, body) => {
+    const response = parseGitHubCliResponse(text, exitCode);
+    expect([response.status, await response.text()]).toEqual([status, body]);
+    expect(response.headers.get('set-cookie')).toBeNull();
+  });
+
+  it.each<[string, number | null]>([
+    ['no answer', 0],
+    ['HTTP/1.1 200 OK\n\n{}', 1],
+    ['HTTP/1.1 404 Not Found\n\n{}', null],
+    ['HTTP/1.1 200 OK\nA: b', 0],
+  ])('is incomplete with %j and %j', (text, exitCode) => {
+    expect(() => parseGitHubCliResponse(text, exitCode)).toThrow(/response/);
+  });
+});
+
+it('removes what was left behind, and nothing else', async () => {
+  const made = async (name: string, mode: number, isOld: boolean) => {
+    const path = join(folder, name);
+    await mkdir(path, { mode });
+    const time = new Date(Date.now() - (isOld ? 700_000 : 0));
+    await utimes(path, time, time);
+    return path;
+  };
+  const old = await made('vostrel-repository-gh-a', 0o700, true);
+  const others = [
+    await made('vostrel-repository-gh-b', 0o700, false),
+    await made('vostrel-repository-gh-c', 0o750, true),
+    await made('other', 0o700, true),
+  ];
+  await sweepExpiredGitHubCliContexts(folder);
+  await expect(access(old)).rejects.toThrow();
+  await Promise.all(others.map((path) => access(path)));
+});
