@@ -1,0 +1,114 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
+import { openDisplay } from './display.mjs';
+import { eventually, WAIT } from './eventually';
+import { processesWith } from './is-alive';
+import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
+const SECRET = 'k3y of the shop';
+const PORT = 5390;
+
+/** Says what it has been told, as many servers do. */
+const SETTINGS = `import { readFileSync } from 'node:fs';
+let key = '';
+try { key = readFileSync('.env', 'utf8'); } catch {}
+console.log('With', key || 'nothing');
+export default { cacheDir: '.cache' };
+`;
+
+async function makeShop(folder: string): Promise<void> {
+  await makeRepository(folder);
+  await writeFile(join(folder, '.gitignore'), '.env\n.cache\n');
+  await writeFile(join(folder, 'vite.config.mjs'), SETTINGS);
+  await commitFile(folder, 'index.html', '<title>Shop</title><h1>A shop</h1>');
+}
+
+let closeDisplay: () => void;
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  closeDisplay = await openDisplay();
+  working = await WorkingApplication.start(makeShop, { DISPLAY: process.env.DISPLAY ?? '' });
+}, 120_000);
+afterEach(async () => {
+  await working.stop();
+  closeDisplay();
+});
+
+/** Those of the application, and all that it has started. */
+const processes = () => processesWith(`HOME=${working.application.home}`, 'environ');
+const servers = async () => {
+  const all = await processes();
+  return (await processesWith(VITE)).filter((id) => all.includes(id));
+};
+
+it('runs the project’s app beside the chat, with a key that only the user sees', async () => {
+  const { application, project } = working;
+  const chat = await working.newChat();
+  const open = async () => {
+    await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+    await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+    return working.page;
+  };
+  let page = await open();
+  const use = (tool: string, input: object = {}) => `use ${tool} ${JSON.stringify(input)}`;
+  const recipe = {
+    cwd: project,
+    command: process.execPath,
+    args: [VITE, '--port', String(PORT)],
+    expected_url: `http://localhost:${PORT}/`,
+    readiness_timeout_ms: 100_000,
+  };
+  await sendPrompt(page, [use('preview_configure', recipe), use('preview_run')].join('\n'));
+  const panel = page.locator('.right-rail__slot');
+  await panel.getByRole('tab', { name: 'Shop', exact: true, selected: true }).waitFor(WAIT);
+  await page.getByRole('group', { name: 'Preview available' }).waitFor(WAIT);
+  expect(await servers()).toHaveLength(1);
+
+  await sendPrompt(page, 'edit index.html: <title>Shop => <title>Store');
+  await panel.getByRole('tab', { name: 'Store', exact: true }).waitFor(WAIT);
+  const folder = await working.folderOf(chat);
+  expect(folder).not.toBe(project);
+
+  const vars = [{ name: 'KEY', description: 'Opens the till', required: true }];
+  await sendPrompt(page, use('request_env_values', { env_file_path: '.env', vars }));
+  const card = page.locator('.env-var-request-card');
+  await card.getByLabel('KEY', { exact: true }).fill(SECRET, WAIT);
+  expect(await seriousFindings(page, '.env-var-request-card')).toEqual([]);
+  await card.getByRole('button', { name: 'Save Values' }).click();
+  await page.getByText('Env values written for: KEY; skipped: none').waitFor(WAIT);
+  for (const place of [folder, project]) {
+    expect(await readFile(join(place, '.env'), 'utf8')).toBe(`KEY="${SECRET}"\n`);
+  }
+
+  await sendPrompt(page, use('preview_run', { restart: true }));
+  await eventually(async () =>
+    expect(await page.locator('.answer-stream').last().innerText()).toContain(
+      'KEY=\\"[REDACTED]\\"',
+    ),
+  );
+  expect(await page.locator('body').innerHTML()).not.toContain(SECRET);
+
+  // Killed, it can't end its server itself.
+  await application.kill();
+  await eventually(async () => expect(await servers()).toEqual([]));
+  await working.restart();
+  page = await open();
+  await sendPrompt(page, use('preview_run'));
+  await page
+    .locator('.right-rail__slot')
+    .getByRole('tab', { name: 'Store', exact: true })
+    .waitFor(WAIT);
+
+  await application.stop();
+  await eventually(async () => expect(await processes()).toEqual([]));
+  const files = [...(await application.files())].filter(([, content]) => content.includes(SECRET));
+  expect(files.map(([path]) => path).sort()).toEqual(
+    [join(folder, '.env'), join(project, '.env')].sort(),
+  );
+}, 300_000);
