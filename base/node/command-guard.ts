@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 
 /** Reads "+ GROUP" and "- GROUP"; the end of the input means that whoever wrote them is gone. */
@@ -52,6 +53,9 @@ export class CommandGuard {
     guard.on('error', () => {});
     // Commands go on without a guard that is gone.
     guard.stdin.on('error', () => {});
+    // Nor is it a reason for this process to go on.
+    guard.unref();
+    (guard.stdin as Socket).unref();
     return guard.stdin;
   }
 }

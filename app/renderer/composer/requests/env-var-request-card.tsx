@@ -52,11 +52,11 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
     <div className="env-var-request-card__field">
       <div className="env-var-request-card__name">
         <label htmlFor={id}>
+          {isSecret(variable) && <Icon icon={Lock} size={14} />}
           <code>{name}</code>
-          {isSecret(variable) && <Icon icon={Lock} size={12} />}
         </label>
-        {required && !isKnown && <Badge variant="outline">Required</Badge>}
-        {isKnown && <Badge variant="outline">Saved before</Badge>}
+        {required && !isKnown && <Badge>Required</Badge>}
+        {isKnown && <Badge>Saved before</Badge>}
         <label className="env-var-request-card__skip">
           <input
             type="checkbox"
