@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
+import { FolderChooser } from './folder-chooser';
 import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -86,10 +87,31 @@ it('runs the project’s app beside the chat, with a key that only the user sees
     expect(await readFile(join(place, '.env'), 'utf8')).toBe(`KEY="${SECRET}"\n`);
   }
 
-  await sendPrompt(page, use('preview_run', { restart: true }));
+  // No agent can have a shell run the server, but the user can allow it.
+  const browser = (operation: string, request: object) =>
+    working.call(`browserWorkspace.${operation}`, request);
+  const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
+  const command = `echo By a shell; exec "${process.execPath}" "${VITE}" --port ${PORT}`;
+  const chooser = await FolderChooser.install(application.home);
+  const asked = browser('requestShellApproval', { workspaceId, cwd: folder, command });
+  expect(await chooser.opened()).toBe('Approve preview shell command');
+  await chooser.choose('yes');
+  const config = {
+    ...{ version: 1, cwd: folder, command: '', args: [], shell: { enabled: true, command } },
+    expectedUrl: recipe.expected_url,
+    readinessCheck: { type: 'http', timeoutMs: recipe.readiness_timeout_ms },
+  };
+  const update = { workspaceId, config, shellApprovalToken: (await asked).approvalToken };
+  const other = { ...config, shell: { enabled: true, command: 'echo Another' } };
+  expect(await browser('updatePreviewConfig', { ...update, config: other })).toMatchObject({
+    error: 'Preview shell command approval does not match the current command.',
+  });
+  expect(await browser('updatePreviewConfig', update)).toMatchObject({ success: true });
+
+  await sendPrompt(page, use('preview_run'));
   await eventually(async () =>
-    expect(await page.locator('.answer-stream').last().innerText()).toContain(
-      'KEY=\\"[REDACTED]\\"',
+    expect(await page.locator('.answer-stream').last().innerText()).toMatch(
+      /By a shell.*KEY=\\"\[REDACTED\]\\"/,
     ),
   );
   expect(await page.locator('body').innerHTML()).not.toContain(SECRET);
