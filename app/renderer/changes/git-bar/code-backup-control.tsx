@@ -7,6 +7,7 @@ import type {
 import { Icon, ShortcutTooltip } from '../../kit';
 import { captureAnalyticsEvent } from '../../services/analytics/analytics';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
+import { isSupportChatEnabled, showSupportChat } from '../../services/support-chat/support-chat';
 import { custodyStatusView } from './custody-status-view';
 import { useCurrentTime } from './use-current-time';
 import { requestBackup } from './use-managed-custody-backup';
@@ -61,6 +62,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
     if (!isOff) void requestBackup(project.id, project.path);
   };
   if (action === 'retry') {
+    const needsHelp = state.kind === 'failed' && !state.willRetry;
     return (
       <>
         <ShortcutTooltip label={tooltip} side="top">
@@ -79,6 +81,11 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
         >
           Retry
         </button>
+        {needsHelp && isSupportChatEnabled() && (
+          <button type="button" className="u-git-context-bar__link" onClick={showSupportChat}>
+            Contact support
+          </button>
+        )}
       </>
     );
   }

@@ -7,6 +7,12 @@ import type {
 import type { Project } from '../../services/cloud/projects/project';
 import { type CodeBackupInputs, useCodeBackup } from './use-code-backup';
 
+const showSupportChat = vi.hoisted(() => vi.fn());
+vi.mock('../../services/support-chat/support-chat', () => ({
+  isSupportChatEnabled: () => true,
+  showSupportChat,
+}));
+
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
@@ -95,7 +101,10 @@ it('tries again after ever longer times, and begins anew after a success', async
   await tell({ ...failed });
   await wait(15);
   expect(custodyRequestBackup).toHaveBeenCalledTimes(delays.length + 2);
+  expect(screen.queryByRole('button', { name: 'Contact support' })).toBeNull();
   await tell({ ...failed, willRetry: false });
+  screen.getByRole('button', { name: 'Contact support' }).click();
+  expect(showSupportChat).toHaveBeenCalledOnce();
   await wait(3600);
   expect(custodyRequestBackup).toHaveBeenCalledTimes(delays.length + 2);
   screen.getByRole('button', { name: 'Retry' }).click();
