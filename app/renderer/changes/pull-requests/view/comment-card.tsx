@@ -30,7 +30,6 @@ export function PullRequestCommentCard(props: CommentCardProps) {
         className="comment-card__author"
         aria-expanded={isExpanded}
         aria-controls={bodyId}
-        aria-label={`${isExpanded ? 'Collapse' : 'Expand'} ${author}'s comment`}
         onClick={() => setIsExpanded(!isExpanded)}
       >
         <PersonAvatar name={author} src={avatarUrl} size="sm" />

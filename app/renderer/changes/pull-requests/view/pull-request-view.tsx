@@ -98,34 +98,36 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
       <PullRequestHeader number={number} githubUrl={props.githubUrl} details={details} />
       {notices && <div className="request__notices">{notices}</div>}
       <Tabs value={view} onValueChange={(next) => setView(next as View)} className="request__views">
-        <TabsList aria-label="Pull request views">
-          <ViewTab
-            value="conversation"
-            icon={MessagesSquare}
-            label="Conversation"
-            count={
-              activity?.comments.length
-                ? countOf(activity.comments, activity.commentsHasMore)
-                : undefined
-            }
-          />
-          {canComment && (
+        <div className="request__tabs">
+          <TabsList aria-label="Pull request views">
             <ViewTab
-              value="commits"
-              icon={GitCommitHorizontal}
-              label="Commits"
-              count={activity ? countOf(activity.commits, activity.commitsHasMore) : undefined}
+              value="conversation"
+              icon={MessagesSquare}
+              label="Conversation"
+              count={
+                activity?.comments.length
+                  ? countOf(activity.comments, activity.commentsHasMore)
+                  : undefined
+              }
             />
-          )}
-          <ViewTab
-            value="diff"
-            icon={FileDiff}
-            label="Files changed"
-            count={String(details.fileCount)}
-          />
+            {canComment && (
+              <ViewTab
+                value="commits"
+                icon={GitCommitHorizontal}
+                label="Commits"
+                count={activity ? countOf(activity.commits, activity.commitsHasMore) : undefined}
+              />
+            )}
+            <ViewTab
+              value="diff"
+              icon={FileDiff}
+              label="Files changed"
+              count={String(details.fileCount)}
+            />
+            <TabIndicator activeValue={view} />
+          </TabsList>
           <DiffStat additions={details.additions} deletions={details.deletions} />
-          <TabIndicator activeValue={view} />
-        </TabsList>
+        </div>
         <TabsContent value="conversation">
           <PullRequestMergeBox {...{ number, details, actions, merge }} />
           <PullRequestDiscussion {...talk} />

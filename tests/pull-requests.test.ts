@@ -1,0 +1,84 @@
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import {
+  commitFile,
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
+import { runGit } from '../base/node/git/patient-git-fixture';
+import { WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { seriousFindings } from './serious-findings';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+let page: Page;
+
+beforeEach(async () => {
+  // A repository with a history of its own, and without a remote.
+  working = await WorkingApplication.start(async (folder) => {
+    await makeRepository(folder);
+    await setGitIdentity(folder);
+    await commitFile(folder, 'own.txt', 'mine');
+  });
+  ({ page } = working);
+  const settings = JSON.stringify({ permissionMode: 'full_access' });
+  await page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
+}, 120_000);
+afterEach(() => working.stop());
+
+const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
+const tab = (name: RegExp) => page.getByRole('tab', { name }).click(WAIT);
+const seen = (text: string | RegExp) => page.getByText(text).first().waitFor(WAIT);
+
+/** What the project's branch holds where it is kept. */
+const hostFile = async (folder: string, file: string) => {
+  const origin = await runGit(['remote', 'get-url', 'origin'], folder);
+  const repository = join(working.cloud.folder, 'repositories', basename(origin));
+  return runGit(['--git-dir', repository, 'show', `main:${file}`], folder);
+};
+
+/** A new chat writes a file, and its work becomes a pull request. */
+async function propose(prompt: string): Promise<void> {
+  await page.keyboard.press('Control+n');
+  await sendPrompt(page, prompt);
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press('Create pull request');
+  await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
+}
+
+it("brings a chat's work home, in a project with a history and in a new one", async () => {
+  await propose('write shop.txt: open');
+  await press('Squash and merge');
+  await press('Confirm squash and merge');
+  await seen('Merged PR #1.');
+  expect(await hostFile(working.project, 'shop.txt')).toBe('open');
+  expect(await hostFile(working.project, 'own.txt')).toBe('mine');
+  expect(await readFile(join(working.project, 'shop.txt'), 'utf8')).toBe('open\n');
+
+  await press('New project');
+  await page.getByRole('menuitem', { name: 'Start new project' }).click(WAIT);
+  await page.getByRole('textbox', { name: 'Project name' }).fill('My Shop');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached', ...WAIT });
+  const folder = join(working.application.home, 'vostrel-projects', 'my_shop');
+  await propose('write notes.txt: first');
+  await tab(/^Files changed/);
+  await page.getByRole('group', { name: 'Changes of notes.txt' }).getByText('first').waitFor(WAIT);
+  await tab(/^Conversation/);
+  const comment = 'Fine <img src=x onerror="document.title=\'ran\'"> [it](javascript:alert(1))';
+  await page.getByRole('textbox', { name: 'Leave a comment' }).fill(comment);
+  await press(/^Comment$/);
+  await seen('Comment posted.');
+  await seen(/^Fine <img/);
+  expect(await page.title()).not.toBe('ran');
+  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+  await press('Squash and merge');
+  await press('Confirm squash and merge');
+  await seen('Merged PR #1.');
+  expect(await hostFile(folder, 'notes.txt')).toBe('first');
+  expect(await readFile(join(folder, 'notes.txt'), 'utf8')).toBe('first\n');
+}, 400_000);
