@@ -21,6 +21,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import WebSocket from 'ws';
 import { LoopbackProviders, type ModelStep } from './loopback-providers';
+import { measureRepositoryCalls } from './repository-call-bench';
 
 const ANSWERS_AFTER_MS = 300;
 const ROUNDS = 15;
@@ -287,6 +288,8 @@ try {
   const one = await waitingCalls(conversationId, 1);
   print('read-side-by-side', (await waitingCalls(conversationId, CALLS)) / one);
   print('paid-share', await paidShare());
+  const { bare, whole } = await measureRepositoryCalls(ROUNDS);
+  print('repository-call-ratio', median(whole) / median(bare));
 } finally {
   await desktop?.close();
   const ended = Promise.all([once(cloud, 'exit'), once(runtime, 'exit')]);

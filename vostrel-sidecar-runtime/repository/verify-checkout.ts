@@ -25,7 +25,8 @@ export async function verifyCheckoutGitDirectory(
   const folders = await readCheckoutFolders(ask);
   const linked = folders.own === folders.common ? await linkedWorktrees(ask) : [];
   if (!(await belongsToCheckout(folders, linked))) {
-    throw new Error('Git directory does not belong to this checkout.');
+    const message = 'Git directory does not belong to this checkout.';
+    throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);
   }
   const { topLevel, own, common } = folders;
   return { topLevel, gitDirectory: own, commonDirectory: common };

@@ -1,0 +1,81 @@
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
+import { packGh } from 'vostrel-sidecar-runtime/repository/github-cli-fixture';
+import { runGit } from '../base/node/git/patient-git-fixture';
+import { GitHub, type User } from './github/github';
+
+const TOKEN = 'ghu_ofTheBenchmark';
+const REPOSITORY = 'ada/shop';
+const LINE = ['pr', 'list'];
+
+const run = promisify(execFile);
+
+/** What the cloud service says of the repository; it is asked once a minute. */
+async function startCloud(repositoryId: number) {
+  const repository_context = {
+    ...{ canonical_url: `https://github.com/${REPOSITORY}.git`, repositoryId },
+    ...{ provider: 'github', provider_login: 'ada', role: 'host' },
+  };
+  const credential = { username: 'x-access-token', password: TOKEN, expires_in: 3600 };
+  const answer = { repository_context, ...credential, expires_at: new Date().toISOString() };
+  const server = createServer((_request, response) => response.end(JSON.stringify(answer)));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+/** How long an agent's calls on GitHub take after the first, against the same program by itself. */
+export async function measureRepositoryCalls(rounds: number) {
+  const github = await GitHub.start();
+  github.tokens.set(TOKEN, { user: github.users[0] as User, isApps: true });
+  const { id } = (await github.createRepository(REPOSITORY)) ?? { id: 0 };
+  Object.assign(process.env, github.network);
+  const cloud = await startCloud(id);
+  const work = join(github.folder, 'work');
+  await mkdir(work);
+  await runGit(['init', '--quiet'], work);
+  await runGit(['remote', 'add', 'origin', `https://github.com/${REPOSITORY}.git`], work);
+  const { stdout: installed } = await run('which', ['gh']);
+  const executablePath = await packGh(github.folder, await readFile(installed.trim()));
+  const identity = { runtimeId: 'runtime', runtimeGeneration: 1, processEpoch: 'now' };
+  const host = new ActorRepositoryHost({
+    apiBaseUrl: cloud.address,
+    getAccessToken: async () => 'token',
+    getRuntimeProof: async () => ({ proof: 'proof', ...identity }),
+    getRoot: async () => work,
+    certificateOf: async () => undefined,
+    helperProgramPath: '',
+    githubTransport: createGitHubCliTransport({ resourceRoot: github.folder, executablePath }),
+  });
+  const env = { ...process.env, GH_TOKEN: TOKEN, GH_REPO: REPOSITORY };
+  const bare: number[] = [];
+  const whole: number[] = [];
+  try {
+    for (let round = 0; round <= rounds; round += 1) {
+      const begin = performance.now();
+      await run(executablePath, LINE, { cwd: work, env });
+      const middle = performance.now();
+      const payload = {
+        ...{ origin_runtime_id: 'runtime', runtime_generation: 1, process_epoch: 'now' },
+        ...{ args: { provider: 'github', argv: LINE }, invocation_key: String(round) },
+      };
+      const result = await host.invoke(work, payload, { conversationId: 'chat' });
+      if (result.exit_code !== 0) throw new Error(result.stderr);
+      if (round === 0) continue;
+      bare.push(middle - begin);
+      whole.push(performance.now() - middle);
+    }
+  } finally {
+    await host.dispose();
+    cloud.server.close();
+    await github.stop();
+  }
+  return { bare, whole };
+}
