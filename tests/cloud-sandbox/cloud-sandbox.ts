@@ -258,7 +258,8 @@ export class CloudSandbox {
     });
     const moves = new Hono();
     moves.use(async (c, next) => {
-      const request = `${c.req.method} ${c.req.path.split('/').slice(3).join('/')}`;
+      const route = c.req.path.replace(/^\/runtime-handoff\/(?:conv_[^/]*\/)?/, '');
+      const request = `${c.req.method} ${route}`;
       this.requests.push(request);
       const answer = await this.onRequest(request);
       if (answer) return answer;
@@ -328,10 +329,10 @@ export class CloudSandbox {
       const { record } = sandbox;
       if (record.phase === 'idle') return c.json(record);
       Object.assign(record, {
-        ...{ phase: 'snapshotting', direction: 'to_local', handoff_id: newId() },
+        ...{ phase: 'syncing', direction: 'to_local', handoff_id: newId() },
         status_message: 'Saving the work of the cloud.',
       });
-      sandbox.next = ['syncing', () => this.save(sandbox)];
+      sandbox.next = [() => this.save(sandbox)];
       return c.json(record);
     });
     moves.get('/:id/project-secrets', async (c) => {

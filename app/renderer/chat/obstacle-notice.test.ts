@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
+  blocked,
   noWorkspace,
   type PlaceFacts,
   placeOf,
@@ -67,4 +68,6 @@ it.each<[string, PlaceFacts, offers: string[], SendFacts?]>([
 it('says nothing of what is over in a moment or told at the button', () => {
   expect(notice({}, { areSettingsLoading: true, isLoadingChat: true, isEmpty: true })).toBeNull();
   expect(notice({ local: gone }, { areSettingsLoading: true })?.message).toBe('Gone');
+  const moving = { ...sleeping, runtime_access: blocked('transitioning', 'runtime_offline') };
+  expect(notice({ conversation: moving })).toBeNull();
 });

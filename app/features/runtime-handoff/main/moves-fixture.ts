@@ -47,15 +47,16 @@ export class MovingDesktop {
     const sandbox = await CloudSandbox.start(service.address);
     const caller = await service.signIn('host');
     const moving = new MovingDesktop(home, service, sandbox, github, caller, close);
-    moving.restart();
+    await moving.restart();
     return moving;
   }
 
   /** All that the application only remembers is gone. */
-  restart(): void {
+  async restart(): Promise<void> {
     const { home, service, github, folders } = this;
     this.desktop = new TestDesktop(service, this.caller, home);
-    const { services } = this.desktop;
+    const { services, registry } = this.desktop;
+    for (const folder of folders.values()) await registry.remember(folder);
     const apiBaseUrl = service.address;
     const client = new ForgeCustodyClient({
       apiBaseUrl,
@@ -76,7 +77,7 @@ export class MovingDesktop {
       getAccessToken: async () => this.caller.token,
       getManagedAccountId: () => this.caller.id,
       getSourceStorageProvider: async () => 'github',
-      isProjectRootRegistered: this.desktop.registry.isRegistered,
+      isProjectRootRegistered: registry.isRegistered,
       getProjectPathForConversation: async (id) => folders.get(id) ?? null,
       githubCommands: createGitHubCommands({ commandCredential: async () => ({ token }) }),
       readCustody: () => client.sharedRefresh(),

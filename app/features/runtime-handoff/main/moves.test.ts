@@ -1,10 +1,15 @@
-import { readFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { MovingDesktop } from './moves-fixture';
 import { write } from './source/source-fixture';
+import { githubHost } from './source/source-host';
+import { statePath } from './source-state';
 
 let desk: MovingDesktop;
+let chats = 0;
 
 beforeAll(async () => {
   desk = await MovingDesktop.start();
@@ -12,20 +17,222 @@ beforeAll(async () => {
 beforeEach(() => {
   desk.sandbox.onRequest = () => undefined;
   desk.sandbox.afterRequest = () => undefined;
+  desk.sandbox.requests.length = 0;
 });
 afterAll(() => desk.stop());
 
-it.each(['github', 'vostrel'] as const)('takes a chat to the cloud and back by %s', async (way) => {
-  const { id, folder, git } = await desk.newChat(`trip-${way}`, way);
-  await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
-  const moved = await desk.moveToCloud(id);
-  expect(moved).toMatchObject({ success: true, handoff: { phase: 'cloud_queued' } });
-  await desk.arrive(id);
+const newChat = (way: 'github' | 'vostrel' = 'github') => desk.newChat(`shop-${chats++}`, way);
+const textOf = (folder: string, name: string) => readFile(join(folder, name), 'utf8');
+const refused = (error: string | RegExp) => ({
+  success: false,
+  error: typeof error === 'string' ? error : expect.stringMatching(error),
+});
+const broken = () => new Response('{"detail":"Broken"}', { status: 500 });
+
+/** A chat whose work is in the cloud by now. */
+async function inCloud(way: 'github' | 'vostrel' = 'github') {
+  const chat = await newChat(way);
+  await write(chat.folder, { 'a.txt': 'two', '.env': 'KEY=1' });
+  expect(await desk.moveToCloud(chat.id)).toMatchObject({ success: true });
+  await desk.arrive(chat.id);
+  return chat;
+}
+
+it('takes a chat to the cloud and back by Vostrel Git', async () => {
+  desk.sandbox.preparesContext = true;
+  const { id, folder, git } = await inCloud('vostrel');
+  desk.sandbox.preparesContext = false;
   await desk.sandbox.work(id, { 'a.txt': 'three', '.env': 'KEY=2' });
   expect(await desk.comeBack(id)).toMatchObject({ success: true, projectPath: folder });
-  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('three');
-  expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=2');
+  expect(await textOf(folder, 'a.txt')).toBe('three');
+  expect(await textOf(folder, '.env')).toBe('KEY=2');
   expect(await git('status', '--porcelain')).toBe('');
   expect(await git('log', '--all', '--name-only', '--format=')).not.toContain('.env');
-  expect(desk.sandbox.statusOf(id)).toMatchObject({ phase: 'idle', direction: 'to_local' });
+});
+
+describe('a move to the cloud', () => {
+  it('is one, though the answer to its last step is lost', async () => {
+    const { id } = await newChat();
+    desk.sandbox.afterRequest = (request) => (request === 'POST commit-git' ? broken() : undefined);
+    const moved = { success: true, handoff: { phase: 'allocating' } };
+    expect(await desk.moveToCloud(id)).toMatchObject(moved);
+    const { handoff_id } = desk.sandbox.statusOf(id);
+    await desk.restart();
+    expect(await desk.moveToCloud(id)).toMatchObject({ success: true, handoff: { handoff_id } });
+  });
+
+  it('goes on after the application ended behind the push', async () => {
+    const { id, folder, git } = await newChat();
+    await write(folder, { 'a.txt': 'two' });
+    // It never hears of anything any more: neither an answer, nor the end of the move.
+    desk.sandbox.onRequest = (request) =>
+      /commit-git|abort|status/.test(request) ? broken() : undefined;
+    expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));
+    expect(desk.sandbox.statusOf(id).phase).toBe('securing');
+    const pushed = await git('rev-parse', 'HEAD');
+    desk.sandbox.onRequest = () => undefined;
+    await desk.restart();
+    expect(await desk.moveToCloud(id)).toMatchObject({ success: true });
+    expect(await git('rev-parse', 'HEAD')).toBe(pushed);
+    await desk.arrive(id);
+    expect(desk.sandbox.statusOf(id).git_revision?.sha).toBe(pushed);
+  });
+
+  it.each<[string, (folder: string) => unknown, RegExp]>([
+    [
+      'a private file is edited',
+      (at) => writeFileSync(join(at, '.env'), 'KEY=2'),
+      /configuration changed/,
+    ],
+    [
+      'another branch is checked out',
+      (at) => execFileSync('git', ['switch', '-qc', 'other'], { cwd: at }),
+      /branch changed/,
+    ],
+  ])('is refused when %s meanwhile, and keeps all that was there', async (_name, act, reason) => {
+    const { id, folder, git } = await newChat();
+    await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
+    // The save asks for the account between its steps.
+    const { getManagedAccountId } = desk.options;
+    let isSaving = false;
+    desk.options.getManagedAccountId = () => {
+      if (isSaving) act(folder);
+      isSaving = false;
+      return getManagedAccountId();
+    };
+    desk.sandbox.afterRequest = (request) => {
+      isSaving ||= request === 'POST prepare';
+      return undefined;
+    };
+    expect(await desk.moveToCloud(id)).toMatchObject(refused(reason));
+    desk.options.getManagedAccountId = getManagedAccountId;
+    expect(desk.sandbox.requests).not.toContain('POST commit-git');
+    expect(desk.sandbox.statusOf(id).phase).toBe('idle');
+    expect(await git('log', '--format=%s', 'main')).toContain('First');
+    expect(await textOf(folder, 'a.txt')).toBe('two');
+  });
+
+  it('ends with its account', async () => {
+    const { id, folder } = await newChat();
+    await write(folder, { 'a.txt': 'two' });
+    const { caller } = desk;
+    const other = await desk.service.signIn('collaborator');
+    desk.sandbox.afterRequest = (request) => {
+      if (request === 'POST prepare') desk.caller = other;
+      return undefined;
+    };
+    expect(await desk.moveToCloud(id)).toMatchObject(refused(/account changed/));
+    desk.caller = caller;
+    expect(desk.sandbox.requests).not.toContain('POST commit-git');
+    const { gitStateDirectory, apiBaseUrl } = desk.options;
+    expect(existsSync(statePath(gitStateDirectory, apiBaseUrl, id))).toBe(false);
+    expect(await desk.github.read(`ada/shop-${chats - 1}`, 'for-each-ref')).toBe('');
+  });
+
+  it('says what the cloud can’t do, and has one move for a checkout', async () => {
+    const { id } = await newChat();
+    const [first, second] = await Promise.all([desk.moveToCloud(id), desk.moveToCloud(id)]);
+    expect([first, second]).toContainEqual(refused(/already in progress/));
+    desk.sandbox.onRequest = (request) =>
+      request === 'GET readiness'
+        ? Response.json({ ready: true, protocol_version: 3, strict_actor_placement: true })
+        : undefined;
+    const { id: other } = await newChat();
+    expect(await desk.moveToCloud(other)).toMatchObject(refused(/branch and PR context/));
+  });
+});
+
+describe('a return', () => {
+  const work = (id: string, text: string) =>
+    desk.sandbox.work(id, { 'a.txt': text, '.env': `KEY=${text}` });
+
+  it('overwrites nothing that was changed here', async () => {
+    const { id, folder } = await inCloud();
+    await work(id, 'theirs');
+    await write(folder, { 'a.txt': 'mine' });
+    expect(await desk.comeBack(id)).toMatchObject(refused(/unsaved changes/));
+    expect(desk.sandbox.requests).not.toContain('POST prepare-local-resume');
+    expect(await textOf(folder, 'a.txt')).toBe('mine');
+    await write(folder, { 'a.txt': 'two', '.env': 'KEY=mine' });
+    expect(await desk.comeBack(id)).toMatchObject(refused(/secret changed on this machine/));
+    expect(await textOf(folder, '.env')).toBe('KEY=mine');
+    await write(folder, { '.env': 'KEY=1' });
+    expect(await desk.comeBack(id)).toMatchObject({ success: true });
+    expect(await textOf(folder, '.env')).toBe('KEY=theirs');
+  });
+
+  it('is completed in the end, wherever it broke off before', async () => {
+    const { id, folder, git } = await inCloud();
+    const { sandbox } = desk;
+    const attempt = async (text: string, step: string, moment: 'onRequest' | 'afterRequest') => {
+      await work(id, text);
+      let isUnderWay = false;
+      sandbox[moment] = (request) => {
+        isUnderWay ||= request === 'POST prepare-local-resume';
+        return isUnderWay && request === step ? broken() : undefined;
+      };
+      expect(await desk.comeBack(id), step).toMatchObject({ success: false });
+      sandbox[moment] = () => undefined;
+      await desk.restart();
+    };
+    await attempt('3', 'POST prepare-local-resume', 'onRequest');
+    await attempt('4', 'GET status', 'afterRequest');
+    await attempt('5', 'GET project-secrets', 'onRequest');
+    await attempt('6', 'POST commit-local-resume', 'onRequest');
+    expect(sandbox.statusOf(id).phase).toBe('active_cloud');
+    await attempt('7', 'POST commit-local-resume', 'afterRequest');
+    expect(sandbox.statusOf(id).phase).toBe('idle');
+    expect(await desk.comeBack(id)).toMatchObject({ success: true });
+    expect([await textOf(folder, 'a.txt'), await textOf(folder, '.env')]).toEqual(['7', 'KEY=7']);
+    expect(await git('status', '--porcelain')).toBe('');
+  });
+});
+
+describe('a chat that was begun in the cloud', () => {
+  async function beginInCloud() {
+    const name = `cloud-${chats++}`;
+    await desk.github.createRepository(`ada/${name}`);
+    const { id: projectId } = await desk.newProject(name, join(desk.home, name));
+    const { id } = await desk.caller.json<{ id: string }>('POST', '/chat/conversations', {
+      project_id: projectId,
+    });
+    const token = [...desk.github.tokens.keys()][0] ?? '';
+    const host = githubHost({ repository: `ada/${name}`, token });
+    await desk.sandbox.begin(id, host, { 'a.txt': 'one' });
+    desk.desktop.choose = async () => desk.home;
+    return id;
+  }
+
+  it('gets a folder here, also after returns that broke off', async () => {
+    const id = await beginInCloud();
+    for (const step of ['GET project-secrets', 'POST commit-local-resume']) {
+      desk.sandbox.onRequest = (request) => (request === step ? broken() : undefined);
+      expect(await desk.comeBack(id), step).toMatchObject({ success: false });
+      await desk.restart();
+      desk.desktop.choose = async () => {
+        throw new Error('The folder is known.');
+      };
+    }
+    desk.sandbox.onRequest = () => undefined;
+    const back = await desk.comeBack(id);
+    const projectPath = desk.folders.get(id) ?? '';
+    expect(back).toMatchObject({ success: true, projectPath });
+    expect(await textOf(projectPath, 'a.txt')).toBe('one');
+  });
+
+  it('gets another folder once the first is no longer its own', async () => {
+    const id = await beginInCloud();
+    desk.sandbox.onRequest = (request) =>
+      request === 'GET project-secrets' ? broken() : undefined;
+    const first = await desk.comeBack(id);
+    expect(first).toMatchObject({ success: false });
+    desk.sandbox.onRequest = () => undefined;
+    const made = (await readdir(desk.home)).find((name) => name.startsWith(`cloud-${chats - 1}-`));
+    await write(join(desk.home, made ?? ''), { 'mine.txt': 'mine' });
+    expect(await desk.comeBack(id)).toMatchObject(refused('The pending local checkout changed.'));
+    expect(await desk.comeBack(id)).toMatchObject({ success: true });
+    expect(await textOf(join(desk.home, made ?? ''), 'mine.txt')).toBe('mine');
+    expect(desk.folders.get(id)).not.toContain(made);
+    await rm(join(desk.home, made ?? ''), { recursive: true });
+  });
 });

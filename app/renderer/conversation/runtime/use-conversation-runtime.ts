@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -10,6 +10,7 @@ import { fetchConversationMetadataQuery } from '../records/conversation-metadata
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import { runtimePlacement } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
+import { useNews } from './use-news';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
@@ -54,17 +55,6 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     viewOnly: isCollaboratorConversation(conversation, viewerId),
     continueInCloudEnabled: false,
   });
-  const { refreshStatus } = runtimeHandoff;
-  const placement = conversation?.runtime_access?.placement;
-  const lastPlacement = useRef(placement);
-  // The chat was moved from elsewhere.
-  useEffect(() => {
-    if (lastPlacement.current !== undefined && lastPlacement.current !== placement) {
-      void refreshStatus();
-    }
-    lastPlacement.current = placement;
-  }, [placement, refreshStatus]);
-
   const isActive = useCallback(
     (id: string) => latest().activeConversationIdRef.current === id,
     [latest],
@@ -125,6 +115,12 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
   const reloadRuntimeContext = useCallback(async () => {
     await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
   }, [latest, refreshHostRuntime]);
+
+  // The conversation's record and that of its moves tell of one thing: news of one concern both.
+  const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
+  useNews(conversation?.id, conversation?.runtime_access?.placement ?? null, refreshStatus);
+  const stage = phase && `${phase} ${runtimeConnected}`;
+  useNews(conversation?.id, stage, () => refreshHostRuntime());
 
   const latestHandoff = useLatest(runtimeHandoff);
   const wakeAgent = useCallback(async () => {

@@ -135,7 +135,7 @@ const OBSTACLES: readonly Row[] = [
     wayOn: 'wake',
   },
   {
-    when: ({ place }) => place.cloudComposerBlocked,
+    when: ({ place }) => place.cloudComposerBlocked && !place.isRuntimeTransitioning,
     stops: 'typing',
     says: 'This chat is paused to save resources. Resume it to continue.',
     tone: 'info',
