@@ -11,19 +11,25 @@ export function formatElapsed(milliseconds: number): string {
   return parts.join(' ');
 }
 
-/** The time since a start, counted every second; no text without a start or below the minimum. */
-export function useElapsedTime(startedAt: number | null | undefined, minimumMs = 0): string {
-  const [elapsed, setElapsed] = useState(() =>
-    startedAt ? Math.max(0, Date.now() - startedAt) : 0,
-  );
-
+/** Milliseconds from a start to its end, counted every second until there is one. */
+export function useElapsed(
+  startedAt: number | null | undefined,
+  endedAt?: number | null,
+): number | null {
+  const [now, setNow] = useState(Date.now);
+  const isCounting = Boolean(startedAt) && !endedAt;
   useEffect(() => {
-    if (!startedAt) return;
-    const count = () => setElapsed(Date.now() - startedAt);
+    if (!isCounting) return;
+    const count = () => setNow(Date.now());
     count();
     const timer = window.setInterval(count, 1000);
     return () => window.clearInterval(timer);
-  }, [startedAt]);
+  }, [isCounting]);
+  return startedAt ? Math.max(0, (endedAt || now) - startedAt) : null;
+}
 
-  return startedAt && elapsed >= minimumMs ? formatElapsed(elapsed) : '';
+/** The time since a start; no text without a start or below the minimum. */
+export function useElapsedTime(startedAt: number | null | undefined, minimumMs = 0): string {
+  const elapsed = useElapsed(startedAt);
+  return elapsed !== null && elapsed >= minimumMs ? formatElapsed(elapsed) : '';
 }

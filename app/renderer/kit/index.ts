@@ -42,7 +42,7 @@ export {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from './dropdown-menu';
-export { formatElapsed, useElapsedTime } from './elapsed-time';
+export { formatElapsed, useElapsed, useElapsedTime } from './elapsed-time';
 export { EmptyState, EmptyStateIllustration } from './empty-state';
 export { ErrorBanner } from './error-banner';
 export { Field } from './field';

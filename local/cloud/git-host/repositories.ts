@@ -1,4 +1,3 @@
-import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
 import {
@@ -7,6 +6,7 @@ import {
   runCommand,
   runGit,
 } from '../../../base/node/git';
+import { isThere } from '../../../base/node/is-there';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -37,11 +37,7 @@ export function createRepositories(folder: string) {
   const hooks = join(folder, 'hooks');
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
 
-  const exists = (projectId: string) =>
-    access(join(pathOf(projectId), 'HEAD')).then(
-      () => true,
-      () => false,
-    );
+  const exists = (projectId: string) => isThere(join(pathOf(projectId), 'HEAD'));
 
   return {
     folder,

@@ -1,13 +1,6 @@
 import { ChevronDown, ChevronUp, LoaderCircle, Square } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
-import {
-  Button,
-  classNames,
-  DotMatrixSpinner,
-  formatElapsed,
-  Icon,
-  useElapsedTime,
-} from '../../kit';
+import { Button, classNames, DotMatrixSpinner, formatElapsed, Icon, useElapsed } from '../../kit';
 import { TurnOutput } from './turn-output';
 import { type TurnStatus, type TurnStatusFacts, turnStatusOf } from './turn-status';
 import { useCalmValue } from './use-calm-value';
@@ -16,10 +9,14 @@ import './turn-status-row.css';
 const LINE_PACE = { everyMs: 1200, fadeMs: 140 };
 
 function Elapsed({ state, startedAt, completedAt }: TurnStatus) {
-  const sinceStart = useElapsedTime(state === 'running' ? startedAt : null);
-  const took = startedAt && completedAt ? formatElapsed(completedAt - startedAt) : '';
+  const isOver = state !== 'running';
+  const elapsed = useElapsed(
+    isOver && !completedAt ? null : startedAt,
+    isOver ? completedAt : null,
+  );
+  const took = elapsed === null ? '' : formatElapsed(elapsed);
   const texts = {
-    running: `Working for ${sinceStart || '0s'}`,
+    running: `Working for ${took || '0s'}`,
     canceled: took ? `Canceled after ${took}` : 'Canceled',
     failed: took ? `Failed after ${took}` : 'Failed',
     completed: took ? `Finished in ${took}` : 'Finished',

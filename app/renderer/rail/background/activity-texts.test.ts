@@ -11,9 +11,7 @@ it.each([
   [3725, '1h 2m'],
   [-5, '0s'],
 ])('writes %i seconds as %s', (seconds, text) => {
-  const start = Date.parse('2026-01-01T10:00:00Z');
-  const end = new Date(start + seconds * 1000).toISOString();
-  expect(formatActivityElapsed(new Date(start).toISOString(), end)).toBe(text);
+  expect(formatActivityElapsed(seconds * 1000)).toBe(text);
 });
 
 it.each([

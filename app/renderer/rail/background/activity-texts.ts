@@ -4,10 +4,8 @@ import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 const withRest = (whole: string, rest: number, unit: string) =>
   rest === 0 ? whole : `${whole} ${rest}${unit}`;
 
-/** "1h 2m", "2m 5s", "45s"; until now without an end. */
-export function formatActivityElapsed(start: string, end?: string | null): string {
-  const milliseconds = (end ? Date.parse(end) : Date.now()) - Date.parse(start);
-  if (Number.isNaN(milliseconds)) return '';
+/** "1h 2m", "2m 5s", "45s". */
+export function formatActivityElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   const minutes = Math.floor(seconds / 60);
   if (seconds < 60) return `${seconds}s`;

@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from 'react';
-import { OverflowTooltip, useElapsedTime } from '../../kit';
+import { OverflowTooltip, useElapsed } from '../../kit';
 import { activityStatusLabel } from './activity-status';
 import { formatActivityElapsed } from './activity-texts';
 import { BackgroundActivityStatus, type StopControl } from './background-activity-status';
@@ -30,8 +30,8 @@ interface BackgroundActivityRowProps {
 
 /** Counts on until there is an end. */
 function Elapsed({ start, end }: Pick<BackgroundActivityRowProps['activity'], 'start' | 'end'>) {
-  useElapsedTime(end ? null : Date.parse(start));
-  const elapsed = formatActivityElapsed(start, end);
+  const milliseconds = useElapsed(Date.parse(start), end ? Date.parse(end) : null);
+  const elapsed = milliseconds !== null && formatActivityElapsed(milliseconds);
   return elapsed && <small title={`Elapsed ${elapsed}`}>{elapsed}</small>;
 }
 

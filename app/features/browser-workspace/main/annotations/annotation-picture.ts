@@ -6,6 +6,7 @@ import {
   type BrowserAnnotationViewport,
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
+import { fitImage } from '../fit-image';
 
 export type AnnotationPicture = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
 
@@ -25,13 +26,6 @@ function pixelsOf(
     width: Math.min(image.width, Math.ceil((x + width) * across)) - left,
     height: Math.min(image.height, Math.ceil((y + height) * down)) - top,
   };
-}
-
-async function shrink(image: ShellImage): Promise<ShellImage> {
-  const { width, height } = image.size();
-  const most = LIMITS.maxOutputDimension;
-  if (Math.max(width, height) <= most) return image;
-  return image.resize(width >= height ? { width: most } : { height: most });
 }
 
 async function encode(image: ShellImage): Promise<AnnotationPicture> {
@@ -66,7 +60,8 @@ export async function captureAnnotation(
     if (page.isEmpty() || !(pixels.width > 0 && pixels.height > 0)) {
       return { warning: 'capture_failed' };
     }
-    return await encode(await shrink(await page.crop(pixels)));
+    const most = { width: LIMITS.maxOutputDimension, height: LIMITS.maxOutputDimension };
+    return await encode(await fitImage(await page.crop(pixels), most));
   } catch {
     return { warning: 'capture_failed' };
   }

@@ -1,8 +1,8 @@
-import type { GuestContents, ShellImage } from '../../../../shell';
+import type { GuestContents } from '../../../../shell';
+import { fitImage } from '../fit-image';
 import { type ActionTime, pageInspectionWithTimeout } from './action-time';
 
-const MOST_WIDTH = 1280;
-const MOST_HEIGHT = 2160;
+const MOST_SIZE = { width: 1280, height: 2160 };
 const MOST_BYTES = 1_500_000;
 const NARROWEST = 320;
 const CAPTURE_MS = 1000;
@@ -21,13 +21,6 @@ async function captureOnce(guest: GuestContents, time: ActionTime, signal: Abort
   return image;
 }
 
-async function shrink(image: ShellImage): Promise<ShellImage> {
-  const { width, height } = image.size();
-  const scale = Math.min(1, MOST_WIDTH / width, MOST_HEIGHT / height);
-  if (scale === 1) return image;
-  return image.resize({ width: Math.floor(width * scale), height: Math.floor(height * scale) });
-}
-
 /** What is in view, small enough for an answer. Throws with the reason when there is no picture. */
 export async function captureSnapshotImage(
   guest: GuestContents,
@@ -41,7 +34,7 @@ export async function captureSnapshotImage(
     return captureOnce(guest, time, signal);
   });
   if (!isSamePage()) throw new Error('Browser page changed during image capture.');
-  image = await shrink(image);
+  image = await fitImage(image, MOST_SIZE);
   let png = await image.toPng();
   while (png.length > MOST_BYTES && image.size().width > NARROWEST) {
     image = await image.resize({ width: Math.floor(image.size().width / 2) });

@@ -1,4 +1,4 @@
-import { access, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { forgeRemoteUrl } from '../../../../../base/common/forge-remote';
@@ -8,6 +8,7 @@ import {
   isolatedFromInheritedRepository,
   withGitSettings,
 } from '../../../../../base/node/git';
+import { isThere } from '../../../../../base/node/is-there';
 import {
   type CheckpointGit,
   type CheckpointGitOptions,
@@ -82,12 +83,6 @@ function forgePushEnvironment(
     VOSTREL_FORGE_TOKEN: token,
   };
 }
-
-const isThere = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
 
 /** Git in the repository of checkpoints, signed in to the host or not. */
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;

@@ -1,5 +1,6 @@
-import { chmod, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isThere } from '../../../../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../../../../base/node/private-file';
 import {
   answerOf,
@@ -11,18 +12,13 @@ import {
 /** The newest checkpoint; each one's parent is the one before. */
 export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
 
-const isThere = (repository: string) =>
-  stat(join(repository, 'HEAD')).then(
-    () => true,
-    () => false,
-  );
-
 /** Makes the private repository of a project's checkpoints where there is none yet. */
 export async function ensureCheckpointRepository(
   repository: string,
   git: CheckpointGit = runCheckpointGit,
 ): Promise<void> {
-  if (await isThere(repository)) return;
+  const isMade = () => isThere(join(repository, 'HEAD'));
+  if (await isMade()) return;
   const parent = dirname(repository);
   await ensurePrivateDirectory(parent);
   // Made aside: whatever ends this, there is a whole repository or none.
@@ -37,7 +33,7 @@ export async function ensureCheckpointRepository(
   } catch (error) {
     await rm(aside, { recursive: true, force: true });
     // Another process may have been faster.
-    if (!(await isThere(repository))) throw error;
+    if (!(await isMade())) throw error;
   }
 }
 
