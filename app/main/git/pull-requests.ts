@@ -1,11 +1,13 @@
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
 import type { PullRequestWriting } from '../../features/project-source/main/pull-requests/commit-for-pr';
+import { createGitHubPullRequests } from '../../features/project-source/main/pull-requests/github/github-pull-requests';
 import { createManagedPullRequests } from '../../features/project-source/main/pull-requests/managed-pull-requests';
 import { createPullRequests } from '../../features/project-source/main/pull-requests/pull-requests';
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDrafts, createPullRequestDrafts } from '../backend/publication-drafts';
+import type { GitHub } from '../github/service';
 import type { ProjectCalls } from '../projects/project-calls';
 import type { Roots } from '../projects/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -18,6 +20,7 @@ export const pullRequests: Service<
   PullRequests,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
+    github: GitHub;
     managedGitConnection: GetManagedGitConnection;
     projectCalls: ProjectCalls;
     sessionSupervisor: DesktopSessionSupervisor;
@@ -46,6 +49,10 @@ export const pullRequests: Service<
         return managedGitConnection(projectId, checkout, () => projectRoots.isRegistered(checkout));
       },
     });
-    return createPullRequests({ vostrel });
+    const github = createGitHubPullRequests({
+      commands: services.github.connection.commands,
+      writing,
+    });
+    return createPullRequests({ vostrel, github });
   },
 };

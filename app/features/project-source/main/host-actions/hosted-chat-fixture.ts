@@ -31,20 +31,19 @@ export async function openHostedChat() {
     /** Nobody answers questions about pull requests. */
     isHostAway: false,
   };
-  const pullRequests = createPullRequests({
-    vostrel: createManagedPullRequests({
-      apiBaseUrl: service.address,
-      getAccessToken: async () => (chat.isHostAway ? null : owner.token),
-      connect: async () => {
-        throw new Error('The checkout is ready.');
-      },
-      writing: {
-        getAllowedProjectRoots: () => [],
-        generateCommitDraft: async () => ({ message: 'Drafted' }),
-        generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
-      },
-    }),
+  const vostrel = createManagedPullRequests({
+    apiBaseUrl: service.address,
+    getAccessToken: async () => (chat.isHostAway ? null : owner.token),
+    connect: async () => {
+      throw new Error('The checkout is ready.');
+    },
+    writing: {
+      getAllowedProjectRoots: () => [],
+      generateCommitDraft: async () => ({ message: 'Drafted' }),
+      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+    },
   });
+  const pullRequests = createPullRequests({ vostrel, github: vostrel });
   const begin = () => {
     chat.isHostAway = false;
     chat.stored = { id: 'c', host_runtime: { workspace_path: project.work }, metadata: {} };

@@ -1,4 +1,3 @@
-import { setTimeout } from 'node:timers/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
@@ -14,7 +13,7 @@ import { createManagedPr } from './create-managed-pr';
 import { readExpectedBranch, readManagedCheckout } from './managed-checkout';
 import { infoOfManagedPr, mergeObstacle } from './managed-pull-request';
 import { mergeManagedPr } from './merge-managed-pr';
-import { detailsOf, filesOf, isMergeabilityPending, readSummaries } from './pull-request-reads';
+import { filesOf, readDetails, readSummaries } from './pull-request-reads';
 import { sendBaseBranch } from './send-base-branch';
 
 export interface ManagedPullRequestsOptions extends ManagedHostOptions {
@@ -22,9 +21,6 @@ export interface ManagedPullRequestsOptions extends ManagedHostOptions {
   /** How the project's checkout reaches the host; fails for projects that are kept elsewhere. */
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
-
-const DETAILS_READS = 3;
-const DETAILS_PAUSE_MS = 250;
 
 async function lookUp(
   host: ManagedHostQuestions,
@@ -129,12 +125,7 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
 
     async readDetails(checkout, number) {
       const host = await openHost(checkout);
-      let pr = await host.read(number);
-      for (let read = 1; read < DETAILS_READS && isMergeabilityPending(pr); read += 1) {
-        await setTimeout(DETAILS_PAUSE_MS);
-        pr = await host.read(number);
-      }
-      return { success: true, pullRequest: detailsOf(pr) };
+      return { success: true, pullRequest: await readDetails(() => host.read(number)) };
     },
 
     async readFiles(checkout, number) {

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
@@ -38,7 +39,7 @@ export const summaryOf = (pr: ProviderRecord): RepositoryPullRequestSummary => (
   avatarUrl: textOrNull(within(pr.user, 'avatar_url')),
 });
 
-export const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => ({
+const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => ({
   title: text(pr.title) || 'Pull request',
   body: text(pr.body),
   state: stateOf(pr),
@@ -54,9 +55,24 @@ export const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => (
   fileCount: count(pr.changed_files),
 });
 
+const DETAILS_READS = 3;
+const DETAILS_PAUSE_MS = 250;
+
 /** The host is still finding out whether it can be merged. */
-export const isMergeabilityPending = ({ mergeable, mergeable_state }: ProviderRecord): boolean =>
-  typeof mergeable !== 'boolean' || mergeable_state === 'unknown';
+const isMergeabilityPending = (pr: ProviderRecord): boolean =>
+  stateOf(pr) === 'open' && (typeof pr.mergeable !== 'boolean' || pr.mergeable_state === 'unknown');
+
+/** What is said of one, as soon as its host knows whether it can be merged, or soon after. */
+export async function readDetails(
+  read: () => Promise<ProviderRecord>,
+): Promise<RepositoryPullRequestDetails> {
+  let pr = await read();
+  for (let again = 1; again < DETAILS_READS && isMergeabilityPending(pr); again += 1) {
+    await setTimeout(DETAILS_PAUSE_MS);
+    pr = await read();
+  }
+  return detailsOf(pr);
+}
 
 const STATUS = new Map([
   ['added', 'added'],

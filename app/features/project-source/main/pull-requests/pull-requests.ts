@@ -7,11 +7,11 @@ const refuse = (error: string) => ({ success: false as const, error });
 /** The pull requests of all checkouts, each on the host that keeps it. */
 export function createPullRequests(hosts: {
   vostrel: PullRequests;
-  github?: PullRequests;
+  github: PullRequests;
 }): PullRequests {
   const findHost = async (checkout: string): Promise<PullRequests | null> => {
     const custody = await findPullRequestCustody(checkout);
-    return (custody !== 'elsewhere' && hosts[custody]) || null;
+    return custody === 'elsewhere' ? null : hosts[custody];
   };
   const hostOf = async (checkout: string): Promise<PullRequests> => {
     const host = await findHost(checkout);

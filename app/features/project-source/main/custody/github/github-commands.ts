@@ -25,6 +25,8 @@ export interface EnvironmentRequest {
 export interface GhOptions {
   env: NodeJS.ProcessEnv;
   signal?: AbortSignal;
+  /** Of each stream; `gh` is ended when it writes more. */
+  maxOutputBytes?: number;
 }
 
 export class GhError extends Error {
@@ -45,7 +47,7 @@ const OUTPUT_BYTES = 1024 * 1024;
 export async function runGithubCommand(
   args: readonly string[],
   cwd: string,
-  { env, signal }: GhOptions,
+  { env, signal, maxOutputBytes = OUTPUT_BYTES }: GhOptions,
 ): Promise<string> {
   if (env.VOSTREL_GITHUB_IDENTITY_ONLY === '1') {
     throw new Error('Connect a GitHub repository before running this operation.');
@@ -55,7 +57,7 @@ export async function runGithubCommand(
     env: { ...env, GH_PROMPT_DISABLED: '1', GIT_TERMINAL_PROMPT: '0' },
     signal,
     timeoutMs: TIMEOUT_MS,
-    maxOutputBytes: OUTPUT_BYTES,
+    maxOutputBytes,
   });
   if (result.code === 0) return result.stdout.toString().trim();
   const words = result.stderr.trim() || describeRunFailure('gh', result);

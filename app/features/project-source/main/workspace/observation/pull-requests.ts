@@ -46,11 +46,10 @@ export interface BranchPullRequest {
   baseBranch: string | null;
 }
 
-export type CreatedPullRequest = IpcResult<{
-  pr?: PullRequestInfo;
-  existing?: boolean;
-  metadataUpdated?: boolean;
-}>;
+export type CreatedPullRequest =
+  | IpcResult<{ pr?: PullRequestInfo; existing?: boolean; metadataUpdated?: boolean }>
+  /** The branch had one before, and the user has to want another. */
+  | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
 /** Why no pull request can be created for a checkout whose `lookUp` answers null. */
 export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is hosted.';

@@ -1,0 +1,142 @@
+import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
+import type { GitPublishState } from '../../../contract/publish-state';
+import { isSameName } from '../../checkouts/github-identity';
+import { publishPrWithDraft } from '../../publishing/publish-pr';
+import { readGitPublishState } from '../../publishing/publish-state';
+import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
+import { pushToGitHub } from '../../publishing/sync-github-repository';
+import { readBranchSummary } from '../../workspace/actions/branch-summary';
+import type {
+  CreatedPullRequest,
+  CreatePullRequest,
+} from '../../workspace/observation/pull-requests';
+import { commitForPr, type PullRequestWriting, readStateForPr } from '../commit-for-pr';
+import { COMMIT_FIRST } from '../prepare-managed-pr';
+import { draftPrText } from '../pull-request-drafts';
+import type { GitHubHost } from './github-host';
+import { infoOf, type ListedPullRequest } from './github-pull-request';
+
+const REMOTE_TIMEOUT_MS = 30_000;
+
+const isOpen = ({ state }: ListedPullRequest) => state === 'OPEN';
+
+/** Opens a pull request for the checkout's branch on GitHub, or refreshes the one that is open. */
+export async function createGitHubPr(
+  host: GitHubHost,
+  request: CreatePullRequest,
+  writing: PullRequestWriting,
+): Promise<CreatedPullRequest> {
+  const { repository, root } = host;
+  const { baseBranch: base, branch, requireAlreadyPushed } = request;
+  await assertBranches(root, branch, base);
+  await assertNoGitOperationInProgress(
+    root,
+    "Can't create this PR until file conflicts are resolved.",
+  );
+  await host.assertSignedIn();
+  const env = await host.gitEnvironment();
+  const git = (args: readonly string[]) =>
+    runGit(args, root, { env, timeoutMs: REMOTE_TIMEOUT_MS });
+
+  const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
+    if (!isSameName(pr.repository ?? repository, repository)) {
+      throw new Error(
+        'The existing PR head repository does not match this project. Refresh Git state before continuing.',
+      );
+    }
+    if (pr.baseBranch === base) return pr;
+    throw new Error(
+      'The existing PR targets a different base branch. Choose the matching base before refreshing it.',
+    );
+  };
+
+  const state = await readStateForPr(root);
+  assertBound(state, branch);
+  const [remoteHead] = (
+    await git(['ls-remote', '--heads', 'origin', `refs/heads/${branch}`])
+  ).split(/\s/);
+  if (state.hasChanges || remoteHead !== state.localHeadSha) {
+    if (requireAlreadyPushed) throw new Error(COMMIT_FIRST);
+    const open = (await host.list(branch)).find(isOpen);
+    // Nothing is committed for one that could not take it.
+    if (open) assertReusable(open);
+    if (state.hasChanges) await commitForPr(root, state, request, writing);
+    const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
+    await pushToGitHub(
+      root,
+      {
+        ...{ repositoryFullName: repository, remoteUrl: host.url, remoteName: 'origin' },
+        ...{ branch, localBranch: branch, expectedSha },
+      },
+      host.options,
+    );
+  }
+
+  const readChanges = () => readBranchSummary(root, base, writing.getAllowedProjectRoots());
+  const refresh = async (number: number, text: PullRequestText): Promise<CreatedPullRequest> => {
+    const found = (await host.list(branch)).find((pr) => pr.number === number && isOpen(pr));
+    if (!found) {
+      throw new Error('The existing PR changed before its description could be refreshed.');
+    }
+    const { title = '', body } = assertReusable(found);
+    const change = generatedPrTextUpdate({ title, body }, text);
+    const metadataUpdated = Object.keys(change).length > 0;
+    if (metadataUpdated) await host.edit(number, change);
+    const pr = infoOf({ ...found, ...change }, repository);
+    return { success: true, pr, existing: true, metadataUpdated };
+  };
+
+  return publishPrWithDraft<CreatedPullRequest>({
+    ...{ branch, git },
+    readCheckout: () => readGitPublishState(root),
+    draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),
+    async prepareWrite(text) {
+      const { branch_diff_summary, changed_files, commits } = await readChanges();
+      if (!branch_diff_summary && changed_files.length === 0 && commits.length === 0) {
+        throw new Error(`No branch changes found to create a PR from ${branch} against ${base}.`);
+      }
+      const listed = await host.list(branch);
+      const open = listed.find(isOpen);
+      if (open) {
+        assertReusable(open);
+        return () => refresh(open.number, text);
+      }
+      const [earlier] = listed;
+      if (earlier && !request.allowCreateAfterClosed) {
+        return async () => ({
+          success: false,
+          ...{ priorPr: infoOf(earlier, repository), needsClosedPrConfirmation: true },
+          error: `A previous ${earlier.state.toLowerCase()} PR exists for this branch. Confirm to create a new PR.`,
+        });
+      }
+      return async () => {
+        await host.create(branch, base, text, request.draft === true);
+        const after = await host.list(branch);
+        const made = after.find(isOpen) ?? after[0];
+        if (!made) throw new Error('PR was created but could not be read from gh.');
+        return { success: true, pr: infoOf(made, repository), existing: false };
+      };
+    },
+  });
+}
+
+async function assertBranches(root: string, branch: string, base: string): Promise<void> {
+  for (const [label, name] of [
+    ['PR base branch', base],
+    ['PR head branch', branch],
+  ] as const) {
+    if (!name.trim()) throw new Error(`${label} is required.`);
+    await runGit(['check-ref-format', '--branch', name], root);
+  }
+  if (branch === base) throw new Error('Create a feature branch before opening a PR.');
+}
+
+function assertBound({ branch: current }: GitPublishState, branch: string): void {
+  if (current === branch) return;
+  if (!current || current === 'HEAD') {
+    throw new Error('Check out a local branch before creating a PR.');
+  }
+  throw new Error(
+    `This chat is bound to ${branch}, but the repo is currently on ${current}. Rebind the chat or switch back before creating a PR.`,
+  );
+}

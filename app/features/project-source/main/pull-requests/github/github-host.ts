@@ -1,0 +1,202 @@
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { isRecord } from '../../../../../../base/common/is-record';
+import { runGit } from '../../../../../../base/node/git';
+import {
+  normalizeSharedProjectRepositoryFullName,
+  parseGitHubRepositoryFullName,
+} from '../../checkouts/github-repository-name';
+import {
+  atGitHub,
+  type GitHubCommands,
+  runGithubCommand,
+} from '../../custody/github/github-commands';
+import type { GitHubCommandPurpose } from '../../custody/github/github-integration';
+import { withGhSignIn } from '../../custody/github/token-environment';
+import {
+  repositoryApplication,
+  repositoryApplicationSignal,
+} from '../../host-actions/repository-application';
+import type { PullRequestText } from '../../publishing/pull-request-text';
+import { type ListedPullRequest, readListed } from './github-pull-request';
+
+export interface GitHubHostOptions {
+  commands: GitHubCommands;
+}
+
+type Gh = (...args: string[]) => Promise<string>;
+
+/** Of a long pull request's changes, above all. */
+const LONGEST_ANSWER = 16 * 1024 * 1024;
+
+const FIELDS =
+  'number,title,body,url,state,isDraft,baseRefName,headRefName,headRefOid,headRepositoryOwner,headRepository';
+const SUMMARY_FIELDS =
+  '{number,html_url,title,state,merged_at,updated_at,user:{login:.user.login,avatar_url:.user.avatar_url}}';
+const DETAIL_FIELDS =
+  '{title,body,state,merged_at,user:{login:.user.login,avatar_url:.user.avatar_url},additions,deletions,changed_files,mergeable,mergeable_state,base:{ref:.base.ref},head:{ref:.head.ref,sha:.head.sha}}';
+const FILE_FIELDS = '[.[] | {filename,status,additions,deletions,patch}]';
+
+const FILES_ON_PAGE = 100;
+const MOST_PAGES = 10;
+
+async function readFilesWithGh(gh: Gh, path: string) {
+  const items: unknown[] = [];
+  for (let page = 1; page <= MOST_PAGES; page += 1) {
+    const where = `${path}/files?per_page=${FILES_ON_PAGE}&page=${page}`;
+    const found: unknown = JSON.parse(await gh('api', where, '--jq', FILE_FIELDS));
+    if (!Array.isArray(found)) throw new Error('GitHub returned no list of files.');
+    items.push(...found);
+    if (found.length < FILES_ON_PAGE) return { items, filesWarning: undefined };
+  }
+  return { items, filesWarning: 'Only the first 1,000 changed files are shown.' };
+}
+
+/** Asks GitHub for the pull requests of one repository, through the checkout's own session or by `gh`. */
+export class GitHubHost {
+  private constructor(
+    readonly root: string,
+    /** Owner and name. */
+    readonly repository: string,
+    readonly url: string,
+    readonly options: GitHubHostOptions,
+  ) {}
+
+  /** Of the checkout's own repository, or of the only one that may be changed for it. */
+  static async open(
+    root: string,
+    options: GitHubHostOptions,
+    authorized?: string,
+  ): Promise<GitHubHost> {
+    if (authorized !== undefined) {
+      const known = normalizeSharedProjectRepositoryFullName(authorized)?.fullName;
+      if (!known) throw new Error('The authorized project repository is invalid.');
+      const { host } = githubAddresses(process.env);
+      return new GitHubHost(root, known, `https://${host}/${known}.git`, options);
+    }
+    const url = await runGit(['config', '--get', 'remote.origin.url'], root).catch(() => '');
+    const repository = parseGitHubRepositoryFullName(url);
+    if (!repository) throw new Error('No GitHub origin is configured for this repo.');
+    return new GitHubHost(root, repository, url, options);
+  }
+
+  /** Fails where nobody is signed in who could open a pull request. */
+  async assertSignedIn(): Promise<void> {
+    const client = await repositoryApplication(this.root);
+    if (client) return client.close();
+    const env = await this.environment('read');
+    if (env.VOSTREL_GITHUB_MANAGED === '1') return;
+    await runGithubCommand(['auth', 'status', ...atGitHub()], this.root, { env }).catch(() => {
+      throw new Error(
+        'GitHub PR actions require the authenticated gh CLI. Run gh auth login, then try again.',
+      );
+    });
+  }
+
+  /** For commands of git that reach the repository. */
+  readonly gitEnvironment = async () => withGhSignIn(await this.environment('write'));
+
+  /** All of a branch's, open or not, but for those that other people's copies propose. */
+  async list(branch: string): Promise<ListedPullRequest[]> {
+    const found = await this.ask(
+      'read',
+      (client) => client.listPullRequests({ head: branch, state: 'all' }),
+      async (gh) =>
+        JSON.parse(await gh('pr', 'list', '--head', branch, '--state', 'all', ...this.fields())),
+    );
+    const [owner = ''] = this.repository.toLowerCase().split('/');
+    return (Array.isArray(found) ? found : [])
+      .map(readListed)
+      .filter((pr) => pr !== null)
+      .filter(({ headOwner }) => !headOwner || headOwner.toLowerCase() === owner);
+  }
+
+  async view(number: number): Promise<ListedPullRequest | null> {
+    const found = await this.ask(
+      'read',
+      (client) => client.viewPullRequest(number),
+      async (gh) => JSON.parse(await gh('pr', 'view', String(number), ...this.fields())),
+    );
+    const pr = readListed(found);
+    return pr?.number === number ? pr : null;
+  }
+
+  create(
+    branch: string,
+    base: string,
+    { title, body }: PullRequestText,
+    draft: boolean,
+  ): Promise<unknown> {
+    const text = ['--title', title, '--body', body, ...(draft ? ['--draft'] : [])];
+    return this.ask<unknown>(
+      'write',
+      (client) => client.createPullRequest({ head: branch, base, title, body, draft }),
+      (gh) => gh('pr', 'create', '--head', branch, '--base', base, ...text, ...this.here()),
+    );
+  }
+
+  edit(number: number, change: Partial<PullRequestText>): Promise<unknown> {
+    const parts = Object.entries(change).flatMap(([name, value]) => [`--${name}`, value]);
+    return this.ask<unknown>(
+      'write',
+      (client) => client.updatePullRequest({ pr_number: number, ...change }),
+      (gh) => gh('pr', 'edit', String(number), ...parts, ...this.here()),
+    );
+  }
+
+  merge(number: number, method: string, expectedHead: string): Promise<unknown> {
+    const how = [`--${method}`, '--match-head-commit', expectedHead];
+    return this.ask<unknown>(
+      'write',
+      (client) => client.mergePullRequest(number, expectedHead, method),
+      (gh) => gh('pr', 'merge', String(number), ...how, ...this.here()),
+    );
+  }
+
+  readSummary = (number: number) => this.read(number, SUMMARY_FIELDS);
+  readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
+
+  files(number: number): Promise<{ items: unknown[]; filesWarning: string | undefined }> {
+    return this.ask(
+      'read',
+      async (client) => {
+        const { items, truncated } = await client.files(number);
+        const part = 'Only part of the changed-file list is shown.';
+        return { items, filesWarning: truncated ? part : undefined };
+      },
+      (gh) => readFilesWithGh(gh, this.pathOf(number)),
+    );
+  }
+
+  private async read(number: number, fields: string): Promise<ProviderRecord> {
+    const found: unknown = await this.ask(
+      'read',
+      (client) => client.raw(number),
+      async (gh) => JSON.parse(await gh('api', this.pathOf(number), '--jq', fields)),
+    );
+    if (isRecord(found)) return found;
+    throw new Error('GitHub returned no pull request.');
+  }
+
+  private pathOf = (number: number) => `repos/${this.repository}/pulls/${number}`;
+  private here = () => ['--repo', this.repository];
+  private fields = () => ['--json', FIELDS, ...this.here()];
+
+  private environment = (purpose: GitHubCommandPurpose) =>
+    this.options.commands.githubCommandEnvironment([this.url], { folder: this.root, purpose });
+
+  private async ask<Answer>(
+    purpose: GitHubCommandPurpose,
+    byClient: (client: RepositoryClient) => Promise<Answer>,
+    byGh: (gh: Gh) => Promise<Answer>,
+  ): Promise<Answer> {
+    const signal = repositoryApplicationSignal();
+    signal?.throwIfAborted();
+    const client = await repositoryApplication(this.root);
+    if (client) return byClient(client).finally(() => client.close());
+    const env = await this.environment(purpose);
+    const limits = { env, signal, maxOutputBytes: LONGEST_ANSWER };
+    return byGh((...args) => runGithubCommand(args, this.root, limits));
+  }
+}

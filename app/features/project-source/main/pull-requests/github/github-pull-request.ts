@@ -1,0 +1,44 @@
+import { isRecord } from '../../../../../../base/common/is-record';
+import { nonEmptyText } from '../../../../../../base/common/non-empty-text';
+import type { PullRequestInfo } from '../../../contract/pull-requests';
+
+/** A pull request of GitHub, with its text. */
+export interface ListedPullRequest extends PullRequestInfo {
+  body: string;
+}
+
+const within = (value: unknown, key: string) => nonEmptyText(isRecord(value) ? value[key] : null);
+
+/** Null for what is none. Both `gh` and the checkout's own session describe them so. */
+export function readListed(found: unknown): ListedPullRequest | null {
+  if (!isRecord(found)) return null;
+  const { number, url, state, isDraft, headRepository, headRepositoryOwner } = found;
+  if (typeof number !== 'number' || typeof url !== 'string' || typeof state !== 'string') {
+    return null;
+  }
+  const owner = within(headRepositoryOwner, 'login');
+  const name = within(headRepository, 'name');
+  const fullName = within(headRepository, 'nameWithOwner');
+  const text = (key: string, value: unknown) => {
+    const known = nonEmptyText(value);
+    return known && { [key]: known };
+  };
+  return {
+    ...{ number, url, state, body: nonEmptyText(found.body) ?? '' },
+    ...text('title', found.title),
+    ...(typeof isDraft === 'boolean' && { draft: isDraft }),
+    ...text('baseBranch', found.baseRefName),
+    ...text('headBranch', found.headRefName),
+    ...text('headSha', found.headRefOid),
+    // Not every `gh` says both names at once.
+    ...text('repository', fullName || (owner && name && `${owner}/${name}`)),
+    ...text('headOwner', owner),
+    headSync: 'unknown',
+  };
+}
+
+/** The same in the words of all places that keep pull requests. */
+export function infoOf({ body: _, ...pr }: ListedPullRequest, repository: string): PullRequestInfo {
+  const own = pr.repository ?? repository;
+  return { ...pr, repository: own, headOwner: pr.headOwner ?? own.split('/')[0] };
+}

@@ -1,0 +1,144 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { GitHub, hasGh } from '../../../../../../tests/github/github';
+import { createGitHubCommands } from '../../custody/github/github-commands';
+import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
+import type { CreatePullRequest, PullRequests } from '../../workspace/observation/pull-requests';
+import { createGitHubPullRequests } from './github-pull-requests';
+
+const it = test.runIf(hasGh);
+
+let github: GitHub;
+let folder: string;
+let pullRequests: PullRequests;
+let branch: string;
+let count = 0;
+const git = (...args: string[]) => runGit(args, folder);
+
+beforeAll(async () => {
+  github = await GitHub.start();
+  const home = await makeFolder(afterAll);
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
+    vi.stubEnv(name, undefined);
+  }
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
+  await github.signIn(home);
+  await github.createRepository('ada/shop');
+  folder = join(home, 'shop');
+  await runGit(['init', '-qb', 'main', folder], home);
+  await setGitIdentity(folder);
+  await commitFile(folder, 'a.txt', 'one');
+  await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
+  await git('push', '-q', 'origin', 'main');
+  pullRequests = createGitHubPullRequests({
+    commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
+    writing: {
+      getAllowedProjectRoots: () => [folder],
+      generateCommitDraft: async () => ({ message: 'Drafted' }),
+      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+    },
+  });
+}, 60_000);
+beforeEach(async () => {
+  count += 1;
+  branch = `work-${count}`;
+  await git('fetch', '-q');
+  await git('switch', '-q', '--no-track', '-c', branch, 'origin/main');
+});
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await github.stop();
+});
+
+const create = (change: Partial<CreatePullRequest> = {}) =>
+  pullRequests.create(folder, {
+    ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'main' },
+    ...{ allowCreateAfterClosed: false, projectId: null, conversationId: null },
+    ...{ conversationTitle: null, latestUserText: null, model_selection: null, ...change },
+  });
+const numberOf = (created: Awaited<ReturnType<typeof create>>) =>
+  (created.success && created.pr?.number) || 0;
+const change = (text: string) => writeFile(join(folder, `${branch}.txt`), text);
+
+it('brings changes into one pull request, and merges what was looked at', async () => {
+  expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
+    ...{ success: true, observation: 'none', prs: [] },
+  });
+  await change('new');
+  const created = await create();
+  expect(created).toMatchObject({
+    ...{ success: true, existing: false },
+    pr: { state: 'OPEN', title: 'A change', headBranch: branch, repository: 'ada/shop' },
+  });
+  const number = numberOf(created);
+  expect(await github.read('ada/shop', 'show', `${branch}:${branch}.txt`)).toBe('new');
+  const head = await git('rev-parse', 'HEAD');
+
+  expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
+    ...{ observation: 'found', pr: { number, headSha: head } },
+  });
+  expect(await pullRequests.list(folder, [number, number, 99])).toMatchObject({
+    ...{ pullRequests: [{ number, title: 'A change', state: 'open' }], failedNumbers: [99] },
+  });
+  expect(await pullRequests.readDetails(folder, number)).toMatchObject({
+    pullRequest: { headSha: head, baseBranch: 'main', mergeable: true, author: 'ada' },
+  });
+  expect(await pullRequests.readFiles(folder, number)).toMatchObject({
+    files: [{ path: `${branch}.txt`, additions: 1 }],
+  });
+
+  await change('newer');
+  expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
+  const authorizedRepository = 'ada/shop';
+  const merge = (expectedHead: string) =>
+    pullRequests.merge(folder, { number, method: 'squash', expectedHead, authorizedRepository });
+  expect(await merge(head)).toMatchObject({ success: false });
+  expect(await merge(await git('rev-parse', 'HEAD'))).toMatchObject({
+    ...{ success: true, message: `Merged PR #${number}.`, pr: { state: 'MERGED' } },
+  });
+  expect(await github.read('ada/shop', 'show', `main:${branch}.txt`)).toBe('newer');
+
+  await change('once more');
+  expect(await create()).toMatchObject({
+    ...{ success: false, needsClosedPrConfirmation: true, priorPr: { number } },
+    error: 'A previous merged PR exists for this branch. Confirm to create a new PR.',
+  });
+  expect(numberOf(await create({ allowCreateAfterClosed: true }))).toBeGreaterThan(number);
+});
+
+it('changes nothing where no pull request could come of it', async () => {
+  await change('new');
+  const before = await git('log', '--all', '--format=%H');
+  const refusals: [Partial<CreatePullRequest>, string][] = [
+    [{ baseBranch: branch }, 'Create a feature branch before opening a PR.'],
+    [{ branch: 'other' }, `This chat is bound to other, but the repo is currently on ${branch}.`],
+    [{ requireAlreadyPushed: true }, 'Commit and push this branch before opening the PR.'],
+  ];
+  for (const [request, error] of refusals) {
+    expect(await create(request)).toEqual({
+      success: false,
+      error: expect.stringContaining(error),
+    });
+  }
+  await github.signIn(String(process.env.HOME), null);
+  expect(await create()).toMatchObject({ error: expect.stringContaining('Run gh auth login') });
+  expect(await pullRequests.readDetails(folder, 1)).toEqual({
+    ...{ success: false, error: 'Could not load this pull request from GitHub.' },
+  });
+  await github.signIn(String(process.env.HOME));
+  expect(await git('log', '--all', '--format=%H')).toBe(before);
+  expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
+
+  const merge = (target: object) =>
+    pullRequests.merge(folder, { number: 1, method: 'squash', ...target });
+  expect(await merge({ managedForgeOnly: true })).toMatchObject({
+    error: 'The managed Forge PR merge is unavailable.',
+  });
+  expect(await merge({ authorizedRepository: '' })).toMatchObject({
+    error: 'The authorized project repository is invalid.',
+  });
+});

@@ -1,0 +1,123 @@
+import { messageOf } from '../../../../../../base/common/message-of';
+import { withProjectGitLock } from '../../../../../../base/node/git';
+import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
+import { repositoryApplicationSignal } from '../../host-actions/repository-application';
+import { runGitHubCheckpoint } from '../../review-checkpoints/github-checkpoint';
+import type { PullRequests } from '../../workspace/observation/pull-requests';
+import type { PullRequestWriting } from '../commit-for-pr';
+import { filesOf, readDetails, readSummaries } from '../pull-request-reads';
+import { createGitHubPr } from './create-github-pr';
+import { GitHubHost, type GitHubHostOptions } from './github-host';
+import { infoOf } from './github-pull-request';
+import { findMergeObstacle, mergeGitHubPr } from './merge-github-pr';
+
+export interface GitHubPullRequestsOptions extends GitHubHostOptions {
+  writing: PullRequestWriting;
+}
+
+const refuse = (error: string) => ({ success: false as const, error });
+const failure = (error: unknown) => refuse(messageOf(error));
+
+function lookupOf(prs: PullRequestInfo[], scope: PullRequestLookup['scope']): PullRequestLookup {
+  const common = { success: true, provider: 'github' as const, scope };
+  const open = prs.filter(({ state }) => state === 'OPEN');
+  if (open.length > 1) return { ...common, prs: open, observation: 'multiple', existing: true };
+  const pr = open[0] ?? prs[0];
+  if (!pr) return { ...common, prs, observation: 'none' };
+  return { ...common, pr, prs, observation: 'found', existing: true };
+}
+
+/** The pull requests of checkouts whose code is on GitHub. */
+export function createGitHubPullRequests(options: GitHubPullRequestsOptions): PullRequests {
+  const open = (checkout: string, repository?: string) =>
+    GitHubHost.open(checkout, options, repository);
+
+  /** The cause says nothing to whoever only wants to read. */
+  const orRefuse = async <Answer>(error: string, read: () => Promise<Answer>) => {
+    try {
+      return { success: true as const, ...(await read()) };
+    } catch (cause) {
+      repositoryApplicationSignal()?.throwIfAborted();
+      console.warn('[github-pr]', messageOf(cause));
+      return refuse(error);
+    }
+  };
+
+  const pullRequests: PullRequests = {
+    async lookUp(checkout, { branch }) {
+      try {
+        const host = await open(checkout);
+        const { repository } = host;
+        const listed = await host.list(branch);
+        const scope = { repository, headOwner: repository.split('/')[0] ?? '', branch };
+        return lookupOf(
+          listed.map((pr) => infoOf(pr, repository)),
+          scope,
+        );
+      } catch (error) {
+        return failure(error);
+      }
+    },
+
+    async readMergeState(checkout, { number }) {
+      try {
+        const host = await open(checkout);
+        const pr = await host.view(number);
+        if (!pr) return refuse('Could not read PR merge state from gh.');
+        const reason = findMergeObstacle(pr, host.repository);
+        return { success: true, canMerge: !reason, reason, pr: infoOf(pr, host.repository) };
+      } catch (error) {
+        return failure(error);
+      }
+    },
+
+    async create(checkout, request) {
+      try {
+        return await withProjectGitLock(checkout, async () =>
+          createGitHubPr(await open(checkout), request, options.writing),
+        );
+      } catch (error) {
+        console.warn('[github-pr] none could be created:', messageOf(error));
+        return failure(error);
+      }
+    },
+
+    async merge(checkout, request) {
+      if (request.managedForgeOnly) return refuse('The managed Forge PR merge is unavailable.');
+      try {
+        return await withProjectGitLock(checkout, async () =>
+          mergeGitHubPr(await open(checkout, request.authorizedRepository), request),
+        );
+      } catch (error) {
+        return failure(error);
+      }
+    },
+
+    review: (checkout, checkpoint) =>
+      runGitHubCheckpoint(checkout, checkpoint, {
+        commands: options.commands,
+        create: pullRequests.create,
+      }),
+
+    list: (checkout, numbers) =>
+      orRefuse('Could not load pull requests from GitHub.', async () =>
+        readSummaries(numbers, (await open(checkout)).readSummary),
+      ),
+
+    readDetails: (checkout, number) =>
+      orRefuse('Could not load this pull request from GitHub.', async () => {
+        const host = await open(checkout);
+        return { pullRequest: await readDetails(() => host.readDetails(number)) };
+      }),
+
+    readFiles: (checkout, number) =>
+      orRefuse('Code changes could not be loaded.', async () => {
+        const host = await open(checkout);
+        const found = await host.files(number).catch(() => null);
+        if (!found) return { files: [], filesError: 'Code changes could not be loaded.' };
+        const { items, filesWarning } = found;
+        return { files: filesOf(items), ...(filesWarning && { filesWarning }) };
+      }),
+  };
+  return pullRequests;
+}

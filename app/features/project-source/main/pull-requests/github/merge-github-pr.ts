@@ -1,0 +1,45 @@
+import { isCommitId } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import type { IpcResult } from '../../../../../shared/ipc-result';
+import type { PullRequestInfo } from '../../../contract/pull-requests';
+import type { MergePullRequest } from '../../workspace/observation/pull-requests';
+import { NEW_COMMITS } from '../merge-managed-pr';
+import type { GitHubHost } from './github-host';
+import { infoOf, type ListedPullRequest } from './github-pull-request';
+
+/** Why the pull request can't be merged; null where only GitHub itself could object. */
+export function findMergeObstacle(
+  { headSha, number, url }: ListedPullRequest,
+  repository: string,
+): string | null {
+  const expected = `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
+  if (url.toLowerCase() !== expected.toLowerCase()) {
+    return 'The PR does not belong to the current repository.';
+  }
+  return isCommitId(headSha) ? null : 'The PR head could not be verified.';
+}
+
+/** Merges exactly the commit that was looked at, and answers what GitHub has made of it. */
+export async function mergeGitHubPr(
+  host: GitHubHost,
+  { number, method, expectedHead }: MergePullRequest,
+): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>> {
+  const { repository } = host;
+  const seen = await host.view(number);
+  if (!seen) throw new Error('Could not read PR merge state from gh.');
+  const obstacle = findMergeObstacle(seen, repository);
+  if (obstacle) throw new Error(obstacle);
+  const { headSha = '', state } = seen;
+  if (state !== 'MERGED') {
+    if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
+    await host.merge(number, method, headSha);
+  }
+  // It may wait there for checks, or for others.
+  const after = await host.view(number).catch(() => null);
+  const isMerged = after?.state === 'MERGED';
+  return {
+    success: true,
+    ...(after && { pr: infoOf(after, repository) }),
+    message: isMerged ? `Merged PR #${number}.` : `Submitted PR #${number} for merging.`,
+  };
+}
