@@ -140,10 +140,12 @@ export function ChatControls(props: ChatControlsProps) {
         onSteerQueuedMessage={chat.handleQueuedSteer}
         onDeleteQueuedMessage={(message) => void chat.handleQueuedDelete(message)}
       />
-      {envValues && !question && (
+      {envValues && (
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
+          // What was typed is still there once an agent's question is answered.
+          hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}
           onSubmit={(answer) => void envValues.submit(answer)}

@@ -92,6 +92,7 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
 
 interface EnvVarRequestCardProps {
   request: EnvVarRequest;
+  hidden?: boolean;
   busy?: boolean;
   /** Why the last answer was not saved. */
   error?: string | null;
@@ -102,6 +103,7 @@ interface EnvVarRequestCardProps {
 /** Asks the user for values of an environment file. Another request is another card. */
 export function EnvVarRequestCard({
   request: { requestId, envFilePath, vars },
+  hidden,
   busy = false,
   error,
   onSubmit,
@@ -137,7 +139,11 @@ export function EnvVarRequestCard({
   };
 
   return (
-    <section className="permission-request-card env-var-request-card" aria-live="polite">
+    <section
+      className="permission-request-card env-var-request-card"
+      aria-live="polite"
+      hidden={hidden}
+    >
       <h2 className="permission-request-card__eyebrow">
         <Icon icon={KeyRound} />
         Environment Values

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { isAbsolute, relative } from 'node:path';
 import type {
   RequestEnvValuesParams,
   RequestEnvValuesResult,
@@ -154,7 +155,11 @@ export class EnvVarRequestStore {
     // Another one may have taken its place meanwhile.
     if (this.requests.get(conversationId) !== request) return this.get(conversationId);
     const vars = request.vars.map((spec) => ({ ...spec, isKnown: known.has(spec.name) }));
-    return { ...request, vars };
+    const root = this.options.workspaceOf(conversationId)?.projectRoot;
+    const inProject =
+      root && isAbsolute(request.envFilePath) ? relative(root, request.envFilePath) : '';
+    const isInside = inProject !== '' && !inProject.startsWith('..');
+    return { ...request, vars, ...(isInside && { envFilePath: inProject }) };
   }
 
   getResumption = (conversationId: string): PendingEnvResumption | null =>
