@@ -1,3 +1,5 @@
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -24,16 +26,35 @@ export function checkPortReady(port: number, host: string, signal: AbortSignal):
   });
 }
 
+const MOST_REDIRECTS = 10;
+
+/** `fetch` waits for ever for a server that takes a connection and closes it, as one without a backend. */
+function ask(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
+  const { get } = url.protocol === 'https:' ? https : http;
+  return new Promise((resolve, reject) => {
+    get(url, { signal, agent: false, headers: { Accept: '*/*' } }, resolve).on('error', reject);
+  });
+}
+
+/** Redirects are followed: where they end counts. */
 export async function checkHttpReady(
   url: string,
   expectStatus: readonly number[] | undefined,
   signal: AbortSignal,
 ): Promise<boolean> {
   try {
-    const { status, ok, body } = await fetch(url, { signal });
-    await body?.cancel().catch(() => {});
-    return expectStatus?.length ? expectStatus.includes(status) : ok;
+    let address = new URL(url);
+    for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+      const answer = await ask(address, signal);
+      answer.on('error', () => {}).destroy();
+      const { statusCode = 0, headers } = answer;
+      if (statusCode >= 300 && statusCode < 400 && headers.location) {
+        address = new URL(headers.location, address);
+      } else if (expectStatus?.length) return expectStatus.includes(statusCode);
+      else return statusCode >= 200 && statusCode < 300;
+    }
   } catch {
-    return false;
+    // Nobody answers yet.
   }
+  return false;
 }
