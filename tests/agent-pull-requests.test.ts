@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
@@ -86,8 +87,10 @@ async function onVostrelGit(): Promise<void> {
   await eventually(async () => {
     expect(await working.pullRequests(project.id)).toMatchObject([{ merged: true }]);
   });
-  await runGit(['fetch', 'origin'], folder);
-  expect(await runGit(['show', 'origin/main:notes.md'], folder)).toBe('Drafts are kept.');
+  // The project's own folder has it, too.
+  await eventually(async () => {
+    expect(await readFile(join(folder, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
+  });
 }
 
 async function onGitHub(): Promise<void> {

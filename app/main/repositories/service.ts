@@ -13,6 +13,8 @@ import type { ForgeCustodyClient } from '../../features/project-source/main/cust
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
 import { setRepositoryApplicationResolver } from '../../features/project-source/main/host-actions/repository-application';
 import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/host-actions/repository-session';
+import { followAgentMerge } from '../../features/project-source/main/merged-work/follow-agent-merge';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
@@ -28,6 +30,7 @@ interface Needs {
   backendLifecycle: BackendLifecycle<Backend>;
   custodyClient: ForgeCustodyClient;
   hostOperations: HostOperationRouter;
+  pullRequests: PullRequests;
   sessionSupervisor: DesktopSessionSupervisor;
 }
 
@@ -83,10 +86,11 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (params?.$case !== 'repository') return null;
           const { conversationId, payload = {} } = params.repository;
           const root = (await services.hostOperations.folderOf(conversationId)) ?? '';
-          return executeRepositoryTool(host, {
+          const result = await executeRepositoryTool(host, {
             ...{ root, conversationId, toolCallId, signal },
             payload: payload as RepositoryToolPayload,
           });
+          return followAgentMerge(root, payload.args, result, services.pullRequests);
         },
       },
     };
