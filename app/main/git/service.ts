@@ -1,9 +1,11 @@
 import { bootstrapGitEnvironment } from '../../../base/node/git';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
+import { registerProjectAnew } from '../../features/project-source/main/publishing/register-project-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -23,7 +25,7 @@ import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { Permissions } from '../backend/permissions';
 import { createCommitDrafts } from '../backend/publication-drafts';
 import type { Conversations } from '../backend/service';
-import type { ProjectCalls } from '../projects/project-calls';
+import type { GitHub } from '../github/service';
 import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
@@ -115,11 +117,20 @@ export const gitWorktrees: Service<Unsubscribe, Work> = {
 };
 
 /** The panel of a conversation's checkout, and what the user does there. */
-export const gitActions: Service<Unsubscribe, Work & { projectCalls: ProjectCalls }> = {
-  create: ({ shell }, { gitWork, projectAccess, projectCalls: { readProjectSource } }) =>
+export const gitActions: Service<
+  Unsubscribe,
+  Work & { checkoutServices: CheckoutServices; github: GitHub }
+> = {
+  create: ({ shell }, { checkoutServices, github, gitWork, projectAccess }) =>
     setupGitActionServiceIpc(
       onceFoldersAreKnown(shell.channels, projectAccess.folders),
-      new GitActionService({ ...gitWork, windows: shell.windows, readProjectSource }),
+      new GitActionService({
+        ...gitWork,
+        windows: shell.windows,
+        readProjectSource: checkoutServices.readProjectSource,
+        registerProjectAnew: (projectId) =>
+          registerProjectAnew(projectId, { ...checkoutServices, github: github.connection }),
+      }),
     ),
   close: (cleanUp) => cleanUp(),
 };

@@ -14,6 +14,7 @@ import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { createGithubSyncHandler } from './github-sync';
+import { registerProjectAnew } from './register-project-repository';
 
 const it = test.runIf(hasGh);
 
@@ -164,6 +165,27 @@ it('tells the user to look when the answer to the creation is lost, and finds it
   github.afterRequest = () => undefined;
   expect(await sync(project)).toMatchObject({ success: true });
   expect(github.repositories.size).toBe(1);
+});
+
+it('finds out the repository of a project that was added before the sign-in', async () => {
+  await github.createRepository('ada/Early');
+  await writeFile(join(folder, 'a.txt'), 'one');
+  await prepareStarterBaseline(folder);
+  await git('remote', 'add', 'origin', 'git@github.com:ada/Early.git');
+  await github.signIn(desktop.home, null);
+  const { checkout, repository } = await resolveProjectCheckoutRegistration(folder, {
+    ...{ deviceId: 'desk', originRuntimeId: 'runtime' },
+  });
+  expect(repository).toBeNull();
+  const facts = { name: 'Shop', project_origin: 'import', checkout };
+  const { id } = (await desktop.caller.json('POST', '/projects', facts)) as { id: string };
+  const read = () => desktop.caller.json('GET', `/projects/${id}`);
+  const services = desktop.services as Parameters<typeof registerProjectAnew>[1];
+  await expect(registerProjectAnew(id, services)).rejects.toThrow();
+  expect(await read()).toMatchObject({ repository_full_name: null });
+  await github.signIn(desktop.home);
+  await registerProjectAnew(id, services);
+  expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
 });
 
 it('pushes nothing where the origin leads elsewhere', async () => {

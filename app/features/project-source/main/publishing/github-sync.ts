@@ -5,7 +5,7 @@ import { runGitCommand } from '../../../../../base/node/git';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
-import { registerGithubSyncRepository } from './register-synced-repository';
+import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
 import { GitHubSyncError, syncGithubRepository } from './sync-github-repository';
 
@@ -56,7 +56,7 @@ async function syncProject(
   { projectId, projectPath: workspace, repositoryName, mergeNewer }: GitHubSyncRequest,
   services: GitHubSyncServices & { github: NonNullable<CheckoutServices['github']> },
 ): Promise<GitHubSyncAnswer> {
-  const { apiBaseUrl, getAccessToken, getCheckoutLinkAuth, github, roots } = services;
+  const { getCheckoutLinkAuth, github, roots } = services;
   const generation = roots.registry.generation();
   const isCurrent = createFence(
     roots.registry.generation,
@@ -98,25 +98,12 @@ async function syncProject(
     ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer },
     repositoryName: name,
     ...(!knownRepository && {
-      async registerRepository(repository) {
-        const runtime = services.getBackend()?.getRuntimeSessionIdentity();
-        if (!runtime) {
-          throw new GitHubSyncError(
-            'GITHUB_PROJECT_LINK_FAILED',
-            'Wait for this computer to connect, then retry Sync GitHub to finish linking the repository.',
-            true,
-          );
-        }
-        await registerGithubSyncRepository(repository, {
-          ...{ apiBaseUrl, getAccessToken, assertCurrent },
-          project: { id: projectId, name: project.name, path },
-          device: {
-            deviceId: services.deviceSession.getMachineId(),
-            originRuntimeId: runtime.runtimeId,
-          },
-          resolveGithubToken: github.repositoryToken,
-        });
-      },
+      registerRepository: (repository) =>
+        registerProjectRepository(
+          repository,
+          { id: projectId, name: project.name, path },
+          { ...services, github, assertCurrent },
+        ),
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);

@@ -57,6 +57,8 @@ function start(pullRequests?: PullRequests): void {
   shell = createMemoryShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
   const isProjectRootRegistered = (path: string) => [project, join(folder, 'own')].includes(path);
+  // GitHub could not be asked when the project was added.
+  let repository: string | null = null;
   const service = new GitActionService({
     windows: shell.windows,
     isProjectRootRegistered,
@@ -68,7 +70,10 @@ function start(pullRequests?: PullRequests): void {
       updateConversationGitMetadata,
     },
     resolveIdentity,
-    readProjectSource: async () => ({ provider: 'github', repository: 'ada/shop' }),
+    readProjectSource: async () => ({ provider: 'github', repository }),
+    async registerProjectAnew() {
+      repository = 'ada/shop';
+    },
   });
   onTestFinished(setupGitActionServiceIpc(shell.channels, service));
 }

@@ -1,4 +1,5 @@
 import { withDeadline } from '../../../../../../base/common/deadline';
+import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import type { DesktopShell, Sender } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -32,6 +33,8 @@ export interface GitActionServiceOptions extends GitActionRunServices {
     provider: 'vostrel' | 'github' | null;
     repository: string | null;
   } | null>;
+  /** Finds out anew which repository that is. */
+  registerProjectAnew: (projectId: string) => Promise<void>;
 }
 
 const SERVICE_TIMEOUT_MS = 3000;
@@ -194,7 +197,15 @@ export class GitActionService {
   ): Promise<GitActionRunRequest['mergeTarget'] | null> {
     if (!this.options.gitContextService.pullRequests) return undefined;
     if (!conversation?.project_id) return null;
-    const source = await this.options.readProjectSource(conversation.project_id).catch(() => null);
+    const { project_id } = conversation;
+    const read = () => this.options.readProjectSource(project_id).catch(() => null);
+    let source = await read();
+    if (source && source.provider !== 'vostrel' && !source.repository) {
+      await this.options.registerProjectAnew(project_id).catch((error) => {
+        console.warn('[git-actions] no repository could be saved:', messageOf(error));
+      });
+      source = await read();
+    }
     if (source?.provider === 'vostrel') return { managedForgeOnly: true };
     return source?.repository ? { authorizedRepository: source.repository } : null;
   }

@@ -1,0 +1,50 @@
+import { runGit } from '../../../../../base/node/git';
+import type { CheckoutServices } from '../checkouts/checkout-services';
+import type { GitHubAccess } from '../checkouts/github-connection';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import type { GitHubRepositoryTarget } from './creation-receipt';
+import { registerGithubSyncRepository } from './register-synced-repository';
+import { GitHubSyncError } from './sync-github-repository';
+
+type Services = Pick<
+  CheckoutServices,
+  'apiBaseUrl' | 'deviceSession' | 'getAccessToken' | 'getBackend'
+> & { github: Pick<GitHubAccess, 'repositoryToken'> };
+
+/** Tells the cloud service from this computer which repository the project has got. */
+export async function registerProjectRepository(
+  repository: GitHubRepositoryTarget,
+  project: { id: string; name: string; path: string },
+  services: Services & { assertCurrent: () => void },
+): Promise<void> {
+  const { apiBaseUrl, assertCurrent, deviceSession, getAccessToken, getBackend, github } = services;
+  const runtime = getBackend()?.getRuntimeSessionIdentity();
+  if (!runtime) {
+    throw new GitHubSyncError(
+      'GITHUB_PROJECT_LINK_FAILED',
+      'Wait for this computer to connect, then retry Sync GitHub to finish linking the repository.',
+      true,
+    );
+  }
+  await registerGithubSyncRepository(repository, {
+    ...{ apiBaseUrl, getAccessToken, assertCurrent, project },
+    device: { deviceId: deviceSession.getMachineId(), originRuntimeId: runtime.runtimeId },
+    resolveGithubToken: github.repositoryToken,
+  });
+}
+
+/** For a project whose repository nobody could name when it was added, such as before a sign-in. */
+export async function registerProjectAnew(
+  projectId: string,
+  services: Services & Pick<CheckoutServices, 'readProjectSource'>,
+): Promise<void> {
+  const project = await services.readProjectSource(projectId);
+  if (!project?.path || project.provider === 'vostrel') return;
+  const { name, path } = project;
+  const fullName = parseGitHubRepositoryFullName(
+    await runGit(['config', '--get', 'remote.origin.url'], path),
+  );
+  if (!fullName) return;
+  const of = { id: projectId, name, path };
+  await registerProjectRepository({ fullName }, of, { ...services, assertCurrent: () => {} });
+}
