@@ -1,6 +1,5 @@
 import { useEffect, useRef } from 'react';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
-import { useLatest } from '../../kit/use-latest';
 
 type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' | 'previewAutoOpen'>;
 
@@ -10,7 +9,6 @@ export function usePreviewOpening(
   place: string,
   open: (url: string) => Promise<unknown>,
 ): void {
-  const latestOpen = useLatest(open);
   const offered = useRef<{ place: string; url: string } | null>(null);
   const url = cloudPreviewUrl ?? localPreviewUrl;
   useEffect(() => {
@@ -19,9 +17,9 @@ export function usePreviewOpening(
     const offer = url ? { place, url } : null;
     offered.current = offer;
     if (!offer || !previewAutoOpen) return;
-    latestOpen()(offer.url).catch(() => {
-      // It is offered once more.
+    open(offer.url).catch(() => {
+      // The next drawing offers it once more.
       if (offered.current === offer) offered.current = null;
     });
-  }, [url, place, previewAutoOpen, latestOpen]);
+  });
 }

@@ -1,0 +1,37 @@
+import { execFileSync } from 'node:child_process';
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { makeFolder } from '../../../project-source/main/project-fixture';
+import type { PreviewConfig } from '../../contract/previews';
+import { withPackages } from './bootstrap-preview';
+
+it('installs the locked packages before the server starts', async () => {
+  const home = await makeFolder(onTestFinished);
+  const project = join(home, "Ada's shop");
+  const cwd = join(project, 'web');
+  await mkdir(cwd, { recursive: true });
+  const npm = join(home, 'npm');
+  await writeFile(npm, '#!/bin/sh\necho "$PWD: $*"\n');
+  await chmod(npm, 0o755);
+  const recipe: PreviewConfig = {
+    ...{ version: 1, cwd, command: '/usr/bin/env', args: ['npm', 'run', 'dev'] },
+    ...{ expectedUrl: 'http://127.0.0.1:3000/', readinessCheck: { type: 'http' } },
+  };
+  await expect(withPackages(recipe, project)).rejects.toThrow('Commit a npm lockfile');
+  await writeFile(join(project, 'package-lock.json'), '{}');
+  const { command, args, readinessCheck } = await withPackages(recipe, project);
+  const env = { PATH: `${home}:${process.env.PATH}` };
+  const said = execFileSync(command, args, { cwd, env, encoding: 'utf8' }).trim().split('\n');
+  expect(said).toEqual([
+    'Installing saved preview dependencies…',
+    `${project}: ci --no-audit --no-fund`,
+    `${cwd}: run dev`,
+  ]);
+  expect(readinessCheck.timeoutMs).toBe(330_000);
+
+  await expect(withPackages(recipe, cwd)).rejects.toThrow('lockfile');
+  await expect(withPackages({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');
+  const python = { ...recipe, command: '/usr/bin/python3' };
+  expect(await withPackages(python, project)).toMatchObject({ command: '/usr/bin/python3' });
+});

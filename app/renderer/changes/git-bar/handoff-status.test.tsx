@@ -1,0 +1,64 @@
+import { cleanup, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
+import { HandoffStatus, handoffNotice } from './handoff-status';
+import { usePreviewOpening } from './use-preview-opening';
+
+afterEach(cleanup);
+
+const returning: Partial<RuntimeHandoffView> = {
+  ...{ direction: 'to_local', phase: 'syncing', isBusy: true, statusMessage: 'Saving' },
+};
+const failed: Partial<RuntimeHandoffView> = {
+  ...{ direction: 'to_local', phase: 'failed', failureReason: 'Lost' },
+};
+
+it.each<[Partial<RuntimeHandoffView>, own: string | null, expected: string | null]>([
+  [{ ...failed, migrationMessage: 'Old' }, 'Mine', 'Old'],
+  [failed, 'Mine', 'Mine'],
+  [failed, null, 'VM handoff failed: Lost'],
+  [{ ...failed, direction: 'to_cloud' }, null, null],
+  [{ phase: 'idle', localPreviewError: 'No port' }, null, 'Local preview: No port'],
+  [{ phase: 'active_cloud', localPreviewError: 'No port' }, null, null],
+])('says of %j beside %j: %j', (handoff, own, expected) => {
+  expect(handoffNotice({ ...IDLE_HANDOFF_VIEW, ...handoff }, own)).toBe(expected);
+});
+
+it.each<[Partial<RuntimeHandoffView>, text: string]>([
+  [returning, 'Syncing files'],
+  [{ ...returning, phase: 'rebinding' }, 'Resuming locally'],
+  [{ ...returning, direction: 'to_cloud' }, ''],
+  [{ ...returning, statusMessage: null }, ''],
+  [failed, ''],
+  [{ ...failed, recoveryRequired: true }, 'Recovery neededRetry recovery'],
+])('shows of %j: %j', (handoff, text) => {
+  const onRetryRecovery = vi.fn();
+  const facts = { ...IDLE_HANDOFF_VIEW, ...handoff };
+  const bar = <HandoffStatus handoff={facts} hasNotice={false} {...{ onRetryRecovery }} />;
+  const { container } = render(bar);
+  expect(container.textContent).toBe(text);
+  screen.queryByRole('button', { name: 'Retry recovery' })?.click();
+  expect(onRetryRecovery).toHaveBeenCalledTimes(handoff.recoveryRequired ? 1 : 0);
+});
+
+it('opens each preview once, and again when that failed', async () => {
+  const open = vi.fn(async (_url: string) => {});
+  const offer = (cloudPreviewUrl: string | null, previewAutoOpen = true, place = 'chat') => ({
+    ...{ offer: { ...IDLE_HANDOFF_VIEW, cloudPreviewUrl, previewAutoOpen }, place },
+  });
+  const { rerender } = renderHook(({ offer, place }) => usePreviewOpening(offer, place, open), {
+    initialProps: offer('one'),
+  });
+  rerender(offer('one'));
+  rerender(offer('two', false));
+  rerender(offer('two', true));
+  expect(open.mock.calls).toEqual([['one']]);
+  open.mockRejectedValueOnce(new Error('No browser'));
+  rerender(offer('three'));
+  await vi.waitFor(() => expect(open).toHaveBeenCalledTimes(2));
+  rerender(offer('three'));
+  rerender(offer('three'));
+  expect(open).toHaveBeenCalledTimes(3);
+  rerender(offer('two', true, 'other'));
+  expect(open).toHaveBeenLastCalledWith('two');
+});
