@@ -156,6 +156,8 @@ export const BROWSER_ANNOTATION_GUEST_CHANNELS = {
   start: event<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:start'),
   sync: event<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:sync'),
   cancel: event<BrowserAnnotationGuestCancel>('browserWorkspace:annotation:guest:cancel'),
+  /** What a comment says so far; an empty one is given up. */
+  draft: message<[draft: unknown]>('browserWorkspace:annotation:guest:draft', 'guest'),
   submit: message<[submission: unknown]>('browserWorkspace:annotation:guest:submit', 'guest'),
   guestCancelled: message<[cancellation: unknown]>(
     'browserWorkspace:annotation:guest:cancelled',

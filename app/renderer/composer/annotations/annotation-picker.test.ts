@@ -130,6 +130,14 @@ it('keeps a mark whose picture is lost', async () => {
   expect(only()).toMatchObject({ warning: 'upload_failed', attachmentLocalId: undefined });
 });
 
+it('takes what the user was writing when they stopped', async () => {
+  const picker = start();
+  void picker.toggle('w', 't');
+  await answer(mark('a', { comment: 'Green', warning: 'capture_failed' }));
+  expect(only()).toMatchObject({ comment: 'Green', warning: 'capture_failed' });
+  expect(picker.phase.getSnapshot()).toBe('idle');
+});
+
 it('asks for no more marks than there is room for, and adds none after it was ended', async () => {
   const annotation = { kind: 'browser_annotation' } as ContextPill;
   pills = Array.from({ length: 4 }, () => annotation);
@@ -138,7 +146,7 @@ it('asks for no more marks than there is room for, and adds none after it was en
   expect(requests[0]?.maxTargets).toBe(0);
   pills = [];
   void picker.toggle('w', 't');
-  await answer(mark('late'));
+  await answer(mark('late', { screenshot: picture, comment: 'Late' }));
   expect(pills).toEqual([]);
   expect(picker.phase.getSnapshot()).toBe('idle');
   expect(browser.cancel).toHaveBeenCalledTimes(1);

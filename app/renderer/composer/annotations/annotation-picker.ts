@@ -52,6 +52,10 @@ export type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
   pill.kind === 'browser_annotation';
 
+/** Whoever stops in the middle of a comment has it all the same. */
+const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>
+  comment !== '' && screenshot === undefined;
+
 /** Lets the user mark things on a page of the in-app browser, and takes them along as context. */
 export class AnnotationPicker {
   readonly phase = createSnapshotStore<AnnotationPhase>('idle');
@@ -122,7 +126,11 @@ export class AnnotationPicker {
     try {
       while (isCurrent()) {
         const picked = await this.browser.pick(this.requestOf(run));
-        if (!picked || !isCurrent()) break;
+        if (!picked) break;
+        if (!isCurrent()) {
+          if (isUnfinished(picked)) await this.take(picked, () => true);
+          break;
+        }
         run.documentId = picked.source.documentId;
         await this.take(picked, isCurrent);
         if (isCurrent()) this.phase.publish('picking');

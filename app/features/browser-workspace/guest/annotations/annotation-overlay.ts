@@ -15,6 +15,7 @@ const LAYOUT_MS = 200;
 
 interface OverlayActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
+  keep(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
   /** The page has taken the overlay out. */
   onRemoved(): void;
 }
@@ -45,6 +46,7 @@ export class AnnotationOverlay {
   ) {
     this.card = new CommentCard({
       submit: actions.submit,
+      keep: actions.keep,
       onClosed: ({ target, action }) => {
         if (action === 'create') this.draft = null;
         this.repaint();

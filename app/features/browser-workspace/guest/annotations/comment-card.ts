@@ -38,6 +38,8 @@ export interface ShownComment {
 
 interface CardActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
+  /** What has been written so far; nothing once it is given up. */
+  keep(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
   onClosed(shown: ShownComment): void;
 }
 
@@ -119,7 +121,9 @@ export class CommentCard {
     this.shown = null;
     this.element.hidden = true;
     this.element.replaceChildren();
-    if (shown) this.actions.onClosed(shown);
+    if (!shown) return;
+    if (this.isDirty) this.actions.keep(shown.target, shown.action, '');
+    this.actions.onClosed(shown);
   };
 
   /** The user has turned to something else: what was written must not be lost by that. */
@@ -144,6 +148,7 @@ export class CommentCard {
     text.ariaLabel = `Comment for annotation ${number}`;
     text.addEventListener('input', () => {
       this.isDirty = text.value !== comment;
+      this.actions.keep(target, action, this.isDirty ? text.value : '');
     });
     const label = action === 'create' ? 'Add comment' : 'Save comment';
     const send = editorButton(label, 'send', () =>

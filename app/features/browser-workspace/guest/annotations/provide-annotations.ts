@@ -86,16 +86,24 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     endpoint.message(CHANNELS.guestCancelled.name, { sessionId });
   };
 
-  const submit = (
+  type Submit = (
     target: BrowserAnnotationTarget,
     action: BrowserAnnotationAction,
     comment: string,
-  ) => {
-    if (!session) return;
+  ) => void;
+  const prepare = (...[target, action, comment]: Parameters<Submit>) => {
     const rect = markerRect(target);
-    const submission =
-      rect &&
-      prepareAnnotationSubmission(session.id, { ...target, rect }, pageViewport(), action, comment);
+    if (!session || !rect) return null;
+    const placed = { ...target, rect };
+    return prepareAnnotationSubmission(session.id, placed, pageViewport(), action, comment);
+  };
+  const keep: Submit = (...mark) => {
+    const draft = prepare(...mark);
+    if (draft) endpoint.message(CHANNELS.draft.name, draft);
+  };
+  const submit: Submit = (...mark) => {
+    if (!session) return;
+    const submission = prepare(...mark);
     if (!submission) {
       session.overlay.repaint();
       return;
@@ -109,7 +117,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     settle();
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
-      { submit, onRemoved: cancelFromPage },
+      { submit, keep, onRemoved: cancelFromPage },
     );
     session = { id: sessionId, overlay };
   };

@@ -13,7 +13,7 @@ export function setupBrowserAnnotationIpc(
   service: BrowserAnnotationService,
 ): Unsubscribe {
   const { pick, sync, cancel } = BROWSER_ANNOTATION_IPC;
-  const { submit, guestCancelled } = BROWSER_ANNOTATION_GUEST_CHANNELS;
+  const { draft, submit, guestCancelled } = BROWSER_ANNOTATION_GUEST_CHANNELS;
   const cleanUps = new CleanUps();
   cleanUps.add(
     channels.handle(pick, async ({ contents }, request) => {
@@ -30,6 +30,9 @@ export function setupBrowserAnnotationIpc(
     channels.handle(cancel, ({ contents }, scope) => ({
       success: service.cancel(contents as PageContents, scope),
     })),
+    channels.listen(draft, ({ contents }, value) =>
+      service.receiveDraft(contents as GuestContents, value),
+    ),
     channels.listen(submit, ({ contents }, submission) =>
       service.receiveSubmission(contents as GuestContents, submission),
     ),

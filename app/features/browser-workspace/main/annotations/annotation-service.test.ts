@@ -103,6 +103,24 @@ describe('a mark on a page', () => {
     expect(await next.answer).toBeNull();
   });
 
+  it('keeps what the user was writing when the page reloads, and nothing that was given up', async () => {
+    const write = (comment: string) =>
+      service.receiveDraft(guest, {
+        ...{ sessionId: told('start').at(-1)?.sessionId, target: target('a'), viewport },
+        ...{ action: 'create', comment },
+      });
+    const { answer } = await pick();
+    write('Gre');
+    write('Green');
+    await guest.load('https://shop.example/cart');
+    expect(await answer).toMatchObject({ comment: 'Green', warning: 'capture_failed' });
+    const next = await pick({ modeId: 'next' });
+    write('Red');
+    write('');
+    await guest.load('https://shop.example/cart');
+    expect(await next.answer).toBeNull();
+  });
+
   it('counts only from the session that runs, and only when it makes sense', async () => {
     const { answer } = await pick();
     submit({ sessionId: 'forged' });

@@ -26,6 +26,8 @@ interface PendingPick {
   sessionId: string;
   /** A mark has come, and is looked at. */
   isSubmitted: boolean;
+  /** The mark on which the user is still writing, as far as it has come. */
+  unsent?: BrowserAnnotationResult;
   resolve(answer: Answer): void;
 }
 
@@ -160,6 +162,19 @@ export class BrowserAnnotationService {
     return marking !== undefined;
   };
 
+  /** Pages reload while agents change them: what the user was writing must not go with them. */
+  receiveDraft = (guest: GuestContents, value: unknown): void => {
+    const marking = this.pickingIn(guest);
+    const pick = marking?.pending;
+    const draft = validateGuestSubmitMessage(value);
+    if (!pick || pick.isSubmitted || draft?.sessionId !== pick.sessionId) return;
+    const isCreation = draft.action === 'create';
+    const isWritten = draft.comment.trim() !== '' && this.makesSense(marking, draft);
+    pick.unsent = isWritten
+      ? { ...this.describe(marking, draft), ...(isCreation && { warning: 'capture_failed' }) }
+      : undefined;
+  };
+
   /** A page's word about a mark. Only its running session has a say. */
   receiveSubmission = (guest: GuestContents, value: unknown): void => {
     const marking = this.pickingIn(guest);
@@ -170,6 +185,7 @@ export class BrowserAnnotationService {
     if (sessionId !== pick.sessionId) return;
     if (submission) {
       pick.isSubmitted = true;
+      pick.unsent = undefined;
       void this.accept(marking, pick, submission);
     } else {
       this.restart(marking, pick);
@@ -235,7 +251,7 @@ export class BrowserAnnotationService {
   private async accept(
     marking: Marking,
     pick: PendingPick,
-    { target, viewport, action, comment }: BrowserAnnotationGuestSubmit,
+    submission: BrowserAnnotationGuestSubmit,
   ): Promise<void> {
     const guest = await this.guestOf(marking, marking.host).catch(() => null);
     if (marking.pending !== pick) return;
@@ -243,27 +259,16 @@ export class BrowserAnnotationService {
       this.close(marking);
       return;
     }
-    const isCreation = action === 'create';
-    const isHeld = marking.shown.targets.some(({ id }) => id === target.id);
-    if (isHeld === isCreation || (isCreation && marking.shown.maxTargets === 0)) {
+    if (!this.makesSense(marking, submission)) {
       this.restart(marking, pick);
       return;
     }
-    const { workspaceId, tabId, documentId } = marking;
-    const result = {
-      source: { workspaceId, tabId, documentId },
-      page: {
-        url: safePageUrl(guest.url()),
-        title: guest.title().slice(0, LIMITS.titleChars) || null,
-        viewport,
-      },
-      ...{ target, action, comment },
-    };
-    if (!isCreation) {
+    const result = this.describe(marking, submission);
+    if (submission.action !== 'create') {
       this.settle(marking, result);
       return;
     }
-    const picture = await captureAnnotation(guest, target.rect, viewport);
+    const picture = await captureAnnotation(guest, submission.target.rect, submission.viewport);
     // Whatever has changed since has answered the window.
     if (marking.pending !== pick) return;
     if (marking.shown.maxTargets === 0) {
@@ -272,6 +277,27 @@ export class BrowserAnnotationService {
     }
     marking.isDocumentKnown = true;
     this.settle(marking, { ...result, ...picture });
+  }
+
+  /** What is new needs room, and all else has to be there. */
+  private makesSense(
+    { shown }: Marking,
+    { target, action }: Pick<BrowserAnnotationGuestSubmit, 'target' | 'action'>,
+  ): boolean {
+    const isHeld = shown.targets.some(({ id }) => id === target.id);
+    return action === 'create' ? !isHeld && shown.maxTargets > 0 : isHeld;
+  }
+
+  private describe(
+    { workspaceId, tabId, documentId, guest }: Marking,
+    { target, viewport, action, comment }: BrowserAnnotationGuestSubmit,
+  ): BrowserAnnotationResult {
+    const title = guest.title().slice(0, LIMITS.titleChars) || null;
+    return {
+      source: { workspaceId, tabId, documentId },
+      page: { url: safePageUrl(guest.url()), title, viewport },
+      ...{ target, action, comment },
+    };
   }
 
   private settle(marking: Marking, answer: Answer): void {
@@ -286,7 +312,7 @@ export class BrowserAnnotationService {
     if (pending && !guest.isDestroyed()) {
       guest.send(GUEST.cancel, { sessionId: pending.sessionId });
     }
-    this.settle(marking, null);
+    this.settle(marking, pending?.unsent ?? null);
   }
 
   private closeAllOf(guest: GuestContents): void {
