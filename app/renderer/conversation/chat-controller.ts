@@ -1,11 +1,24 @@
+import type {
+  AskedEnvRequest,
+  EnvRequestSubmission,
+} from '../../features/browser-workspace/contract/env-requests';
 import type { PermissionChoice, PermissionPrompt } from '../../shared/permission-prompt';
 import type { ActorCommand } from '../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../services/cloud/actors/collaborator-prompt';
 import type { ActorCommandState } from './actor/actor-state';
 import type { ContextAction } from './pills/context-pill';
 import type { FinalAnswerBlock, NextAction } from './rows/transcript-row';
-import type { PendingEnvValues } from './sending/use-env-request-resumption';
 import type { QueuedMessageView } from './thread/chat-thread';
+
+/** Values that the chat's agent waits for, and the user's way to give or refuse them. */
+export interface PendingEnvValues {
+  request: AskedEnvRequest;
+  busy: boolean;
+  /** Why the last answer was not saved. */
+  error: string | null;
+  submit(answer: Omit<EnvRequestSubmission, 'conversationId'>): Promise<void>;
+  dismiss(): Promise<void>;
+}
 
 /** All that a user can do with a conversation: what `useChatController` gives to the chat page. */
 export interface ChatController {

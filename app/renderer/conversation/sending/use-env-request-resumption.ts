@@ -3,10 +3,9 @@ import { messageOf } from '../../../../base/common/message-of';
 import type {
   AskedEnvRequest,
   EnvRequestAnswer,
-  EnvRequestSubmission,
 } from '../../../features/browser-workspace/contract/env-requests';
 import { browserWorkspaces } from '../../services/platform/main-process';
-import type { ChatController } from '../chat-controller';
+import type { ChatController, PendingEnvValues } from '../chat-controller';
 
 interface EnvRequestInputs {
   conversationId: string | null;
@@ -15,16 +14,6 @@ interface EnvRequestInputs {
   sendResumptionMessage: ChatController['sendEnvResumptionMessage'];
   /** For what goes wrong while there is no card to say it. */
   showError(error: string): void;
-}
-
-/** Values that the chat's agent waits for, and the user's way to give or refuse them. */
-export interface PendingEnvValues {
-  request: AskedEnvRequest;
-  busy: boolean;
-  /** Why the last answer was not saved. */
-  error: string | null;
-  submit(answer: Omit<EnvRequestSubmission, 'conversationId'>): Promise<void>;
-  dismiss(): Promise<void>;
 }
 
 const listed = (names: readonly string[]) => names.join(', ') || 'none';

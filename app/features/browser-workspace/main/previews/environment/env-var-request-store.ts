@@ -15,19 +15,11 @@ import type {
   PendingEnvRequest,
   PendingEnvResumption,
 } from '../../../contract/env-requests';
-import { mergeDotenv } from './dotenv';
-import {
-  assertIgnoredAndUntracked,
-  EnvFileError,
-  type EnvFileSnapshot,
-  MOST_ENV_FILE_BYTES,
-  readEnvFileSnapshotSecure,
-  resolveSecureEnvPath,
-  writeEnvFileSecure,
-} from './env-file';
+import { EnvFileError, resolveSecureEnvPath } from './env-file';
 import { isBoundedText, MOST_VARIABLES, uniqueSpecs } from './env-request-limits';
+import { mergeIntoEnvFile } from './merge-env-file';
 import { type EnvFile, readKnownValues } from './project-env-file';
-import { type SecretSources, secretValueFault } from './secret-sources';
+import { type PreviewSecretSource, type SecretSources, secretValueFault } from './secret-sources';
 
 const MOST_REQUESTS = 128;
 
@@ -264,27 +256,19 @@ export class EnvVarRequestStore {
     }
     const { workspaceId, projectRoot } = workspace;
     const path = await resolveSecureEnvPath(projectRoot, request.envFilePath);
-    await assertIgnoredAndUntracked(path);
-
     const { values, skipped } = await this.chosenValues(request, submission);
     const secrets = request.vars.filter(({ secret }) => secret).map(({ name }) => name);
     for (const name of secrets) assertSecretValue(name, values.get(name) ?? '');
-    const held = await readIfPresent(projectRoot, path);
-    const merged = mergeDotenv(held?.content ?? '', values);
-    if (Buffer.byteLength(merged) > MOST_ENV_FILE_BYTES) {
-      return failed(
-        'env_file_too_large',
-        `Merged env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
-      );
-    }
-    const source = this.options.sources.prepare(workspaceId, path, secrets, merged);
-    this.options.onValuesSubmitted(
-      workspaceId,
-      secrets.flatMap((name) => values.get(name) || []),
-    );
-    await this.options.onBeforeWrite(path);
-    await writeEnvFileSecure(projectRoot, path, merged, held);
-    if (source) this.options.sources.record(source);
+
+    const { sources, onValuesSubmitted, onBeforeWrite } = this.options;
+    let source: PreviewSecretSource | null = null;
+    await mergeIntoEnvFile({ root: projectRoot, path }, values, async (text) => {
+      source = sources.prepare(workspaceId, path, secrets, text);
+      const given = secrets.flatMap((name) => values.get(name) || []);
+      onValuesSubmitted(workspaceId, given);
+      await onBeforeWrite(path);
+    });
+    if (source) sources.record(source);
     await this.keepInProject(path, values);
     return this.resolve(request, [...values.keys()], skipped);
   }
@@ -318,14 +302,7 @@ export class EnvVarRequestStore {
     const file = await this.options.projectFileOf(path);
     if (!file) return;
     try {
-      await assertIgnoredAndUntracked(file.path);
-      const held = await readIfPresent(file.root, file.path);
-      await writeEnvFileSecure(
-        file.root,
-        file.path,
-        mergeDotenv(held?.content ?? '', values),
-        held,
-      );
+      await mergeIntoEnvFile(file, values);
     } catch (error) {
       console.warn('[browser-workspace] Values were saved for their chat only:', messageOf(error));
     }
@@ -344,9 +321,3 @@ function assertSecretValue(name: string, value: string): void {
     );
   }
 }
-
-const readIfPresent = (root: string, path: string): Promise<EnvFileSnapshot | null> =>
-  readEnvFileSnapshotSecure(root, path).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });

@@ -84,16 +84,16 @@ export class EnvironmentValues {
     await this.state.ready;
     const answer = await this.requests.submit(submission);
     const workspace = this.workspaceOf(submission.conversationId);
-    // What it says is noted for the next start.
+    // What it says is noted for the next start of the server.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
-    if (answer.success) await this.state.flushPersist();
+    if (answer.success) await this.keep();
     return answer;
   };
 
   dismissPendingEnvRequest = async (dismissal: EnvRequestDismissal): Promise<EnvRequestAnswer> => {
     await this.state.ready;
     const answer = this.requests.dismiss(dismissal);
-    if (answer.success) await this.state.flushPersist();
+    if (answer.success) await this.keep();
     return answer;
   };
 
@@ -119,6 +119,9 @@ export class EnvironmentValues {
       throw reason;
     }
   }
+
+  /** Where it fails, the agent is told all the same; only a crash before that would lose the answer. */
+  private keep = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   forget(workspaceId: string): void {
     this.requests.clearWorkspace(workspaceId);

@@ -1,0 +1,34 @@
+import { mergeDotenv } from './dotenv';
+import {
+  assertIgnoredAndUntracked,
+  EnvFileError,
+  MOST_ENV_FILE_BYTES,
+  readEnvFileSnapshotSecure,
+  writeEnvFileSecure,
+} from './env-file';
+import type { EnvFile } from './project-env-file';
+
+/**
+ * Writes the values into the file, or makes one of them. `beforeWrite` hears what the file will hold, and
+ * can still refuse by an error.
+ */
+export async function mergeIntoEnvFile(
+  { root, path }: EnvFile,
+  values: ReadonlyMap<string, string>,
+  beforeWrite: (text: string) => Promise<void> = async () => {},
+): Promise<void> {
+  await assertIgnoredAndUntracked(path);
+  const held = await readEnvFileSnapshotSecure(root, path).catch((error) => {
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+  const text = mergeDotenv(held?.content ?? '', values);
+  if (Buffer.byteLength(text) > MOST_ENV_FILE_BYTES) {
+    throw new EnvFileError(
+      'env_file_too_large',
+      `Merged env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+    );
+  }
+  await beforeWrite(text);
+  await writeEnvFileSecure(root, path, text, held);
+}
