@@ -9,6 +9,7 @@ import type {
 import { messageOf } from '../../../../../base/common/message-of';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import type { PreviewStartOptions } from './preview-operations';
 import type { PreviewService } from './preview-service';
 import { buildPreviewConfigFromToolParams } from './recipe/recipe-from-tool';
 import { PREVIEW_PORT_CONFLICT } from './server/preview-server';
@@ -62,6 +63,7 @@ export class PreviewTools {
   async runPreviewToolTarget(
     workspace: BrowserWorkspaceRecord,
     restart: boolean,
+    options: PreviewStartOptions,
   ): Promise<PreviewRunResult> {
     const { workspaceId } = workspace;
     if (!workspace.previewConfig) {
@@ -71,8 +73,8 @@ export class PreviewTools {
       });
     }
     try {
-      if (restart) await this.previews.restartPreview(workspaceId);
-      else await this.previews.runPreview(workspaceId);
+      if (restart) await this.previews.restartPreview(workspaceId, options);
+      else await this.previews.runPreview(workspaceId, options);
     } catch (error) {
       const { code = 'preview_run_failed' } =
         this.previews.environment.restorationErrors.get(workspaceId) ?? {};

@@ -153,7 +153,11 @@ export function createToolHandlers(
     previewRun: {
       scope: 'panel',
       without: withoutPreview,
-      run: (workspace, { restart }) => previewTools.runPreviewToolTarget(workspace, restart),
+      run: (workspace, { restart, conversationId }) =>
+        previewTools.runPreviewToolTarget(workspace, restart, {
+          // What the user sees beside another chat in the same folder stays as it is.
+          openBrowser: targets.isBeside(workspace, conversationId),
+        }),
     },
     previewStop: {
       scope: 'panel',

@@ -1,0 +1,125 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
+import { createMemoryShell } from '../../../../shell/memory';
+import type { BrowserError } from '../../contract/browser-url';
+import { BrowserWorkspaceService } from '../browser-workspace-service';
+import { createPreviewToolDefinitions } from './preview-tool-definitions';
+import { availablePort } from './server/preview-port-reconciliation';
+
+const SERVER = `require('node:http').createServer((_, response) => response.end()).listen(+process.argv[1], '127.0.0.1')`;
+
+let folder: string;
+let service: BrowserWorkspaceService;
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-tools-')));
+  mkdirSync(join(folder, 'shop'));
+  const { images, sessions, dialogs } = createMemoryShell();
+  service = new BrowserWorkspaceService({
+    ...{ userDataPath: folder, images, sessions, dialogs },
+    mainWindow: () => undefined,
+    send: () => {},
+    readPageTools: async () => '',
+    isMadeForConversation: () => false,
+  });
+});
+afterEach(async () => {
+  await service.dispose();
+  rmSync(folder, { recursive: true });
+});
+
+const shop = () => join(folder, 'shop');
+const look = (conversationId: string) =>
+  service.conversations.resolveForConversation({ conversationId, projectPath: shop() });
+
+async function call(
+  tool: string,
+  input: object = {},
+  chat = 'chat',
+  place: string | null = shop(),
+) {
+  const args = { conversation_id: chat, ...input };
+  const request = ToolRequest.fromJSON({ toolCallId: 't', [`preview_${tool}`]: args });
+  const { signal } = new AbortController();
+  const result = await service.tools.execute(request, place ?? undefined, signal);
+  return Object.values(result?.outcome ?? {})[1] as {
+    success: boolean;
+    state: PreviewRuntimeState;
+    error: BrowserError;
+  };
+}
+const recipe = async (code = SERVER) => {
+  const port = await availablePort(0);
+  return {
+    cwd: shop(),
+    command: process.execPath,
+    args: ['-e', code, String(port)],
+    expected_url: `http://127.0.0.1:${port}/`,
+    readiness_timeout_ms: 100_000,
+  };
+};
+
+it('goes from a recipe to a running server and back', async () => {
+  expect(await call('status', {}, 'new', null)).toMatchObject({
+    success: false,
+    state: { phase: 'unconfigured', configured: false },
+    error: { code: 'browser_context_unavailable' },
+  });
+  expect(await call('run')).toMatchObject({ error: { code: 'preview_not_configured' } });
+  expect(await call('configure', { ...(await recipe()), command: 'node' })).toMatchObject({
+    success: false,
+    state: { configured: false },
+    error: { code: 'invalid_preview_config' },
+  });
+
+  const first = await recipe();
+  expect(await call('configure', first)).toMatchObject({
+    success: true,
+    state: { phase: 'stopped' },
+  });
+  expect(await call('run')).toMatchObject({
+    success: true,
+    state: { phase: 'running', expectedUrl: first.expected_url },
+  });
+  // The same once more changes nothing; another one stops it.
+  expect((await call('configure', first)).state.phase).toBe('running');
+  const second = await recipe('console.log("No"); process.exit(2)');
+  expect((await call('configure', second)).state).toMatchObject({
+    phase: 'stopped',
+    expectedUrl: second.expected_url,
+  });
+  await expect(fetch(first.expected_url)).rejects.toThrow();
+  expect(await call('run')).toMatchObject({
+    success: false,
+    state: { phase: 'failed', lastExitCode: 2, logsTail: ['No'] },
+    error: { code: 'preview_run_failed', message: 'Preview exited before becoming ready (exit 2)' },
+  });
+  expect(await call('stop')).toMatchObject({ success: true, state: { phase: 'stopped' } });
+});
+
+it('shows its page to nobody who looks at another chat, and ends with the last chat', async () => {
+  const { workspaceId } = await look('seen');
+  const wanted = await recipe();
+  await call('configure', wanted, 'unseen');
+  const revision = async () => (await service.getState(workspaceId))?.previewOpenRevision;
+  expect([(await call('run', {}, 'unseen')).success, await revision()]).toEqual([true, 0]);
+  await call('run', {}, 'seen');
+  expect(await revision()).toBe(1);
+
+  await service.teardownConversation('unseen');
+  expect((await fetch(wanted.expected_url)).ok).toBe(true);
+  await service.teardownConversation('seen');
+  await expect(fetch(wanted.expected_url)).rejects.toThrow();
+});
+
+it('tells agents of every tool that it has', () => {
+  const names = createPreviewToolDefinitions().map(({ name }) => name);
+  expect(names).toHaveLength(5);
+  for (const name of names) {
+    expect(ToolRequest.fromJSON({ toolCallId: 't', [name]: {} }).params, name).toBeDefined();
+  }
+});
