@@ -4,9 +4,9 @@ import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
 const NUMBER = /^(?:https:\/\/\S+\/pulls?\/)?(\d+)$/;
 
+/** Null for all other calls; some have no command line at all. */
 function mergedNumber(args: unknown): number | null {
-  const { argv } = args as { argv: string[] };
-  const [group, command, ...words] = argv;
+  const [group, command, ...words] = (args as { argv: string[] } | undefined)?.argv ?? [];
   if (group !== 'pr' || command !== 'merge') return null;
   const [, number] = words.map((word) => NUMBER.exec(word)).find((found) => found) ?? [];
   return number ? Number(number) : null;
