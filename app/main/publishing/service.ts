@@ -4,8 +4,11 @@ import type { GetManagedGitConnection } from '../../features/project-source/main
 import { prepareGithubDeployment } from '../../features/project-source/main/publishing/github-installation';
 import { publishCurrentWorkspace } from '../../features/project-source/main/publishing/publish-current-workspace';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/publishing/publisher-options';
+import { registerGithubSyncRepository } from '../../features/project-source/main/publishing/register-synced-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { GitHub } from '../github/service';
 import type { Folders } from '../projects/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -17,6 +20,7 @@ import type { Service } from '../start/service';
 export const publisherOptions: Service<
   DeploymentPublisherOptions,
   Folders & {
+    backendLifecycle: BackendLifecycle<Backend>;
     github: GitHub;
     managedGitConnection: GetManagedGitConnection;
     sessionStorage: SessionStorage;
@@ -32,6 +36,17 @@ export const publisherOptions: Service<
     getSourceStorageProvider: services.github.integration.sourceProvider,
     getManagedGitConnection: services.managedGitConnection,
     commands: services.github.connection.commands,
+    async registerRepository(project, repository, assertCurrent) {
+      const runtime = services.backendLifecycle.current()?.getRuntimeSessionIdentity();
+      if (!runtime) throw new Error('This computer is not connected yet.');
+      const { getMachineId } = services.sessionStorage;
+      await registerGithubSyncRepository(repository, {
+        ...{ apiBaseUrl, project, assertCurrent },
+        getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
+        device: { deviceId: getMachineId(), originRuntimeId: runtime.runtimeId },
+        resolveGithubToken: services.github.connection.repositoryToken,
+      });
+    },
   }),
 };
 

@@ -1,5 +1,4 @@
-import { appendFile, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { installNetworkEnvironment } from '../../../../../base/node/git';
@@ -13,6 +12,7 @@ import { ensureProjectRepository } from '../custody/ensure-project-repository';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { openGitHubHome } from './github-home-fixture';
 import { createGithubSyncHandler } from './github-sync';
 import { registerProjectAnew } from './register-project-repository';
 
@@ -31,15 +31,8 @@ beforeAll(async () => {
   cloud = await startTestService();
 });
 beforeEach(async () => {
-  const home = await realpath(await mkdtemp(join(tmpdir(), 'home-')));
-  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
-  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
-    vi.stubEnv(name, undefined);
-  }
-  vi.stubEnv('HOME', home);
-  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
+  const home = await openGitHubHome(github);
   vi.spyOn(console, 'error').mockReturnValue();
-  await github.signIn(home);
   github.repositories.clear();
   github.requests.length = 0;
   [github.onRequest, github.afterRequest] = [() => undefined, () => undefined];

@@ -64,6 +64,7 @@ async function openProject(trunk = 'main') {
     getDeviceId: () => 'desk',
     getSourceStorageProvider: async () => 'vostrel',
     openExternal: async () => {},
+    registerRepository: async () => {},
     commands: {
       githubCommandEnvironment: async () => process.env,
       githubGitCommandEnvironment: async () => process.env,

@@ -4,6 +4,7 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { isSameName } from '../checkouts/github-identity';
+import { suggestedRepositoryName } from '../custody/custody-route';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import { withGhSignIn } from '../custody/github/token-environment';
 import type { Publishing, PublishSource } from './deployment-source';
@@ -78,7 +79,7 @@ async function push(
 async function prepare(
   publishing: Publishing,
 ): Promise<{ promotion: Promotion; merged: string; state: GithubPublishState }> {
-  const { workspace, project, options, signal, assertCurrent } = publishing;
+  const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
   const { commands } = options;
   const identity = async () => {
     const setup = { folder: workspace, purpose: 'setup' as const };
@@ -98,6 +99,7 @@ async function prepare(
 
   const repository = await ensureGithubRepository(workspace, {
     ...{ assertCurrent, commands, knownRepository: project.repository },
+    repositoryName: suggestedRepositoryName(project.root),
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
   const state = await resolveGithubPublishState(workspace, { allowUnpushed: true });
@@ -108,6 +110,14 @@ async function prepare(
   }
   assertCurrent();
   await push(workspace, state, { commands, repositoryId: repository?.id });
+  if (!project.repository) {
+    const { name, root: path } = project;
+    const made = { fullName: state.repositoryFullName, id: repository?.id };
+    // The next sync tells it again.
+    await options
+      .registerRepository({ id: projectId, name, path }, made, assertCurrent)
+      .catch((error) => console.warn('The new repository could not be registered:', error));
+  }
 
   const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
   const request = { folder: workspace, purpose: 'write' as const, repositoryId: repository?.id };

@@ -10,6 +10,7 @@ import { PublishApiError, responseJson } from './response-json';
 
 /** The project of a workspace, as far as publishing wants to know it. */
 export interface PublishedProject {
+  name: string;
   /** The real path of its own folder. */
   root: string;
   repository: string | null;
@@ -47,6 +48,7 @@ async function readProject(
   const { repository_full_name: repository, source_provider: provider } = record;
   return {
     root,
+    name: hasText(record.name) ? record.name : '',
     repository: hasText(repository) ? repository : null,
     isLinked: record.repository_link_status === 'linked' || hasText(repository),
     isManaged: record.custody_state === 'managed',

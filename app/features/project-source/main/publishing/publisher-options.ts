@@ -1,6 +1,7 @@
 import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { GetManagedGitConnection } from '../custody/managed-connection';
+import type { GitHubRepositoryTarget } from './creation-receipt';
 import type { InstallationOptions } from './github-installation';
 
 /** What publishing works with, for whomever it does so. */
@@ -12,4 +13,10 @@ export interface DeploymentPublisherOptions extends InstallationOptions {
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   getManagedGitConnection: GetManagedGitConnection;
   commands: GitHubCommands;
+  /** Tells the cloud service of a repository that the project has not known. */
+  registerRepository: (
+    project: { id: string; name: string; path: string },
+    repository: GitHubRepositoryTarget,
+    assertCurrent: () => void,
+  ) => Promise<void>;
 }

@@ -1,0 +1,106 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../../local/cloud/test-service';
+import { GitHub, hasGh } from '../../../../../tests/github/github';
+import { createGitHubCommands } from '../custody/github/github-commands';
+import { commitFile, makeRepository } from '../project-fixture';
+import { openGitHubHome } from './github-home-fixture';
+import { publishCurrentWorkspace } from './publish-current-workspace';
+import type { DeploymentPublisherOptions } from './publisher-options';
+import { registerGithubSyncRepository } from './register-synced-repository';
+
+const it = test.runIf(hasGh);
+
+let github: GitHub;
+let service: TestService;
+let owner: TestCaller;
+let home: string;
+beforeAll(async () => {
+  github = await GitHub.start();
+  service = await startTestService();
+  owner = await service.signIn('host');
+  home = await openGitHubHome(github);
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+afterAll(async () => {
+  await service.close();
+  await github.stop();
+  vi.unstubAllEnvs();
+  await rm(home, { recursive: true, force: true });
+});
+
+it("publishes a chat's branch by way of the repository's trunk", async () => {
+  const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
+  await mkdir(folder);
+  await makeRepository(folder);
+  const git = (...args: string[]) => runGit(args, folder);
+  await git('worktree', 'add', '-q', '-b', 'idea', chat);
+  const { id } = await owner.json<{ id: string }>('POST', '/projects', {
+    ...{ name: 'Shop', source_provider: 'github' },
+    checkout: {
+      ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
+      ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+    },
+  });
+  const options: DeploymentPublisherOptions = {
+    apiBaseUrl: service.address,
+    isProjectRootRegistered: (path) => [folder, chat].includes(path),
+    getAccessToken: async () => owner.token,
+    getDeviceId: () => 'desk',
+    getSourceStorageProvider: async () => 'github',
+    openExternal: async () => {},
+    registerRepository: (project, repository, assertCurrent) =>
+      registerGithubSyncRepository(repository, {
+        ...{ apiBaseUrl: service.address, project, assertCurrent },
+        getAccessToken: async () => owner.token,
+        device: { deviceId: 'desk', originRuntimeId: 'runtime' },
+        resolveGithubToken: async () => null,
+      }),
+    commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
+    getManagedGitConnection: async () => {
+      throw new Error('This project is on GitHub.');
+    },
+  };
+  const publish = (projectPath = chat) =>
+    publishCurrentWorkspace({ projectId: id, projectPath }, options);
+  const untilLive = async () => {
+    for (;;) {
+      const { runs } = await owner.json<{ runs: { status: string; cloud_run_uri: string }[] }>(
+        'GET',
+        `/deployments?project_id=${id}`,
+      );
+      expect(runs[0]?.status).not.toBe('failed');
+      if (runs[0]?.status === 'live') return runs[0].cloud_run_uri;
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  };
+
+  await writeFile(join(chat, 'index.html'), 'One');
+  expect(await publish()).toMatchObject({ success: true });
+  expect((await visit(await untilLive())).text).toBe('One');
+  expect(await github.read('ada/shop', 'for-each-ref', '--format=%(refname:short)')).toBe(
+    'idea\nmain',
+  );
+  expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
+  expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('One');
+
+  expect(await owner.json('GET', `/projects/${id}`)).toMatchObject({
+    repository_full_name: 'ada/shop',
+  });
+
+  // What others shall not see yet is not published by somebody else's click.
+  await commitFile(folder, 'draft.txt', 'Not yet');
+  await writeFile(join(chat, 'index.html'), 'Two');
+  expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_AHEAD' });
+  expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
+  await git('push', '-q', 'origin', 'main');
+  expect(await publish()).toMatchObject({ success: true });
+  expect((await visit(await untilLive())).text).toBe('Two');
+});
