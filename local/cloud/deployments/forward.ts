@@ -33,6 +33,9 @@ export function forwardRequest(
         headers: withoutConnection(request.headers),
       },
       (answer) => {
+        // A short answer leaves as one piece.
+        response.cork();
+        setImmediate(() => response.uncork());
         response.writeHead(
           answer.statusCode ?? 502,
           answer.statusMessage,
@@ -55,7 +58,9 @@ export function forwardRequest(
       if (!response.writableFinished) forwarded.destroy();
       resolve();
     });
-    request.pipe(forwarded);
+    const hasBody = request.headers['content-length'] ?? request.headers['transfer-encoding'];
+    if (hasBody === undefined) forwarded.end();
+    else request.pipe(forwarded);
   });
 }
 
