@@ -27,7 +27,7 @@ export const serverSaying = (words: string) => ({
 });
 
 /** A project with a folder on this computer, of which commits can be published. */
-export async function openPublishedProject(owner: TestCaller, name: string) {
+export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name: string) {
   const folder = mkdtempSync(join(tmpdir(), 'published-'));
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', ...args], {

@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest';
+import {
+  openPublishedProject,
+  serverSaying,
+  visit,
+} from '../local/cloud/deployments/deployment-fixture';
+import type { TestCaller } from '../local/cloud/test-service';
+import { TestCloud } from './application-fixture';
+import { eventually } from './eventually';
+import { isAlive } from './is-alive';
+import { createCloudClient } from './signed-in-window';
+
+it('no program of an app outlives a killed service, which then goes on with what was cut off', async () => {
+  const cloud = await TestCloud.start();
+  let ask = await createCloudClient(cloud);
+  const owner = { json: (...request: Parameters<typeof ask>) => ask(...request) };
+  const shop = await openPublishedProject(owner as unknown as TestCaller, 'Shop');
+  try {
+    const { cloud_run_uri } = await shop.until(
+      await shop.publish(shop.commit(serverSaying('open'))),
+      'live',
+    );
+    const url = String(cloud_run_uri);
+    const app = Number((await visit(url)).text.split(' ')[1]);
+
+    // The first attempt has all the time of the world.
+    const build = `echo pid $$; if mkdir ${shop.folder}/.git/attempt; then sleep 1000 & sleep 1000; fi`;
+    const files = serverSaying('new');
+    const scripts = { build, start: 'node server.js' };
+    const run = await shop.publish(
+      shop.commit({ ...files, 'package.json': JSON.stringify({ scripts }) }),
+    );
+    const building = await eventually(async () => {
+      const { runner_output } = await shop.until(run, 'queued', 'preparing', 'building');
+      const [, pid] = /^pid (\d+)/m.exec(runner_output ?? '') ?? [];
+      expect(pid).toBeDefined();
+      return Number(pid);
+    });
+    expect([app, building].map(isAlive)).toEqual([true, true]);
+
+    await cloud.interrupt();
+    await eventually(() => expect([app, building].map(isAlive)).toEqual([false, false]));
+    await cloud.resume();
+    ask = await createCloudClient(cloud);
+    expect((await visit(url)).text).toContain('open');
+    await shop.until(run, 'live');
+    expect((await visit(url)).text).toContain('new');
+  } finally {
+    await cloud.stop();
+    shop.remove();
+  }
+});
