@@ -4,23 +4,29 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { CloudSandbox } from './cloud-sandbox/cloud-sandbox';
-import { eventually } from './eventually';
+import { startPreviewServer } from './cloud-sandbox/preview-server';
+import { eventually, WAIT } from './eventually';
 import { GitHub, hasGh } from './github/github';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;
 let working: WorkingApplication;
 let sandbox: CloudSandbox;
+let previews: Awaited<ReturnType<typeof startPreviewServer>>;
 
 beforeEach(async () => {
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
   github = await GitHub.start();
   await github.createRepository('ada/shop');
+  previews = await startPreviewServer(github.folder);
   const prepare = (project: string) => {
     const home = dirname(project);
     return github.signIn(home, undefined, join(home, 'config'));
   };
-  working = await WorkingApplication.start(prepare, github.settings);
+  working = await WorkingApplication.start(prepare, {
+    ...github.settings,
+    NODE_EXTRA_CA_CERTS: previews.certificate,
+  });
   // The sandbox's git finds GitHub as the application's does.
   vi.stubEnv('HOME', working.application.home);
   sandbox = await CloudSandbox.start(working.cloud.address);
@@ -28,26 +34,24 @@ beforeEach(async () => {
 afterEach(async () => {
   await sandbox.stop();
   await working.stop();
+  previews.close();
   await github.stop();
   vi.unstubAllEnvs();
 });
 
-async function newProject(name: string, prepare = async (_folder: string) => {}) {
-  const made = await working.call<{ path: string }>('session.createProjectFolder', name);
-  await prepare(made.path);
-  const facts = await working.call('getProjectCheckoutRegistration', made.path, 'import');
+/** A project that its user has on GitHub already. */
+async function openProjectOfGitHub() {
+  const name = 'Store';
+  const { path } = await working.call<{ path: string }>('session.createProjectFolder', name);
+  await makeRepository(path);
+  await runGit(['remote', 'add', 'origin', 'https://github.com/ada/shop.git'], path);
+  const facts = await working.call('getProjectCheckoutRegistration', path, 'import');
   const { checkout, repository, project_origin } = facts;
   const project = { name, checkout, repository, project_origin };
   const created = await working.ask('POST', '/projects', project);
-  await working.call('registerProjectPath', made.path);
+  await working.call('registerProjectPath', path);
   return created as unknown as WorkingApplication['checkout'];
 }
-
-/** Its user has it on GitHub already. */
-const fromGitHub = async (folder: string) => {
-  await makeRepository(folder);
-  await runGit(['remote', 'add', 'origin', 'https://github.com/ada/shop.git'], folder);
-};
 
 const work = async (id: string, prompt: string, file: string, text: string) => {
   expect(await working.submit(id, prompt)).toMatchObject({ success: true });
@@ -56,15 +60,33 @@ const work = async (id: string, prompt: string, file: string, text: string) => {
   });
 };
 
-/** By the host that keeps the project's code. */
-async function travel(project: WorkingApplication['checkout']): Promise<void> {
+interface Traveller {
+  id: string;
+  projectPath: string;
+  request: object;
+  /** Of the chat's browser here, which knows how the project's app is started. */
+  workspaceId: string;
+}
+
+const START = ['npm', 'run', 'dev'];
+
+/** The chat's work, a private file among it, is in the cloud. */
+async function leave(project = working.checkout): Promise<Traveller> {
   const id = await working.newChat('full_access', undefined, project);
   await work(id, 'write notes.txt: Good day', 'notes.txt', 'Good day\n');
   const projectPath = await working.folderOf(id);
   await writeFile(join(projectPath, '.env'), 'KEY=here');
+  const place = { conversationId: id, projectPath };
+  const resolve = 'browserWorkspace.resolveForConversation';
+  const { workspaceId } = await working.call<{ workspaceId: string }>(resolve, place);
+  const config = {
+    ...{ version: 1, cwd: projectPath, command: '/usr/bin/env', args: START },
+    ...{ expectedUrl: 'http://127.0.0.1:3000/', readinessCheck: { type: 'http' } },
+  };
+  await working.call('browserWorkspace.updatePreviewConfig', { workspaceId, config });
 
   const { origin_runtime_id } = await working.call('getDeviceIdentity');
-  const request = { conversationId: id, projectPath, localOriginRuntimeId: origin_runtime_id };
+  const request = { ...place, localOriginRuntimeId: origin_runtime_id };
   const moved = await working.call('runtimeHandoff.start', request);
   expect(moved.error).toBeUndefined();
   expect(moved).toMatchObject({ success: true, handoff: { phase: 'cloud_queued' } });
@@ -72,19 +94,43 @@ async function travel(project: WorkingApplication['checkout']): Promise<void> {
     await working.ask('GET', `/runtime-handoff/${id}/status`);
     expect(sandbox.statusOf(id).phase).toBe('active_cloud');
   });
-  await sandbox.work(id, { 'notes.txt': 'Good night\n', '.env': 'KEY=there' });
+  expect(sandbox.previewOf(id)).toMatchObject({ cwdRelative: '.', argv: START });
+  await working.call('browserWorkspace.deletePreviewConfig', workspaceId);
+  return { id, projectPath, request, workspaceId };
+}
 
+async function comeBack({ id, projectPath, request, workspaceId }: Traveller): Promise<void> {
+  await sandbox.work(id, { 'notes.txt': 'Good night\n', '.env': 'KEY=there' });
   const back = await working.call('runtimeHandoff.resumeLocal', request);
+  expect(back.error).toBeUndefined();
   expect(back).toMatchObject({ success: true, projectPath });
   expect(await readFile(join(projectPath, 'notes.txt'), 'utf8')).toBe('Good night\n');
   expect(await readFile(join(projectPath, '.env'), 'utf8')).toBe('KEY=there');
+  expect(await working.call('browserWorkspace.getState', workspaceId)).toMatchObject({
+    state: { previewConfig: { cwd: projectPath, args: START } },
+  });
   await work(id, 'write more.txt: And on', 'more.txt', 'And on\n');
   const names = await runGit(['log', '--all', '--name-only', '--format='], projectPath);
   expect(names).toContain('notes.txt');
   expect(names).not.toContain('.env');
 }
 
+/** Whoever opens the chat meanwhile sees where it is, and what runs there. */
+async function visit(): Promise<void> {
+  const { page } = working;
+  sandbox.previewUrl = previews.url;
+  await page.getByText('write notes.txt: Good day').first().click(WAIT);
+  await page.getByText('Running on cloud').waitFor(WAIT);
+  await page.getByRole('button', { name: 'Open preview' }).click(WAIT);
+  await page.getByRole('tab', { name: previews.url }).waitFor(WAIT);
+}
+
 it('chats go to the cloud and come back with all their work', async () => {
-  if (hasGh) await travel(await newProject('Store', fromGitHub));
-  await travel(await newProject('Notes'));
+  if (hasGh) await comeBack(await leave(await openProjectOfGitHub()));
+  // The first backup makes the project's folder a checkout of Vostrel Git.
+  const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);
+  await eventually(async () => expect(await isReady()).toBe('true'));
+  const traveller = await leave();
+  await visit();
+  await comeBack(traveller);
 }, 240_000);

@@ -70,6 +70,8 @@ export class CloudSandbox {
   /** Comes after the work of a route is done; an answer of its own hides the usual one. */
   afterRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
+  /** Where the sandboxes' previews are seen; without one nothing runs there. */
+  previewUrl: string | null = null;
   /** Whether the service answers a move's facts all at once. */
   preparesContext = false;
   private readonly sandboxes = new Map<string, Sandbox>();
@@ -364,12 +366,18 @@ export class CloudSandbox {
       return c.json({ ready: true });
     });
     moves.all('/:id/activity', (c) => c.json({ ready: true }));
-    moves.get('/:id/preview/control/v1/preview', (c) =>
-      c.json({ success: true, available: false, config: this.previewOf(c.req.param('id')) }),
-    );
-    moves.post('/:id/preview/control/v1/preview/start', (c) =>
-      c.json({ success: true, available: false, config: this.previewOf(c.req.param('id')) }),
-    );
+    const describePreview = (c: Context) => {
+      const config = this.previewOf(c.req.param('id') ?? '');
+      const state = { phase: 'running', expectedUrl: 'http://127.0.0.1:3000/' };
+      return c.json({ success: true, available: this.previewUrl !== null, state, config });
+    };
+    moves.get('/:id/preview/control/v1/preview', describePreview);
+    moves.post('/:id/preview/control/v1/preview/start', describePreview);
+    moves.post('/:id/preview/url', (c) => {
+      const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
+      return c.json({ previewUrl: this.previewUrl, grantId: newId(), expiresAt });
+    });
+    moves.delete('/:id/preview/url/:grant', (c) => c.json({}));
     app.route('/runtime-handoff', moves);
     return app;
   }

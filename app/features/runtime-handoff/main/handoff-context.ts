@@ -63,12 +63,17 @@ function readBaseBranch(metadata: unknown): string | null | undefined {
   return isTextOrNothing(branch) ? (branch ?? null) : undefined;
 }
 
-/** `isCompact` asks for all at once, where the cloud service can answer that. */
+export interface ContextQuestion {
+  /** All at once, where the cloud service can answer that. */
+  isCompact: boolean;
+  /** Its project is read together with the conversation. */
+  knownProjectId?: string;
+}
+
 export async function readHandoffContext(
   read: ReadRoute,
   conversationId: string,
-  isCompact: boolean,
-  knownProjectId?: string,
+  { isCompact, knownProjectId }: ContextQuestion,
 ): Promise<HandoffContext> {
   if (isCompact) return readCompactContext(read, conversationId);
   const projectPath = (id: string) => `/projects/${encodeURIComponent(id)}`;

@@ -54,6 +54,9 @@ const PREPARE_RETRY_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
 const IN_PROGRESS = 'A cloud move is already in progress for this checkout.';
 const NOT_SECURED = 'Could not secure the local agent state.';
 
+const OLD_LOGIN =
+  'Update the Vostrel backend before continuing on cloud so your Codex login and selected model can be verified.';
+
 /** In this order: what the cloud service must be able to do, and what to say when it can't. */
 const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = [
   [
@@ -64,12 +67,8 @@ const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = 
     'github_only_handoff',
     'Update the Vostrel backend before moving this chat so cloud commits can return locally.',
   ],
-  ...(['codex_auth_handoff', 'selected_model_warmup'] as const).map(
-    (name): [typeof name, string] => [
-      name,
-      'Update the Vostrel backend before continuing on cloud so your Codex login and selected model can be verified.',
-    ],
-  ),
+  ['codex_auth_handoff', OLD_LOGIN],
+  ['selected_model_warmup', OLD_LOGIN],
   [
     'automatic_project_config',
     'Update the Vostrel backend and cloud runtime before moving project configuration automatically.',
@@ -113,12 +112,11 @@ class CloudMove {
     await this.assertCurrent();
     // Whatever can't travel stops the move before the cloud hears of it.
     if (github) await collectProjectSecrets(github.workspace);
+    const { captureLocalPreviewConfig, prepareCloudHandoffCredentials } = this.options;
     const { conversationId, localOriginRuntimeId } = this.request;
-    const preview = await this.options.captureLocalPreviewConfig(conversationId, this.checkout);
+    const preview = await captureLocalPreviewConfig(conversationId, this.checkout);
     await this.assertCurrent();
-    await this.options.prepareCloudHandoffCredentials(
-      ...([localOriginRuntimeId, conversationId, this.checkout] as const),
-    );
+    await prepareCloudHandoffCredentials(localOriginRuntimeId, conversationId, this.checkout);
     await this.assertCurrent();
     const prepared = await this.prepare(github);
     if (prepared.phase !== 'securing') {
@@ -160,10 +158,10 @@ class CloudMove {
   };
 
   private async readContext(knownProjectId?: string): Promise<void> {
-    const { conversationId } = this.request;
-    this.context = await readHandoffContext(
-      ...([this.readRoute, conversationId, this.isCompact, knownProjectId] as const),
-    );
+    this.context = await readHandoffContext(this.readRoute, this.request.conversationId, {
+      isCompact: this.isCompact,
+      knownProjectId,
+    });
     const choice = await this.options.getSourceStorageProvider();
     this.provider = projectSourceProvider(this.context.project, choice);
   }

@@ -135,10 +135,11 @@ class LocalReturn {
     });
   }
 
-  private readStatus = async () =>
-    readHandoffStatus(
-      ...([this.options.apiBaseUrl, await this.token(), this.request.conversationId] as const),
-    );
+  private async readStatus(): Promise<RuntimeHandoffStatus | null> {
+    const accessToken = await this.token();
+    const { apiBaseUrl } = this.options;
+    return readHandoffStatus(apiBaseUrl, accessToken, this.request.conversationId);
+  }
 
   private async findCheckout(): Promise<void> {
     const { conversationId, projectPath } = this.request;

@@ -52,7 +52,7 @@ export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffSt
   if (handoff.recoveryRequired) {
     const reason = failureReason ?? statusMessage ?? undefined;
     return (
-      <>
+      <span className="u-git-context-bar__pair">
         <span className="u-git-context-bar__issue" role="alert" title={reason}>
           <Icon icon={TriangleAlert} size={14} />
           Recovery needed
@@ -60,7 +60,7 @@ export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffSt
         <button type="button" className="u-git-context-bar__link" onClick={onRetryRecovery}>
           Retry recovery
         </button>
-      </>
+      </span>
     );
   }
   const isReturning = direction === 'to_local' && phase !== 'failed' && isBusy;

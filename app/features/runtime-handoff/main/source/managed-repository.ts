@@ -1,11 +1,8 @@
 import { lstat, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { hasGitEntry } from '../../../../../base/node/git';
-import { removeLegacyManagedHooks } from '../../../project-source/main/publishing/legacy-hooks';
-import {
-  configureManagedRemote,
-  type ManagedGitConnection,
-} from '../../../project-source/main/publishing/managed-remote';
+import type { ManagedGitConnection } from '../../../project-source/main/publishing/managed-remote';
+import { readyManagedCheckout } from '../../../project-source/main/publishing/ready-managed-checkout';
 import { isTopLevel } from './checkout-checks';
 import { refuse } from './handoff-error';
 import { importLegacyStore } from './legacy-store';
@@ -92,8 +89,7 @@ export async function prepareManagedRepository(
     await makeRepository(workspace);
   }
   await assertDestination(workspace);
-  await configureManagedRemote(root, connection, gitPath);
-  await removeLegacyManagedHooks(root, gitPath);
+  await readyManagedCheckout(root, connection, gitPath);
   if (!entry?.isFile()) await importLegacyStore(workspace, legacyStore);
   const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
   if (isBare || !(await isTopLevel(workspace))) {
