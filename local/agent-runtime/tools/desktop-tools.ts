@@ -1,7 +1,7 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
 import { modelPicture } from '../models/model-picture';
-import { reachOfDesktopTool } from '../turns/permission-rules';
+import { onlyLooks, reachOfDesktopTool } from '../turns/permission-rules';
 import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
 import { shorten } from './agent-tool';
 import { browserCallWords } from './browser-call-words';
@@ -62,6 +62,19 @@ function commandLine({ command, args }: Record<string, unknown>): string {
   );
 }
 
+/**
+ * What a lasting permission covers. Nobody wants to be asked for each kind of input in a page; who may
+ * use pages may not yet look at those where the user is signed in.
+ */
+function subjectOf(name: string, type: string, input: Record<string, unknown>): string {
+  if (type === 'browser') {
+    const isLook = onlyLooks(reachOfDesktopTool(name, type));
+    return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
+  }
+  const command = commandLine(input);
+  return command ? `${name} ${command}` : name;
+}
+
 function sentence(name: string): { verb: string; target: string } {
   const [verb = name, ...rest] = name.split('_');
   return { verb: verb.charAt(0).toUpperCase() + verb.slice(1), target: rest.join(' ') };
@@ -98,13 +111,12 @@ export class DesktopTools {
       inputSchema: input_schema ?? { type: 'object', properties: {} },
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => {
-        const command = commandLine(input);
+        const type = capability?.type ?? '';
         return {
           ...(browserCallWords(name, input) ?? sentence(name)),
-          reach: reachOfDesktopTool(name, capability?.type ?? ''),
-          // A lasting permission for a program covers this very program.
-          subject: command ? `${name} ${command}` : name,
-          command,
+          reach: reachOfDesktopTool(name, type),
+          subject: subjectOf(name, type, input),
+          command: commandLine(input),
         };
       },
       run: async (input, use) =>
