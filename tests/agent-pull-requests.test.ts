@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
 import { GitHub, hasGh } from './github/github';
@@ -64,12 +63,14 @@ async function proposeNotes(chat: string, proposal: string): Promise<void> {
   }
 }
 
-async function onVostrelGit(): Promise<void> {
-  const { folder, place, project } = await newProject('My Shop');
-  expect(await working.call('custodyRequestBackup', place)).toEqual({ success: true });
-  await eventually(async () => {
-    expect(await runGit(['config', 'vostrel.initialized'], folder)).toBe('true');
+/** After a merge, the project's own folder follows. */
+const expectNotesIn = (folder: string) =>
+  eventually(async () => {
+    expect(await readFile(join(folder, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
   });
+
+async function onVostrelGit(): Promise<void> {
+  const { folder, project } = await newProject('My Shop');
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body-file -'.split(' ');
   await proposeNotes(chat, use('managed', create, ''));
@@ -87,10 +88,7 @@ async function onVostrelGit(): Promise<void> {
   await eventually(async () => {
     expect(await working.pullRequests(project.id)).toMatchObject([{ merged: true }]);
   });
-  // The project's own folder has it, too.
-  await eventually(async () => {
-    expect(await readFile(join(folder, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
-  });
+  await expectNotesIn(folder);
 }
 
 async function onGitHub(): Promise<void> {
@@ -108,9 +106,8 @@ async function onGitHub(): Promise<void> {
   await working.submit(chat, `${use('github', ['pr', 'checks', '1'])}\n${use('github', merge)}`);
   expect(await working.question()).toMatchObject({ command: `gh ${merge.join(' ')}` });
   await working.allowOnce();
-  await eventually(async () => {
-    expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
-  });
+  await expectNotesIn(place.projectPath);
+  expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
 
   const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);
   expect(tokens).toHaveLength(1);

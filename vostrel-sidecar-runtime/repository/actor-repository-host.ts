@@ -62,6 +62,11 @@ function refusalOf(code: unknown): RepositoryFailure {
       const message = 'The current repository request is not authorized.';
       return new RepositoryFailure('ACCESS_DENIED', message);
     }
+    case 'REPOSITORY_UNAVAILABLE': {
+      const message =
+        'The project has no repository yet that Vostrel may use. On GitHub, press “Sync GitHub”, or see Settings > Code Backup > Manage repositories.';
+      return new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
+    }
     default: {
       const message = 'Repository authority is no longer available.';
       return new RepositoryFailure('EXECUTION_UNAVAILABLE', message);

@@ -14,6 +14,7 @@ import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
 import { gitIdentityOf } from './git-identity';
+import { createProjectConnection } from './project-connection';
 
 /** The pull requests of projects, wherever each is kept. */
 export const pullRequests: Service<
@@ -27,8 +28,7 @@ export const pullRequests: Service<
   }
 > = {
   create({ apiBaseUrl }, services) {
-    const { backendLifecycle, managedGitConnection, projectCalls, projectRoots } = services;
-    const { sessionSupervisor } = services;
+    const { backendLifecycle, projectRoots, sessionSupervisor } = services;
     const writing: PullRequestWriting = {
       getAllowedProjectRoots: projectRoots.trustedValues,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
@@ -39,15 +39,7 @@ export const pullRequests: Service<
       apiBaseUrl,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       writing,
-      async connect(projectId, checkout) {
-        const source = await projectCalls.readProjectSource(projectId);
-        if (source?.provider === 'github') {
-          throw new Error(
-            'This project has no repository on GitHub yet. Press “Sync GitHub” first.',
-          );
-        }
-        return managedGitConnection(projectId, checkout, () => projectRoots.isRegistered(checkout));
-      },
+      connect: createProjectConnection(services),
     });
     const github = createGitHubPullRequests({
       commands: services.github.connection.commands,

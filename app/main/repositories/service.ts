@@ -10,27 +10,35 @@ import {
 } from 'vostrel-sidecar-runtime/repository/repository-tool';
 import { resolvedGitPath } from '../../../base/node/git';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
 import { setRepositoryApplicationResolver } from '../../features/project-source/main/host-actions/repository-application';
 import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/host-actions/repository-session';
 import { followAgentMerge } from '../../features/project-source/main/merged-work/follow-agent-merge';
+import { readyForAgent } from '../../features/project-source/main/pull-requests/ready-for-agent';
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
+import { createProjectConnection } from '../git/project-connection';
 import type { GitHub } from '../github/service';
+import type { ProjectCalls } from '../projects/project-calls';
+import type { Roots } from '../projects/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { builtFolderOf } from '../start/built-folder';
 import type { Service, StartupContext } from '../start/service';
 
-interface Needs {
+interface Needs extends Roots {
   backendLifecycle: BackendLifecycle<Backend>;
   custodyClient: ForgeCustodyClient;
+  github: GitHub;
   hostOperations: HostOperationRouter;
+  projectCalls: ProjectCalls;
   pullRequests: PullRequests;
+  managedGitConnection: GetManagedGitConnection;
   sessionSupervisor: DesktopSessionSupervisor;
 }
 
@@ -62,6 +70,9 @@ async function proofOf({ backendLifecycle }: Pick<Needs, 'backendLifecycle'>) {
   return client?.isReady() ? client.getRepositoryRuntimeProof() : null;
 }
 
+const projectOf = async (checkout: string, { github }: Pick<Needs, 'github'>) =>
+  (await github.credentials.projectForCheckout(checkout))?.id ?? null;
+
 export interface AgentRepositories {
   host: ActorRepositoryHost;
   /** No model is told of it by the application: the agent runtime has a tool of its own. */
@@ -78,6 +89,10 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
       getRuntimeProof: () => proofOf(services),
       getRoot: (conversationId) => services.hostOperations.folderOf(conversationId),
     });
+    const ready = {
+      projectId: (checkout: string) => projectOf(checkout, services),
+      connect: createProjectConnection(services),
+    };
     return {
       host,
       tools: {
@@ -86,6 +101,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (params?.$case !== 'repository') return null;
           const { conversationId, payload = {} } = params.repository;
           const root = (await services.hostOperations.folderOf(conversationId)) ?? '';
+          if (!payload.git_release) await readyForAgent(root, payload.args, ready);
           const result = await executeRepositoryTool(host, {
             ...{ root, conversationId, toolCallId, signal },
             payload: payload as RepositoryToolPayload,
@@ -99,16 +115,16 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
 };
 
 /** The application's own way to the repositories of the account's projects. */
-export const repositorySessions: Service<Unsubscribe, Needs & { github: GitHub }> = {
+export const repositorySessions: Service<Unsubscribe, Needs> = {
   create(context, services) {
-    const { sessionSupervisor, github } = services;
+    const { sessionSupervisor } = services;
     return setRepositoryApplicationResolver(
       desktopRepositoryApplicationResolver({
         apiBaseUrl: context.apiBaseUrl,
         getAccountId: () => resolveAccountId(sessionSupervisor.getAccessToken()),
         getAccessToken: () => accessTokenForRequest(sessionSupervisor),
         getRuntimeProof: () => proofOf(services),
-        projectId: async (root) => (await github.credentials.projectForCheckout(root))?.id ?? null,
+        projectId: (root) => projectOf(root, services),
         connectRepositoryApplication,
         host: programsFor(context, services),
       }),

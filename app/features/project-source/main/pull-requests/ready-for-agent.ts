@@ -1,0 +1,54 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { messageOf } from '../../../../../base/common/message-of';
+import type { ManagedGitConnection } from '../publishing/managed-remote';
+import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
+import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
+import { readManagedCheckout } from './managed-checkout';
+import { findPullRequestCustody } from './pull-request-custody';
+import { sendBaseBranch } from './send-base-branch';
+
+export interface ReadyForAgentServices {
+  /** Null for a folder of no project. */
+  projectId: (checkout: string) => Promise<string | null>;
+  connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
+}
+
+const wordsOf = (args: unknown): string[] =>
+  isRecord(args) && Array.isArray(args.argv) ? args.argv.map(String) : [];
+
+function baseOf(argv: readonly string[]): string | null {
+  const place = argv.findIndex((word) => word === '--base' || word === '-B');
+  const joined = argv.find((word) => word.startsWith('--base='));
+  return (place >= 0 && argv[place + 1]) || joined?.slice('--base='.length) || null;
+}
+
+/**
+ * A new project gets its place on Vostrel Git with the first command of an agent that needs one, and
+ * what he proposes is compared with the commits that the user has now. `args` hold the command line.
+ */
+export async function readyForAgent(
+  checkout: string,
+  args: unknown,
+  { projectId, connect }: ReadyForAgentServices,
+): Promise<void> {
+  try {
+    if ((await findPullRequestCustody(checkout)) !== 'vostrel') return;
+    const argv = wordsOf(args);
+    const isReady = (await readManagedCheckout(checkout)) !== null;
+    if (isReady && !(argv[0] === 'pr' && argv[1] === 'create')) return;
+    let folder = checkout;
+    if (!isReady) {
+      const id = await projectId(checkout);
+      if (!id) return;
+      const connection = await connect(id, checkout);
+      ({ projectFolder: folder } = await readyManagedCheckout(checkout, connection));
+    }
+    const managed = await readManagedCheckout(checkout);
+    const base =
+      baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await checkedOutBranch(folder));
+    if (managed && base) await sendBaseBranch(managed, base);
+  } catch (error) {
+    // The command itself says what is wrong.
+    console.warn('[repository] the project could not be readied:', messageOf(error));
+  }
+}
