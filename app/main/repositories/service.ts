@@ -106,6 +106,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
             ...{ root, conversationId, toolCallId, signal },
             payload: payload as RepositoryToolPayload,
           });
+          if (!payload.args) return result;
           return followAgentMerge(root, payload.args, result, services.pullRequests);
         },
       },

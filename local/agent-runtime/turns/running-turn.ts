@@ -131,7 +131,7 @@ export class RunningTurn {
     this.#hear(start.command);
     this.#repository = new TurnRepository({
       ...{ chatId: this.#chatId, command_id, assistant_message_id: start.assistant_message_id },
-      ...{ identity: around.identity, callDesktop: around.callDesktop },
+      ...{ identity: around.identity, callDesktop: around.callDesktop, log: around.log },
     });
     this.#timeline = new TurnTimeline(command_id);
     this.reporter = new TurnReporter(

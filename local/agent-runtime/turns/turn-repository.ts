@@ -1,6 +1,7 @@
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
 import { z } from 'zod';
+import { messageOf } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
 import { onlyForRepository } from '../tools/git-sign-in';
@@ -18,6 +19,7 @@ export interface TurnRepositoryOptions {
   command_id: string;
   assistant_message_id: string;
   identity(): RuntimeIdentity;
+  log(message: string): void;
   /** Has the desktop run one of its tools. */
   callDesktop(
     toolName: string,
@@ -112,7 +114,10 @@ export class TurnRepository {
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
       this.#signIn = this.#ask({ git_environment: true }, crypto.randomUUID(), until).then(
         ({ stdout }) => onlyForRepository(JSON.parse(stdout).environment),
-        () => ({}),
+        (error) => {
+          this.options.log(`git has only the user's own sign-in: ${messageOf(error)}`);
+          return {};
+        },
       );
     }
     return (await this.#signIn) ?? {};
