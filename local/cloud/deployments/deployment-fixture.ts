@@ -23,6 +23,9 @@ export const serverSaying = (words: string) => ({
   'server.js': `require('node:http').createServer((request, response) => {
     response.setHeader('Content-Type', 'text/plain');
     response.end(${JSON.stringify(words)} + ' ' + process.pid + ' ' + request.url);
+  }).on('upgrade', (request, socket) => {
+    socket.write('HTTP/1.1 101 Switching Protocols\\r\\nUpgrade: echo\\r\\nConnection: Upgrade\\r\\n\\r\\n');
+    socket.pipe(socket);
   }).listen(process.env.PORT, process.env.HOST);`,
 });
 
@@ -104,6 +107,24 @@ export function visit(url: string, headers: Record<string, string> = {}): Promis
         }),
     )
       .once('error', reject)
+      .end();
+  });
+}
+
+/** Says something to an app over a connection that both keep open; answers what comes back. */
+export function echo(url: string, words: string): Promise<string> {
+  const { host, port } = new URL(url);
+  const headers = { Host: host, Connection: 'Upgrade', Upgrade: 'echo' };
+  return new Promise((resolve, reject) => {
+    request({ host: '127.0.0.1', port, headers })
+      .once('error', reject)
+      .once('upgrade', (_answer, socket) => {
+        socket.write(words);
+        socket.once('data', (heard: Buffer) => {
+          socket.destroy();
+          resolve(String(heard));
+        });
+      })
       .end();
   });
 }

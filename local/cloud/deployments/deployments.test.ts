@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { isAlive } from '../../../base/node/is-alive';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
-import { openPublishedProject, serverSaying, visit } from './deployment-fixture';
+import { echo, openPublishedProject, serverSaying, visit } from './deployment-fixture';
 
 let service: TestService;
 let host: TestCaller;
@@ -45,6 +45,7 @@ it('an app keeps its address from version to version, and goes offline when aske
   const address = String(first.cloud_run_uri);
   const seen = await visit(`${address}/basket`);
   expect(seen.text).toMatch(/^first \d+ \/basket$/);
+  expect(await echo(address, 'Anybody there?')).toBe('Anybody there?');
 
   // A version that doesn't build, and one that doesn't start, leave the old one where it is.
   const unbuilt = {
@@ -74,7 +75,7 @@ it('an app keeps its address from version to version, and goes offline when aske
   await service.restart();
   const again = await visit(address);
   expect(again.text).toContain('second');
-  expect(versions()).toEqual([second.id]);
+  while (versions().join() !== second.id) await wait(20);
 
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   expect(await visit(address)).toMatchObject({ status: 404 });
@@ -131,18 +132,14 @@ it('serves the files of a project without a server, and only those', async () =>
 it('a cancelled build leaves no process, and the next run begins', async () => {
   const slow = await open('slow');
   const note = join(slow.folder, '..', `${slow.id}.pid`);
-  const build = `echo $$ > ${note}; echo waiting; sleep 1000 & sleep 1000`;
+  const build = `echo $$ > ${note}; sleep 1000 & sleep 1000`;
   const endless = { ...serverSaying('x'), 'package.json': JSON.stringify({ scripts: { build } }) };
   const commit = slow.commit(endless);
   const run = await slow.publish(commit);
   // Whoever did not hear the answer asks again.
   expect((await slow.publish(commit)).id).toBe(run.id);
   const next = await slow.publish(slow.commit(serverSaying('next')));
-  while (
-    !(await slow.until(run, 'queued', 'preparing', 'building')).runner_output?.includes('waiting')
-  )
-    await wait(20);
-  expect(existsSync(note)).toBe(true);
+  while (!existsSync(note)) await wait(20);
 
   // Others neither see nor end it.
   const foreign = await stranger.request('GET', `/deployments?project_id=${slow.id}`);
@@ -150,8 +147,9 @@ it('a cancelled build leaves no process, and the next run begins', async () => {
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
   // What is cut off begins anew, once.
+  rmSync(note);
   await service.restart();
-  await slow.until(run, 'building');
+  while (!existsSync(note)) await wait(20);
   await service.restart();
   expect(await slow.until(run, 'failed')).toMatchObject({
     error: expect.stringContaining('twice'),

@@ -9,7 +9,6 @@ export interface LiveSiteOptions {
   store: Pick<DeploymentStore, 'deployedAt'>;
   /** Starts a version that was built before. */
   start(deployment: Deployment, signal: AbortSignal): Promise<Site>;
-  idleMs?: number;
 }
 
 interface LiveSite {
@@ -35,7 +34,7 @@ async function explain(response: ServerResponse, status: number, title: string, 
 }
 
 /** The published apps. Their programs run only while somebody uses them. */
-export function createLiveSites({ store, start, idleMs = IDLE_MS }: LiveSiteOptions) {
+export function createLiveSites({ store, start }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
 
   function keep(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
@@ -55,7 +54,7 @@ export function createLiveSites({ store, start, idleMs = IDLE_MS }: LiveSiteOpti
 
   function rest(id: string, live: LiveSite): void {
     clearTimeout(live.timer);
-    live.timer = setTimeout(() => void end(id), idleMs);
+    live.timer = setTimeout(() => void end(id), IDLE_MS);
     live.timer.unref();
   }
 

@@ -43,6 +43,8 @@ interface HistoryProps extends RunHandlers {
   publisher: Publishing['publisher'];
   /** A publish was asked for, and no run has begun yet. */
   isQueuing: boolean;
+  /** Else nothing can be said of versions that aren't there. */
+  isKnown: boolean;
 }
 
 const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) =>
@@ -115,7 +117,7 @@ function RunRows({
   isOpen,
   onToggle,
   ...props
-}: Omit<HistoryProps, 'runs' | 'isQueuing'> & {
+}: Omit<HistoryProps, 'runs' | 'isQueuing' | 'isKnown'> & {
   run: DeploymentRun;
   isOpen: boolean;
   onToggle(): void;
@@ -181,7 +183,7 @@ function RunRows({
 }
 
 /** The versions of the project that were published, or were to be. */
-export function PublishHistory({ runs, isQueuing, ...props }: HistoryProps) {
+export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryProps) {
   const [openRunId, setOpenRunId] = useState<string | null>(null);
   // Whoever has just published wants to see how it goes on.
   const [newest = null] = runs;
@@ -230,7 +232,7 @@ export function PublishHistory({ runs, isQueuing, ...props }: HistoryProps) {
             {...props}
           />
         ))}
-        {!isQueuing && runs.length === 0 && (
+        {isKnown && !isQueuing && runs.length === 0 && (
           <tr>
             <td colSpan={4} className="publish-history__empty">
               No published versions yet.

@@ -93,6 +93,7 @@ export function PublishOverview({
           runs={runs}
           context={context}
           publisher={publisher}
+          isKnown={!isStale}
           isQueuing={isPublishing && !runs.some(isDeploymentActive)}
           {...handlers}
         />

@@ -163,9 +163,9 @@ it('keeps to the trunk that the project has', async () => {
 
 it('publishes a workspace once at a time, and says why it does not', async () => {
   const shop = await openProject();
-  const first = shop.publish(shop.folder);
-  expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PUBLISH_IN_PROGRESS' });
-  expect(await first).toMatchObject({ success: true });
+  const answers = await Promise.all([shop.publish(shop.folder), shop.publish(shop.folder)]);
+  expect(answers.filter(({ success }) => success)).toHaveLength(1);
+  expect(answers).toContainEqual(expect.objectContaining({ code: 'PUBLISH_IN_PROGRESS' }));
 
   expect(await publishCurrentWorkspace({}, shop.options)).toMatchObject({ success: false });
   expect(await shop.publish('/nowhere')).toMatchObject({ code: 'UNREGISTERED_WORKSPACE' });
