@@ -25,9 +25,10 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const options = { cwd, env: { ...base, ...env }, detached: !isWindows, windowsHide: true };
   if (!shellCommand) return spawn(command, args, options);
-  return isWindows
-    ? spawn('cmd.exe', ['/d', '/s', '/c', shellCommand], options)
-    : spawn('/bin/sh', ['-lc', shellCommand], options);
+  if (!isWindows) return spawn('/bin/sh', ['-lc', shellCommand], options);
+  // This shell takes the line as it stands; the usual escapes of quotes mean nothing to it.
+  const words = ['/d', '/s', '/c', `"${shellCommand}"`];
+  return spawn('cmd.exe', words, { ...options, windowsVerbatimArguments: true });
 }
 
 /** How a server came to its end. */
