@@ -152,17 +152,19 @@ export function EnvVarRequestCard({
         Write to: <code>{envFilePath}</code>
       </p>
       <form onSubmit={submit}>
-        {vars.map((variable) => (
-          <EnvVarField
-            key={variable.name}
-            variable={variable}
-            value={typedFor(variable.name)}
-            isSkipped={skipped.has(variable.name)}
-            busy={busy}
-            onChange={(value) => setValues({ ...values, [variable.name]: value })}
-            onSkip={(isSkipped) => skip(variable.name, isSkipped)}
-          />
-        ))}
+        <div className="env-var-request-card__fields">
+          {vars.map((variable) => (
+            <EnvVarField
+              key={variable.name}
+              variable={variable}
+              value={typedFor(variable.name)}
+              isSkipped={skipped.has(variable.name)}
+              busy={busy}
+              onChange={(value) => setValues({ ...values, [variable.name]: value })}
+              onSkip={(isSkipped) => skip(variable.name, isSkipped)}
+            />
+          ))}
+        </div>
         {error && (
           <p className="env-var-request-card__error" role="alert">
             {error}
