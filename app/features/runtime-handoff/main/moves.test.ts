@@ -214,6 +214,10 @@ describe('a chat that was begun in the cloud', () => {
       };
     }
     desk.sandbox.onRequest = () => undefined;
+    desk.sandbox.afterRequest = (request) =>
+      request === 'POST commit-local-resume' ? broken() : undefined;
+    expect(await desk.comeBack(id)).toMatchObject({ success: false, retryable: true });
+    expect(desk.folders.has(id)).toBe(false);
     const back = await desk.comeBack(id);
     const projectPath = desk.folders.get(id) ?? '';
     expect(back).toMatchObject({ success: true, projectPath });

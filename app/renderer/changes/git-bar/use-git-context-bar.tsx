@@ -30,8 +30,8 @@ export interface GitContextBarInputs {
   areGitActionsDisabled: boolean;
   isAgentBusy: boolean;
   onConversationUpdated(conversation: Conversation): void;
-  /** Shows a page in the browser beside the chat. */
-  openPage(url: string): Promise<unknown>;
+  /** Shows a page in the browser beside the chat; answers false when the chat has none. */
+  openPage(url: string): Promise<boolean>;
   /** After the bar's own controls; the same element as long as it says the same. */
   trailingControls?: ReactNode;
   /** Reads messages and placement anew. */
@@ -131,11 +131,12 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
         .catch(() => {});
   }, [runtimeHandoff.isBusy, latestInputs]);
 
+  const { openExternal } = platform;
   const openPreview = useCallback(async () => {
     const { openPage, runtimeHandoff: handoff } = latestInputs();
     const url = await handoff.refreshPreview();
-    if (url) await openPage(url);
-  }, [latestInputs]);
+    if (url && !(await openPage(url))) openExternal(url);
+  }, [latestInputs, openExternal]);
   const isPreviewOffered = !own && isCloudActive && cloudPreviewUrl !== null;
   const hasPlace = Boolean(projectPath ?? remoteId);
   const isRemoteProject = remoteId !== null;

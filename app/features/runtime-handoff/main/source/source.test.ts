@@ -123,6 +123,27 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     await refuses('0'.repeat(40), /Retry the handoff|retry the handoff/);
   });
 
+  it.runIf(name === 'Vostrel Git')('finishes what was broken off on the way back', async () => {
+    const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
+    const sha = await workElsewhere({ 'a.txt': 'three', 'c.txt': 'new' });
+    const breakingAt = (step: string): HandoffWorkspace => ({
+      ...workspace,
+      git: async (args, options) => {
+        if (args.includes(step)) throw new Error('Killed');
+        return workspace.git(args, options);
+      },
+    });
+    // Once before the files are there, and once before the branch is.
+    for (const step of ['-m', 'update-ref']) {
+      await expect(checkout(breakingAt(step), { ...revision, sha })).rejects.toThrow('Killed');
+    }
+    await expect(checkout(workspace, revision)).rejects.toThrow('A different managed checkout');
+    await checkout(workspace, { ...revision, sha });
+    expect(await git('rev-parse', 'feature')).toBe(sha);
+    expect(await git('status', '--porcelain')).toBe('');
+    expect(await readFile(join(folder, 'c.txt'), 'utf8')).toBe('new');
+  });
+
   it('waits for the move before it', async () => {
     const lock = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
     await write(lock, { 'vostrel-handoff.lock': '' });
