@@ -3,6 +3,7 @@
 //   diff of 20,000 lines, with all of its lines replaced in each frame;
 // - refresh-longest-task: for how long it was busy at a stretch while one of 300 changed files is written
 //   ten times a second;
+// - pull-request-longest-task: the same while a pull request of 1,000 files is opened, and they are shown;
 // - open-to-diff: from the click on a file whose diff was not read before to its first painted lines.
 // The second figures leave out the time in which the machine was busy with other programs.
 import { join } from 'node:path';
@@ -18,10 +19,10 @@ const ROW_HEIGHT = 44;
 const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
 const changes = await module.serveChangesPage();
 
-async function open(hash) {
+async function open(hash, shown = '.code-word') {
   const page = await changes.browser.newPage({ viewport: { width: 1000, height: 900 } });
   await page.goto(`${changes.address}#${hash}`);
-  await page.locator('.code-word').first().waitFor();
+  await page.locator(shown).first().waitFor();
   return page;
 }
 
@@ -104,6 +105,19 @@ try {
     });
   });
   print('open-to-diff', opened);
+  await many.close();
+
+  const request = await open('request', '.request-row');
+  const requests = await inRounds(async () => {
+    const busy = await longestTask(request, async () => {
+      await request.getByRole('button', { name: /PR #231/ }).click();
+      await request.getByRole('tab', { name: /^Files changed/ }).click();
+      await request.getByText('part-0999.ts').first().waitFor({ state: 'attached' });
+    });
+    await request.getByRole('button', { name: 'All changes' }).click();
+    return busy;
+  });
+  print('pull-request-longest-task', requests);
 } finally {
   await changes.close();
 }

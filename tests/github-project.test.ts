@@ -1,4 +1,4 @@
-import { appendFile } from 'node:fs/promises';
+import { appendFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
@@ -53,4 +53,18 @@ it.runIf(hasGh)("brings an agent's work in a new project to GitHub", async () =>
     const texts = branches.split('\n').map((branch) => `${branch}:notes.txt`);
     expect(await github.read('ada/my_app', 'show', texts.at(-1) ?? '')).toBe('Good day');
   });
+
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
+  await sendPrompt(page, 'write more.txt: Good night');
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press('Create pull request');
+  await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
+  await press('Squash and merge');
+  await press('Confirm squash and merge');
+  await page.getByText('Merged PR #1.').waitFor(WAIT);
+  expect(await github.read('ada/my_app', 'show', 'main:more.txt')).toBe('Good night');
+  expect(await readFile(join(application.home, 'vostrel-projects/my_app/more.txt'), 'utf8')).toBe(
+    'Good night\n',
+  );
 });
