@@ -5,17 +5,20 @@ import { FileDiffSection } from '../../../transcript/files/diff-viewer';
 import { counted } from '../../panel/counted';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
-const FIRST_FILES = 20;
-const MORE_FILES = 40;
-/** So many lines are shown before somebody asks for more. */
+/** So many files, and lines of them, are shown before somebody asks for more. */
+const OPEN_FILES = 20;
 const OPEN_LINES = 400;
+/** How many are drawn at a stretch; those with their lines take longer. */
+const OPEN_AT_ONCE = 7;
+const CLOSED_AT_ONCE = 20;
 
 /** How many of the files are drawn: with all at once the window would stand still. */
 function useFilesDrawn(total: number): number {
-  const [drawn, setDrawn] = useState(FIRST_FILES);
+  const [drawn, setDrawn] = useState(OPEN_AT_ONCE);
   useEffect(() => {
     if (drawn >= total) return;
-    const timer = setTimeout(() => setDrawn(drawn + MORE_FILES));
+    const more = drawn < OPEN_FILES ? OPEN_AT_ONCE : CLOSED_AT_ONCE;
+    const timer = setTimeout(() => setDrawn(drawn + more));
     return () => clearTimeout(timer);
   }, [drawn, total]);
   return Math.min(drawn, total);
@@ -35,7 +38,7 @@ const FileOfPullRequest = memo(FileDiffSection);
 
 function FileList({ files }: { files: readonly RepositoryPullRequestFile[] }) {
   const drawn = useFilesDrawn(files.length);
-  const [open] = useState(() => Math.min(countOpenFiles(files), FIRST_FILES));
+  const [open] = useState(() => Math.min(countOpenFiles(files), OPEN_FILES));
   return (
     <div className="diff-viewer">
       {files.slice(0, drawn).map((file, place) => (
