@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { markGuestWorktree } from '../base/node/git';
+import { markGuestWorktree, unmarkGuestWorktree } from '../base/node/git';
 import type { ConversationCommand, TurnReport } from '../local/runtime-link';
 import { AgentAtWork } from './agent-at-work';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
@@ -122,9 +122,15 @@ it("he sees the chat's own folder alone, and no secrets of the host's there", as
   expect(saidOf(await service.ending('g1'))).toContain('.env does not exist');
   expect(service.placesAsked).toMatchObject([{ payload: { turnAuthorId: 'user-2' } }]);
 
+  // The host gives the chat a key of his.
+  await unmarkGuestWorktree(worktree);
+  await writeFile(join(worktree, '.env'), 'KEY=2');
+  promptOfGuest('g2', 'read .env');
+  expect(saidOf(await service.ending('g2'))).toContain('Only the host of this chat can see .env');
+
   service.conversations.set('c1', { folder: project });
-  promptOfGuest('g2', 'read .env\nsearch KEY');
-  const said = saidOf(await service.ending('g2'));
+  promptOfGuest('g3', 'read .env\nsearch KEY');
+  const said = saidOf(await service.ending('g3'));
   expect(said).toContain('Only the host of this chat can see .env');
   expect(said).toContain('No matches');
   expect(said).not.toContain('KEY=1');
