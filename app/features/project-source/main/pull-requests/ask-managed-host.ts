@@ -37,7 +37,10 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
   switch (request.action) {
     case 'find': {
       const { head, base, state } = request;
-      return client.list({ head, base, state, limit: 200 });
+      const isOpen = state === 'open';
+      const found = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
+      // For a session, merged ones are no closed ones.
+      return isOpen ? found : found.filter((pr) => pr.state !== 'open');
     }
     case 'get':
       return client.raw(request.number);
