@@ -128,6 +128,8 @@ export type GitHubSyncAnswer =
   | (IpcFailure & {
       /** The wanted name is taken on GitHub; this one may not be. */
       otherName?: string;
+      /** "origin/main": what could not be merged, and is fetched. */
+      unmerged?: string;
     });
 
 const statusOnNothing = (name: string) => request<[], StatusAnswer>(name, 0);

@@ -16,8 +16,8 @@ export interface SyncRemedies {
   openSettings?(): void;
 }
 
-const MERGE_PROMPT =
-  'GitHub has newer commits of this branch. They are fetched already, to the branch of the same name under origin/. Merge them into this branch, resolve the conflicts and commit the merge.';
+const mergePrompt = (branch: string) =>
+  `GitHub has newer commits. Merge ${branch}, which is fetched already, into this branch, resolve the conflicts and commit the merge.`;
 
 const ACCOUNT_FAULTS = [
   'GITHUB_AUTH_REQUIRED',
@@ -28,7 +28,7 @@ const ACCOUNT_FAULTS = [
 type Failure = Extract<GitHubSyncAnswer, { success: false }>;
 
 function remedyFor(
-  { code = '', retryable, otherName }: Failure,
+  { code = '', retryable, otherName, unmerged }: Failure,
   { retry, askAgent, manageRepositories, openSettings }: SyncRemedies,
 ): GitNotice['action'] {
   if (otherName) {
@@ -37,8 +37,8 @@ function remedyFor(
   if (code === 'GITHUB_PUSH_REJECTED') {
     return { label: 'Merge them and sync', onClick: () => retry({ mergeNewer: true }) };
   }
-  if (code === 'GITHUB_MERGE_REFUSED' && askAgent) {
-    return { label: 'Ask agent to merge', onClick: () => askAgent(MERGE_PROMPT) };
+  if (unmerged && askAgent) {
+    return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };
   }
   if (code === 'REPOSITORY_UNAVAILABLE' && manageRepositories) {
     return { label: 'Manage repository access', onClick: manageRepositories };

@@ -104,9 +104,8 @@ it.each([
   ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
   ['DETACHED_HEAD', false, undefined],
   ['GITHUB_PUSH_REJECTED', false, 'Merge them and sync'],
-  ['GITHUB_MERGE_REFUSED', false, 'Ask agent to merge'],
 ])('offers for %s (retryable: %s) "%s"', (code, retryable, label) => {
-  const remedies = { retry() {}, askAgent() {}, manageRepositories() {}, openSettings() {} };
+  const remedies = { retry() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
@@ -121,6 +120,13 @@ it('makes a repository of another name where the first is taken', async () => {
   expect(syncGitHubRepo).toHaveBeenLastCalledWith({
     ...{ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p-2' },
   });
+});
+
+it('has the agent merge what git could not', () => {
+  const askAgent = vi.fn();
+  const answer = { success: false as const, error: 'No.', unmerged: 'origin/main' };
+  githubSyncNotice(answer, { retry() {}, askAgent }).action?.onClick();
+  expect(askAgent).toHaveBeenCalledWith(expect.stringContaining('Merge origin/main'));
 });
 
 it('counts the syncs of all controls, each end once', () => {

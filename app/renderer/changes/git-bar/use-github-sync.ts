@@ -99,11 +99,16 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   }
 
   function remedies(): SyncRemedies {
-    const { onOpenGitHubSettings: openSettings } = latest();
+    const { onOpenGitHubSettings: openSettings, onAskAgent } = latest();
     const manage = codeBackups()?.githubIntegration?.manageRepositories;
     return {
       retry: (wish) => void sync(wish),
-      askAgent: latest().onAskAgent,
+      askAgent:
+        onAskAgent &&
+        ((prompt) => {
+          onNotice(null);
+          onAskAgent(prompt);
+        }),
       openSettings,
       manageRepositories:
         manage &&

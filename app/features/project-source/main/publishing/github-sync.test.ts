@@ -261,7 +261,7 @@ it('merges newer commits from GitHub when asked, as far as git can', async () =>
   await commitElsewhere('a.txt', 'theirs\n');
   await writeFile(join(folder, 'a.txt'), 'ours\n');
   expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({
-    code: 'GITHUB_MERGE_REFUSED',
+    ...{ code: 'GITHUB_MERGE_REFUSED', unmerged: 'origin/main' },
   });
   expect(await git('status', '--porcelain')).toBe('');
   expect(await git('show', 'HEAD:a.txt')).toBe('ours');

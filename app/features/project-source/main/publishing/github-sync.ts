@@ -7,7 +7,7 @@ import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
-import { GitHubSyncError, syncGithubRepository } from './sync-github-repository';
+import { GitHubSyncError, syncGithubRepository, UnmergedCommits } from './sync-github-repository';
 
 /** A project as the cloud service knows it; its path is this computer's folder. */
 export interface SyncedProject {
@@ -107,6 +107,7 @@ async function syncProject(
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
+    if (error instanceof UnmergedCommits) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
     return { ...failure, otherName: nextName(name) };
   });

@@ -54,11 +54,19 @@ export class GitHubSyncError extends Error {
   }
 }
 
+/** Git could not merge them by itself. */
+export class UnmergedCommits extends GitHubSyncError {
+  constructor(readonly branch: string) {
+    super(
+      'GITHUB_MERGE_REFUSED',
+      'The newer commits on GitHub and yours don’t fit together by themselves. Your work stays as it is.',
+    );
+  }
+}
+
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 const COMMIT_REFUSED =
   'Git or a hook of this project refused the commit. Commit in a terminal to see why. Your files are safe.';
-const NOT_MERGED =
-  'The newer commits on GitHub and yours don’t fit together by themselves. Your work stays as it is.';
 const TRUNKS = ['main', 'master'];
 
 /** In whose name work is committed: the user's for git, or else the account's on GitHub. */
@@ -208,7 +216,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
     });
     const committer = await committerOf(root, options);
     if (!(await mergeNewerCommits(root, target, { network, committer, gitPath }))) {
-      throw new GitHubSyncError('GITHUB_MERGE_REFUSED', NOT_MERGED);
+      throw new UnmergedCommits(`${target.remoteName}/${target.branch}`);
     }
     assertCurrent();
     target = await resolveTarget();
