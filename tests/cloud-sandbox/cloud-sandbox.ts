@@ -30,6 +30,7 @@ import type {
   RuntimeHandoffPhase,
   RuntimeHandoffStatus,
 } from '../../app/shared/runtime-handoff';
+import { isSensitiveProjectPath } from '../../base/common/sensitive-project-path';
 import type { Fault } from '../../local/cloud/faults';
 import { saveAndPush } from './save-and-push';
 
@@ -116,14 +117,13 @@ export class CloudSandbox {
 
   /** What an agent's turn there leaves. */
   async work(conversationId: string, files: Record<string, string>): Promise<void> {
-    const { folder, secrets } = this.of(conversationId);
+    const sandbox = this.of(conversationId);
     for (const [path, text] of Object.entries(files)) {
-      await mkdir(dirname(join(folder, path)), { recursive: true });
-      await writeFile(join(folder, path), text);
-    }
-    for (const secret of secrets) {
-      const text = files[secret.path];
-      if (text !== undefined) secret.content = Buffer.from(text).toString('base64');
+      await mkdir(dirname(join(sandbox.folder, path)), { recursive: true });
+      await writeFile(join(sandbox.folder, path), text);
+      if (!isSensitiveProjectPath(path)) continue;
+      const others = sandbox.secrets.filter((secret) => secret.path !== path);
+      sandbox.secrets = [...others, { path, content: Buffer.from(text).toString('base64') }];
     }
   }
 

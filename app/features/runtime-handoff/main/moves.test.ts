@@ -198,30 +198,45 @@ describe('a chat that was begun in the cloud', () => {
     });
     const token = [...desk.github.tokens.keys()][0] ?? '';
     const host = githubHost({ repository: `ada/${name}`, token });
-    await desk.sandbox.begin(id, host, { 'a.txt': 'one' });
+    await desk.sandbox.begin(id, host, {
+      'a.txt': 'one',
+      '.gitignore': '.env*\n',
+      '.env': 'KEY=0',
+    });
     desk.desktop.choose = async () => desk.home;
     return id;
   }
 
   it('gets a folder here, also after returns that broke off', async () => {
     const id = await beginInCloud();
-    for (const step of ['GET project-secrets', 'POST commit-local-resume']) {
-      desk.sandbox.onRequest = (request) => (request === step ? broken() : undefined);
+    const { localCheckout } = desk.options;
+    desk.options.localCheckout = {
+      ...localCheckout,
+      markRestored: () => Promise.reject(new Error('The disk is full.')),
+    };
+    const refuseAt = (step: string) => (request: string) =>
+      request === step ? broken() : undefined;
+    // Private files alone change between the tries, so the commit to restore stays the same.
+    for (const step of ['', 'GET project-secrets', 'POST commit-local-resume']) {
+      desk.sandbox.onRequest = refuseAt(step);
       expect(await desk.comeBack(id), step).toMatchObject({ success: false });
       await desk.restart();
       desk.desktop.choose = async () => {
         throw new Error('The folder is known.');
       };
+      await desk.sandbox.work(id, { '.env': `KEY=after ${step}` });
     }
+    await desk.sandbox.work(id, { '.env.local': 'NEW=1' });
     desk.sandbox.onRequest = () => undefined;
-    desk.sandbox.afterRequest = (request) =>
-      request === 'POST commit-local-resume' ? broken() : undefined;
+    desk.sandbox.afterRequest = refuseAt('POST commit-local-resume');
     expect(await desk.comeBack(id)).toMatchObject({ success: false, retryable: true });
     expect(desk.folders.has(id)).toBe(false);
     const back = await desk.comeBack(id);
     const projectPath = desk.folders.get(id) ?? '';
     expect(back).toMatchObject({ success: true, projectPath });
     expect(await textOf(projectPath, 'a.txt')).toBe('one');
+    expect(await textOf(projectPath, '.env')).toBe('KEY=after POST commit-local-resume');
+    expect(await textOf(projectPath, '.env.local')).toBe('NEW=1');
   });
 
   it('gets another folder once the first is no longer its own', async () => {

@@ -1,4 +1,5 @@
 import { isAbsolute, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
 import { isSameFolder } from '../../../../base/node/canonical-path';
@@ -88,9 +89,7 @@ class LocalReturn {
     if (isReturned(saved)) return this.finish(saved);
     const revision = this.revisionOf(saved);
     const secrets = await this.readSecrets();
-    if (this.created?.restoredSha !== revision.sha) {
-      await this.restore(workspace, revision, secrets);
-    }
+    if (!this.isRestored(revision, secrets)) await this.restore(workspace, revision, secrets);
     const { conversationId } = this.request;
     if (preview) {
       await this.options.restoreLocalPreviewConfig(conversationId, this.checkout, preview);
@@ -186,6 +185,8 @@ class LocalReturn {
     if (isManaged && !this.account.id) {
       throw new Error('Sign in with the account that owns this cloud project.');
     }
+    // What an earlier try has put into the folder is no change of the user's.
+    const earlier = await loadState(this.stateFile, this.checkout).catch(() => null);
     this.state = {
       source_transport: transport,
       ...(initial?.forge_project_id && { forge_project_id: initial.forge_project_id }),
@@ -194,7 +195,9 @@ class LocalReturn {
       project: this.checkout,
       base_sha: revision.sha,
       revision,
-      secrets: {},
+      secrets: earlier?.secrets ?? {},
+      installing: earlier?.installing,
+      return_preview_config: earlier?.return_preview_config,
     };
     await this.saveState({});
   }
@@ -292,6 +295,14 @@ class LocalReturn {
     throw new Error('Project secrets are unavailable. Retry Work locally.');
   }
 
+  /** Private files change without a commit. */
+  private isRestored({ sha }: HandoffRevision, files: ProjectSecretFile[]): boolean {
+    return (
+      this.created?.restoredSha === sha &&
+      isDeepStrictEqual(secretBaseline(files), this.state.secrets)
+    );
+  }
+
   private async restore(
     workspace: HandoffWorkspace,
     revision: HandoffRevision,
@@ -306,9 +317,9 @@ class LocalReturn {
     } else {
       await checkoutFromGitHub(workspace, revision, options);
     }
-    const isNew = created !== null && !created.restoredSha;
     await installProjectSecrets(workspace, files, {
-      selected: isNew ? files.map(({ path }) => path) : Object.keys(state.secrets),
+      // Nobody has chosen private files for a chat that was begun in the cloud.
+      selected: created ? files.map(({ path }) => path) : Object.keys(state.secrets),
       baseline: state.secrets,
       interrupted: state.installing,
       beforeWriting: (installing) => this.saveState({ installing }),
