@@ -31,6 +31,8 @@ const toDraft = (isDraft: boolean) => {
 }`;
 };
 
+const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+
 const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({ data, truncated: false });
 
 /** Reads and changes the pull requests of one repository on GitHub. */
@@ -109,7 +111,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     const issue = this.http.apiUrl + this.issueOf(number);
     const read = (answer: unknown) => {
       const comment = normalizeRestComment(answer);
-      if (record(answer).issue_url !== issue || comment.body !== body) throw unknownWrite();
+      const isThere = isSameName(string(record(answer).issue_url), issue);
+      if (!isThere || comment.body !== body) throw unknownWrite();
       return comment;
     };
     return this.write(async () => {
@@ -133,9 +136,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
       const { providerLogin } = this.http.session;
       const earlier = data.comments?.find(
         ({ comment_id, author }) =>
-          comment_id === commentId &&
-          author !== '' &&
-          author.toLowerCase() === providerLogin.toLowerCase(),
+          comment_id === commentId && author !== '' && isSameName(author, providerLogin),
       );
       checkEarlierFindings(earlier?.body);
     }
@@ -184,12 +185,10 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   private async checkIdentity(): Promise<void> {
     const { repositoryPath, session, webUrl } = this.http;
     const { id, full_name, html_url } = record(await this.http.json(repositoryPath));
-    const isSame = (found: unknown, wanted: string) =>
-      string(found).toLowerCase() === wanted.toLowerCase();
     const isOurs =
       String(id) === session.repositoryId &&
-      isSame(full_name, session.fullName) &&
-      isSame(html_url, `${webUrl}/${session.fullName}`);
+      isSameName(string(full_name), session.fullName) &&
+      isSameName(string(html_url), `${webUrl}/${session.fullName}`);
     if (isOurs) return;
     const message = 'The canonical repository was renamed or transferred.';
     throw new RepositoryFailure('REMOTE_MISMATCH', message);

@@ -63,7 +63,9 @@ async function findRuntimeRoot(): Promise<string> {
 
 /** The permission to work on one repository from one checkout. It is proven anew every minute. */
 export class RepositorySession {
-  private context: RepositoryContext | null;
+  /** As the cloud service names it. */
+  private bound: RepositoryContext | null;
+  private context: RepositoryContext | null = null;
   private commonFolder = '';
   private verifiedAt = Number.NEGATIVE_INFINITY;
   private isClosed = false;
@@ -72,7 +74,7 @@ export class RepositorySession {
   private helper: Promise<RepositoryGitCredentialHelper> | null = null;
 
   constructor(private readonly options: RepositorySessionOptions) {
-    this.context = options.expected;
+    this.bound = options.expected;
   }
 
   get descriptor(): RepositoryContext {
@@ -141,16 +143,17 @@ export class RepositorySession {
     const { ask, root, boundPath, runGit } = this.options;
     const startedAt = performance.now();
     const found = readContext(await ask('prepare'));
-    const { context } = this;
+    const { bound } = this;
     const isSame =
-      !context ||
-      (context.canonical_url === found.canonical_url &&
-        context.repositoryId === found.repositoryId);
+      !bound ||
+      (bound.canonical_url === found.canonical_url && bound.repositoryId === found.repositoryId);
     if (!isSame) {
       throw new RepositoryFailure('REMOTE_MISMATCH', 'The repository binding changed.');
     }
-    this.commonFolder = await verifyCheckout(root, await boundPath(), found, runGit);
-    this.context = found;
+    const seen = await verifyCheckout(root, await boundPath(), found, runGit);
+    this.commonFolder = seen.commonDirectory;
+    this.bound = found;
+    this.context = { ...found, canonical_url: seen.canonicalUrl };
     this.verifiedAt = startedAt;
   }
 

@@ -39,16 +39,23 @@ async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<strin
   return noted.trim();
 }
 
+/** GitHub takes a name in whatever letters, but git's settings for an address know only one way. */
+function asWritten({ canonical_url }: RepositoryContext, url: string): string {
+  const [, name = ''] = /([^/:]+\/[^/]+?)(?:\.git)?$/.exec(url) ?? [];
+  return new URL(`/${name}.git`, canonical_url).href;
+}
+
 /**
  * Makes sure that the folder still is the conversation's checkout, and that all it fetches and pushes
- * goes to this repository. Answers the git folder that its worktrees share.
+ * goes to this repository. Answers the git folder that its worktrees share, and the repository's
+ * address as the checkout has it.
  */
 export async function verifyCheckout(
   root: string,
   boundPath: string | null,
   context: RepositoryContext,
   runGit: RunGit,
-): Promise<string> {
+): Promise<{ commonDirectory: string; canonicalUrl: string }> {
   const ask: Ask = (args) => runGit(root, args);
   const bound = boundPath ? await realpath(boundPath).catch(() => null) : null;
   if (bound !== root) throw changed();
@@ -61,12 +68,16 @@ export async function verifyCheckout(
     return answer.split('\n').filter(Boolean);
   };
   const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);
-  const spellings = remoteSpellings(context.canonical_url);
+  const [url] = fetched;
+  const canonicalUrl = url && isOnGitHub(context) ? asWritten(context, url) : context.canonical_url;
+  const isSame = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();
+  const spellings = remoteSpellings(canonicalUrl);
   const isBound =
+    isSame &&
     fetched.length > 0 &&
     pushed.length > 0 &&
-    [...fetched, ...pushed].every((url) => spellings.includes(url));
-  if (isBound) return commonDirectory;
+    [...fetched, ...pushed].every((one) => spellings.includes(one));
+  if (isBound) return { commonDirectory, canonicalUrl };
   const message = 'The effective Git destination differs from the canonical repository.';
   throw new RepositoryFailure('REMOTE_MISMATCH', message);
 }

@@ -12,7 +12,7 @@ import { GitHubIntegrationService } from '../../features/project-source/main/cus
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
 import {
   closeRepositoryApplications,
-  repositoryForGit,
+  repositoryApplication,
 } from '../../features/project-source/main/host-actions/repository-application';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -80,7 +80,7 @@ export const github: Service<
     const commands = createGitHubCommands(integration, async (folder, repository) => {
       const project = await credentials.projectForCheckout(folder).catch(() => null);
       const isItsOwn = isSameName(project?.repository_full_name ?? '', repository);
-      return isItsOwn ? repositoryForGit(folder) : null;
+      return isItsOwn ? repositoryApplication(folder) : null;
     });
     const connection: GitHubAccess = {
       generation: integration.generation,

@@ -99,11 +99,10 @@ export class TurnRepository {
     input,
     view: (call) => {
       const line = [...(call.provider === 'github' ? ['gh'] : []), ...call.argv];
-      const command = line.map(quoted).join(' ');
-      return {
-        ...{ verb: 'Run', target: command, command },
-        ...{ reach: reachOf(call), subject: `${TOOL} ${command}` },
-      };
+      const target = line.map(quoted).join(' ');
+      // The user sees what is written there in his name, too.
+      const command = call.stdin ? `${target} <<'END'\n${call.stdin.trimEnd()}\nEND` : target;
+      return { verb: 'Run', target, command, reach: reachOf(call), subject: `${TOOL} ${command}` };
     },
     run: async (args, { callId, signal }) => answerOf(await this.#ask({ args }, callId, signal)),
   });

@@ -3,7 +3,7 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { githubRepositoryFromRemote } from '../host-actions/github-remote';
-import { repositoryForGit } from '../host-actions/repository-application';
+import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { branchNameOf } from '../workspace/git-context';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from './pinned-remote';
@@ -20,7 +20,7 @@ const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /** With the credentials of the checkout's session where it has one, else with those of the address. */
 async function transportFor(url: string, root: string): Promise<RepositoryTransport> {
-  const session = await repositoryForGit(root);
+  const session = await repositoryApplication(root);
   const transport = await session?.managedTransport(url, process.env).catch(() => null);
   if (transport) return transport;
   return { url, env: { ...(await environmentFor(['fetch', url], root, resolvedGitPath)) } };

@@ -76,6 +76,19 @@ describe('an operation that reads pull requests', () => {
   });
 });
 
+it('shares one session between all others, which is nobody’s to close', async () => {
+  const session = sessionOf();
+  const resolve = vi.fn(async () => session);
+  install(resolve);
+  const [one] = await Promise.all([repositoryApplication('/a'), repositoryApplication('/a')]);
+  await one?.close();
+  expect(resolve).toHaveBeenCalledTimes(1);
+  expect(session.close).not.toHaveBeenCalled();
+  await closeRepositoryApplications();
+  await repositoryApplication('/a');
+  expect(resolve).toHaveBeenCalledTimes(2);
+});
+
 it('closes what is open with its resolver, but not for one that was replaced', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
@@ -83,7 +96,7 @@ it('closes what is open with its resolver, but not for one that was replaced', a
   openRepositoryApplications.add(session);
   removeOld();
   expect(session.close).not.toHaveBeenCalled();
-  expect(await repositoryApplication('/shop')).toBe(session);
+  expect(await repositoryApplication('/shop')).not.toBeNull();
   await closeRepositoryApplications();
   expect(session.close).toHaveBeenCalled();
 });

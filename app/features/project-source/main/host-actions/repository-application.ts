@@ -28,8 +28,8 @@ let resolver: RepositoryApplicationResolver | null = null;
 export const repositoryApplicationScope = () => scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
-/** What git was last given, for the next command in the same checkout. */
-const forGit = new Map<string, { session: PendingSession; until: number }>();
+/** By checkout: to prove anew whose it is takes longer than most questions. */
+const lasting = new Map<string, { session: PendingSession; until: number }>();
 const REUSED_FOR_MS = 120_000;
 
 /** The sessions that have to end with the account, whoever still holds them. */
@@ -39,7 +39,7 @@ export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = o
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
   open.clear();
-  forGit.clear();
+  lasting.clear();
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 
@@ -83,32 +83,33 @@ export async function withRepositoryApplicationRequest<Result>(
   }
 }
 
+/** For whoever shares it with others: it is not his to close. */
+const lent = (session: RepositoryClient | null): RepositoryClient | null =>
+  session && Object.create(session, { close: { value: async () => {} } });
+
+/** Ends by itself, long after the last who gets it. */
+function lastingSession(root: string): PendingSession {
+  const known = lasting.get(root);
+  if (known && Date.now() < known.until) return known.session;
+  const session = resolver?.(root) ?? Promise.resolve(null);
+  lasting.set(root, { session, until: Date.now() + REUSED_FOR_MS });
+  const forget = () => {
+    if (lasting.get(root)?.session === session) lasting.delete(root);
+  };
+  session.then((found) => found ?? forget(), forget);
+  return session;
+}
+
 /** A session for the checkout's repository; null where the other ways to sign in have to serve. */
 export async function repositoryApplication(root: string): Promise<RepositoryClient | null> {
-  const read = scopes.getStore()?.read;
+  const scope = scopes.getStore();
+  if (!scope) return lent(await lastingSession(root));
+  const { read } = scope;
   if (!read) return resolver?.(root) ?? null;
   read.signal.throwIfAborted();
   const pending = read.sessions.get(root) ?? resolver?.(root);
   if (!pending) return null;
-  read.sessions.set(root, pending);
-  const session = await pending;
   // The operation closes it at its end.
-  return session && Object.create(session, { close: { value: async () => {} } });
-}
-
-/**
- * The same for commands of git, which ask for their credential only while they run: it stays open for a
- * while, and the next ones share it.
- */
-export function repositoryForGit(root: string): PendingSession {
-  if (scopes.getStore()) return repositoryApplication(root);
-  const known = forGit.get(root);
-  if (known && Date.now() < known.until) return known.session;
-  const session = repositoryApplication(root);
-  forGit.set(root, { session, until: Date.now() + REUSED_FOR_MS });
-  const forget = () => {
-    if (forGit.get(root)?.session === session) forGit.delete(root);
-  };
-  session.then((found) => found ?? forget(), forget);
-  return session;
+  read.sessions.set(root, pending);
+  return lent(await pending);
 }

@@ -1,0 +1,35 @@
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { runGit } from '../../base/node/git/patient-git-fixture';
+import { verifyCheckout } from './verify-checkout';
+
+const REPOSITORY = {
+  ...{ canonical_url: 'https://github.com/Ada/Shop.git', repositoryId: '7', provider: 'github' },
+};
+
+let root: string;
+const git = (folder: string, args: readonly string[]) => runGit(args, folder);
+beforeAll(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), 'verify-')));
+  await git(root, ['init', '--quiet']);
+  await git(root, ['remote', 'add', 'origin', 'https://example.com']);
+});
+afterAll(() => rm(root, { recursive: true }));
+
+it.each([
+  ['https://github.com/Ada/Shop.git', 'https://github.com/Ada/Shop.git'],
+  ['https://github.com/ada/shop', 'https://github.com/ada/shop.git'],
+  ['git@github.com:ada/Shop.git', 'https://github.com/ada/Shop.git'],
+  ['ssh://git@github.com/Ada/Shop.git', 'https://github.com/Ada/Shop.git'],
+  ['https://github.com/eve/shop.git', null],
+  ['https://example.com/ada/shop.git', null],
+  ['git@example.com:Ada/Shop.git', null],
+  ['/ada/shop.git', null],
+])('takes %s for %s', async (url, canonicalUrl) => {
+  await git(root, ['remote', 'set-url', 'origin', url]);
+  const verified = verifyCheckout(root, root, REPOSITORY, git);
+  if (canonicalUrl) expect(await verified).toMatchObject({ canonicalUrl });
+  else await expect(verified).rejects.toMatchObject({ code: 'REMOTE_MISMATCH' });
+});
