@@ -50,6 +50,7 @@ export class PreviewProcess {
   /** All that it printed has been told. */
   readonly ended: Promise<PreviewEnd>;
   private readonly streams = [new LogStream(), new LogStream()] as const;
+  private readonly waiting: string[] = [];
 
   /** Fails where the recipe can't be run at all. */
   constructor(
@@ -85,9 +86,17 @@ export class PreviewProcess {
   /** Nothing more is told after this. */
   flush(): void {
     this.tell(this.streams.flatMap((stream) => stream.end(this.reader.longestSecret())));
+    this.deliver();
   }
 
+  /** Of a server that prints a lot, many pieces come at once: they are looked through together. */
   private tell(lines: string[]): void {
-    if (lines.length > 0) this.reader.onLines(lines);
+    if (lines.length > 0 && this.waiting.length === 0) setImmediate(this.deliver);
+    for (const line of lines) this.waiting.push(line);
   }
+
+  private deliver = (): void => {
+    const lines = this.waiting.splice(0);
+    if (lines.length > 0) this.reader.onLines(lines);
+  };
 }
