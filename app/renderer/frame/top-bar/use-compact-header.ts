@@ -18,8 +18,9 @@ export function useCompactHeader(canFold: boolean): {
     const element = title.current;
     if (!element || !canFold) return;
     const measure = () => {
+      // Nobody sees the bar; the title alone may have been left without any width.
+      if (!element.parentElement?.offsetWidth) return;
       const width = element.offsetWidth;
-      if (width === 0) return;
       let folding = 0;
       for (const action of element.parentElement?.querySelectorAll<HTMLElement>(FOLDING) ?? []) {
         folding += action.offsetWidth;

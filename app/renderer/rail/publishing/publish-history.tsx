@@ -12,11 +12,7 @@ import {
   DropdownMenuTrigger,
   Icon,
 } from '../../kit';
-import {
-  type DeploymentRun,
-  isDeploymentActive,
-  isPublished,
-} from '../../services/cloud/deployments/deployment-run';
+import { type DeploymentRun, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { buildDeploymentSteps, isProvisioningUrl } from './deployment-steps';
 import { PublishStepList } from './publish-step-list';
 import type { Publishing } from './publishing-context';
@@ -190,7 +186,7 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
   const [seenId, setSeenId] = useState(newest?.id);
   if (newest && newest.id !== seenId) {
     setSeenId(newest.id);
-    if (isDeploymentActive(newest)) setOpenRunId(newest.id);
+    setOpenRunId(newest.id);
   }
   return (
     <table className="publish-history" aria-label="Publish history">

@@ -1,7 +1,33 @@
+import { useLayoutEffect, useRef } from 'react';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
+
+const END_TOLERANCE = 20;
+
+/** Whoever reads its end, where the reason of a failure stands, sees it grow. */
+function PublishLog({ text }: { text: string }) {
+  const log = useRef<HTMLPreElement>(null);
+  const isAtEnd = useRef(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: more text moves the end
+  useLayoutEffect(() => {
+    if (log.current && isAtEnd.current) log.current.scrollTop = log.current.scrollHeight;
+  }, [text]);
+  return (
+    <pre
+      ref={log}
+      className="publish-log"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
+      tabIndex={0}
+      onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
+        isAtEnd.current = scrollHeight - clientHeight - scrollTop < END_TOLERANCE;
+      }}
+    >
+      {text}
+    </pre>
+  );
+}
 
 /** What a run has printed so far. */
 export function PublishLogsDialog({
@@ -24,10 +50,9 @@ export function PublishLogsDialog({
               : 'Publish output'}
           </DialogDescription>
         </DialogHeader>
-        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls */}
-        <pre className="publish-log" tabIndex={0}>
-          {shown?.runnerOutput?.trimStart() ?? 'No publish output is available yet.'}
-        </pre>
+        <PublishLog
+          text={shown?.runnerOutput?.trimStart() ?? 'No publish output is available yet.'}
+        />
       </DialogContent>
     </Dialog>
   );
