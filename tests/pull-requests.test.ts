@@ -81,4 +81,14 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   await seen('Merged PR #1.');
   expect(await hostFile(folder, 'notes.txt')).toBe('first');
   expect(await readFile(join(folder, 'notes.txt'), 'utf8')).toBe('first\n');
+
+  // The chat goes on from there, and the next one begins with it.
+  await sendPrompt(page, 'write more.txt: second');
+  await seen(/pull request of this chat's earlier worktree is merged/);
+  await press('All changes');
+  await seen('Previous PR checkout');
+  await seen('1 untracked');
+  await page.keyboard.press('Control+n');
+  await sendPrompt(page, 'read notes.txt');
+  await seen(/^first\s*$/);
 }, 400_000);
