@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { GitHub, type User } from '../../../tests/github/github';
 import { linkRuntime } from '../test-clients';
-import { startTestService, type TestCaller, type TestService } from '../test-service';
+import {
+  checkoutFacts,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../test-service';
 import { readGitHubApp } from './github-app';
 
 let github: GitHub;
@@ -131,6 +136,37 @@ it('lets in only where GitHub lets the account and the App', async () => {
   github.withheld.add('ada/shop');
   expect(await credential(shop)).toBe('REPOSITORY_UNAVAILABLE');
   github.withheld.clear();
+});
+
+it("opens a project's repository by the name that it has now", async () => {
+  const identity = {
+    ...{ provider: 'github', provider_host: 'github.com', provider_repository_id: '100' },
+    ...{ repository_full_name: 'ada/shop', visibility: 'private', canonical_clone_url_hash: 'x' },
+  };
+  const project = await ann.json<{ id: string }>('POST', '/projects', {
+    ...{ name: 'shop', project_origin: 'imported', source_provider: 'github' },
+    ...{ checkout: checkoutFacts('laptop', 'shop'), repository: identity },
+  });
+  const path = '/agents/sidecar/runtimes/repository-session';
+  const ask = async (phase: string) => {
+    const target = { kind: 'project', project_id: project.id };
+    const headers = { 'X-Vostrel-Runtime-Token': 'proof' };
+    return (await ann.request('POST', path, { target, phase }, headers)).json();
+  };
+  expect(await ask('prepare')).toMatchObject({ detail: { code: 'GITHUB_CONNECTION_REQUIRED' } });
+  await connect();
+  const found = { provider: 'github', provider_login: 'ada', role: 'host' };
+  const urlOf = (name: string) => `https://github.com/ada/${name}.git`;
+  expect(await ask('prepare')).toMatchObject({
+    repository_context: { ...found, canonical_url: urlOf('shop') },
+  });
+  expect(await ask('credential')).toMatchObject({ username: 'x-access-token' });
+  const repository = github.repositories.get('ada/shop');
+  if (repository) repository.full_name = 'ada/store';
+  expect(await ask('prepare')).toMatchObject({
+    repository_context: { ...found, canonical_url: urlOf('store') },
+  });
+  if (repository) repository.full_name = 'ada/shop';
 });
 
 it('renews a token only once nobody was told that it holds, and says when GitHub refuses', async () => {

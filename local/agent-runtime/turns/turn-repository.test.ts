@@ -1,0 +1,104 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/git-credential-environment';
+import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runProgram } from '../../../base/node/run-program';
+import type { ToolUse } from '../tools/agent-tool';
+import { TurnRepository } from './turn-repository';
+
+const REPOSITORY = 'https://vostrel.example/01/shop.git';
+/** One that always knows this user. */
+const helperOf = (user: string) => `!exec printf 'username=${user}\\npassword=x\\n' #`;
+const signal = new AbortController().signal;
+
+type Payload = Record<string, unknown>;
+
+/** A turn whose desktop answers what a test wants, and what it was asked. */
+function turnWith(answer: (payload: Payload) => object) {
+  const asked: Payload[] = [];
+  let generation = 1;
+  const repository = new TurnRepository({
+    ...{ chatId: 'chat', command_id: 'command', assistant_message_id: 'answer', log() {} },
+    identity: () => ({
+      ...{ origin_runtime_id: 'runtime', runtime_generation: generation, process_epoch: 'now' },
+    }),
+    async callDesktop(_tool, args): Promise<ToolResult> {
+      const payload = args.payload as Payload;
+      asked.push(payload);
+      const result = { stdout: '', stderr: '', exit_code: 0, invocation_status: 'completed' };
+      const content = JSON.stringify({ ...result, ...answer(payload) });
+      const outcome = {
+        $case: 'repository' as const,
+        repository: { success: true, content, error: '' },
+      };
+      return { toolCallId: '', outcome };
+    },
+  });
+  const connectAnew = () => {
+    generation += 1;
+  };
+  return { repository, asked, connectAnew };
+}
+
+it("signs the turn's git in once it speaks with a remote, and nowhere else", async () => {
+  const helper = { canonicalUrl: REPOSITORY, helperCommand: helperOf('agent') };
+  const environment = gitCredentialHelperEnvironment(helper, [REPOSITORY]);
+  const { repository, asked } = turnWith(() => ({ stdout: JSON.stringify({ environment }) }));
+  expect(await repository.signInFor('git status && npm run push', signal)).toEqual({});
+  expect(asked).toEqual([]);
+  const env = await repository.signInFor('cd a; git -C b push origin', signal);
+  expect(await repository.signInFor('npm install', signal)).toBe(env);
+  expect(asked).toHaveLength(1);
+
+  const folder = await mkdtemp(join(tmpdir(), 'git-sign-in-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const GIT_CONFIG_GLOBAL = join(folder, 'config');
+  await runGit(['config', '--global', 'credential.helper', helperOf('user')], folder, {
+    env: { ...process.env, GIT_CONFIG_GLOBAL },
+  });
+  const userOf = async (url: string) => {
+    const { stdout } = await runProgram('git', ['credential', 'fill'], {
+      env: { PATH: process.env.PATH, GIT_TERMINAL_PROMPT: '0', GIT_CONFIG_GLOBAL, ...env },
+      input: `url=${url}\n\n`,
+    });
+    return /^username=(.*)$/m.exec(stdout.toString())?.[1];
+  };
+  expect(await userOf('https://example.com/other.git')).toBe('user');
+  expect(await userOf(REPOSITORY)).toBe('agent');
+});
+
+it('leaves git as it is where the desktop refuses, and releases what the turn has used', async () => {
+  const { repository, asked, connectAnew } = turnWith(() => {
+    throw new Error('No repository');
+  });
+  await repository.release();
+  expect(asked).toEqual([]);
+  expect(await repository.signInFor('git pull', signal)).toEqual({});
+  connectAnew();
+  const use = { callId: 'call', signal } as ToolUse;
+  const line = { provider: 'managed', argv: ['pr', 'list'] };
+  await expect(repository.tool.run(line, use)).rejects.toThrow('No repository');
+  asked.length = 0;
+  await repository.release();
+  expect(asked).toMatchObject([
+    { git_release: true, runtime_generation: 1, command_id: 'command' },
+    { git_release: true, runtime_generation: 2, command_id: 'command' },
+  ]);
+});
+
+it.each<[object, string, string]>([
+  [{ provider: 'managed', argv: ['pr', 'list'] }, 'look', 'pr list'],
+  [{ provider: 'github', argv: ['pr', 'checks', '1'] }, 'look_signed_in', 'gh pr checks 1'],
+  [{ provider: 'github', argv: ['api', 'user'] }, 'anywhere', 'gh api user'],
+  [
+    { provider: 'managed', argv: ['pr', 'comment', '1', '--body-file', '-'], stdin: "It's fine." },
+    'anywhere',
+    "pr comment 1 --body-file - <<'END'\nIt's fine.\nEND",
+  ],
+])('shows for %j how far it reaches', (input, reach, command) => {
+  const { repository } = turnWith(() => ({}));
+  expect(repository.tool.view({ ...input })).toMatchObject({ reach, command });
+});
