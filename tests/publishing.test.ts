@@ -1,10 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import {
-  makeRepository,
-  setGitIdentity,
-} from '../app/features/project-source/main/project-fixture';
 import { visit } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
@@ -14,13 +10,7 @@ import { WorkingApplication } from './working-application';
 let working: WorkingApplication;
 
 beforeEach(async () => {
-  working = await WorkingApplication.start(async (folder) => {
-    await makeRepository(folder);
-    await setGitIdentity(folder);
-  });
-  const settings = JSON.stringify({ permissionMode: 'full_access' });
-  await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
-  await working.page.keyboard.press('Control+n');
+  working = await WorkingApplication.startInRepository();
 }, 120_000);
 afterEach(() => working.stop());
 

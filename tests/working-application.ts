@@ -2,6 +2,10 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFailed, vi } from 'vitest';
+import {
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
@@ -55,6 +59,18 @@ export class WorkingApplication {
     await signIn(application, cloud);
     const working = new WorkingApplication(cloud, application, ask, project, page, bound);
     await working.isReady();
+    return working;
+  }
+
+  /** In a repository in which agents may do whatever they like, with a new chat on screen. */
+  static async startInRepository(): Promise<WorkingApplication> {
+    const working = await WorkingApplication.start(async (folder) => {
+      await makeRepository(folder);
+      await setGitIdentity(folder);
+    });
+    const settings = JSON.stringify({ permissionMode: 'full_access' });
+    await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
+    await working.page.keyboard.press('Control+n');
     return working;
   }
 

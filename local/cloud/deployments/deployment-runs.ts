@@ -1,6 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isLocked } from '../locked-database';
 import { buildVersion } from './build-version';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchCommit } from './fetch-commit';
@@ -33,8 +34,21 @@ interface RunUnderWay {
 
 const MOST_ATTEMPTS = 2;
 const RETRY_MS = 5000;
+const LOCKED_MS = 75;
 const INTERRUPTED =
   'The publish was interrupted twice. Publish again when this computer has less to do.';
+
+/** Another program may hold the database for a moment, which is no reason to lose a build. */
+async function onceUnlocked<Result>(write: () => Result): Promise<Result> {
+  for (;;) {
+    try {
+      return write();
+    } catch (error) {
+      if (!isLocked(error)) throw error;
+      await wait(LOCKED_MS);
+    }
+  }
+}
 
 /** Takes one run after the other from its commit to its address. */
 export function createDeploymentRuns(options: DeploymentRunOptions) {
@@ -45,26 +59,28 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
   async function build(run: Deployment, { log, controller }: RunUnderWay): Promise<void> {
     const { signal } = controller;
     const version = join(folder, run.id);
-    const enter = (status: Stage) => {
+    const enter = async (status: Stage) => {
       signal.throwIfAborted();
-      store.change(run.id, { status });
+      await onceUnlocked(() => store.change(run.id, { status }));
     };
-    enter('preparing');
+    await enter('preparing');
     const repository = await options.findRepository(run);
     await fetchCommit(repository, run.commit_sha, version, signal);
 
-    enter('building');
+    await enter('building');
     await buildVersion({ folder: version, startCommand, log, signal });
 
-    enter('deploying');
+    await enter('deploying');
     const onOutput = (text: string) => log.append(text);
     const site = await startSite({ folder: version, startCommand, signal, onOutput });
     try {
-      enter('verifying');
+      await enter('verifying');
       await site.verify(options.hostOf(run.project_id), signal);
-      signal.throwIfAborted();
       const earlier = store.deployedOf(run.project_id);
-      store.goLive(run.id, log.text);
+      await onceUnlocked(() => {
+        signal.throwIfAborted();
+        store.goLive(run.id, log.text);
+      });
       sites.take(run.id, site);
       if (earlier) void removeVersion(earlier.id);
     } catch (error) {
@@ -84,20 +100,21 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     const { log, controller } = underWay;
     try {
       if (run.attempts >= MOST_ATTEMPTS) throw new Error(INTERRUPTED);
-      store.change(run.id, { attempts: run.attempts + 1 });
+      await onceUnlocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
       await build(run, underWay);
     } catch (error) {
-      await removeVersion(run.id);
-      // The next start begins it anew.
+      // The next start begins it anew, and in an empty folder.
       if (isClosed) return;
+      await removeVersion(run.id);
       const stage = store.read(run.id)?.status as Stage | undefined;
       const isCancelled = controller.signal.aborted;
-      store.change(run.id, {
+      const ending = {
         status: isCancelled ? 'cancelled' : 'failed',
         failure_stage: stage,
         error: isCancelled ? null : describeRunFailure(error, log.text),
         log: log.text,
-      });
+      } as const;
+      await onceUnlocked(() => store.change(run.id, ending));
     }
   }
 
