@@ -40,6 +40,10 @@ const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><scrip
   setInterval(() => { count.textContent = performance.now(); fetch('/form') }, 100);
 </script>`;
 
+/** Starts it while somebody waits for the page to be quiet. */
+const WORKING = `<!doctype html><title>Working</title>
+<script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
+
 interface Result {
   success: boolean;
   error: { code: string; message: string };
@@ -93,6 +97,8 @@ beforeAll(async () => {
     '/next': 'Next',
     '/many': MANY,
     '/restless': RESTLESS,
+    '/working': WORKING,
+    '/worker.js': 'self.works = true',
     '/leaving': LEAVING,
     '/trap': TRAP,
   });
@@ -193,10 +199,12 @@ it('reads as much of an endless page as its time allows', async () => {
   await eventually(async () => expect(await pictureWidth()).toBe(1200));
   const idle = { condition: 'load', load_state: 'networkidle', timeout_ms: 1200 };
   expect((await call('browser_wait_for', idle)).error.code).toBe('timeout');
-  await open('/form');
-  expect(await call('browser_wait_for', { ...idle, ...PATIENT })).toMatchObject({
-    observed: 'networkidle',
-  });
+  for (const path of ['/form', '/working']) {
+    await open(path);
+    expect(await call('browser_wait_for', { ...idle, ...PATIENT })).toMatchObject({
+      observed: 'networkidle',
+    });
+  }
 });
 
 it('shows a page as a telephone would, and presses where it is drawn', async () => {

@@ -32,7 +32,7 @@ export async function serveSite(pages: Record<string, string>): Promise<Site> {
     const page = pages[url];
     const missing = url === '/' ? 204 : 404;
     response.writeHead(page === undefined ? missing : 200, {
-      'Content-Type': 'text/html; charset=utf-8',
+      'Content-Type': `text/${url.endsWith('.js') ? 'javascript' : 'html'}; charset=utf-8`,
       ...(url === '/cookie' && { 'Set-Cookie': 'visits=1; Max-Age=10000' }),
       ...(url === '/file' && { 'Content-Disposition': 'attachment' }),
     });

@@ -19,10 +19,12 @@ export async function startNetworkTracker({
   let isLost = false;
   const subscriptions = new CleanUps();
   subscriptions.add(
-    link.on('message', (method, { requestId }) => {
+    link.on('message', (method, { requestId, loaderId }) => {
       if (typeof requestId !== 'string') return;
       lastActivityAt = Date.now();
-      if (method === 'Network.requestWillBeSent') inFlight.add(requestId);
+      // Only a worker itself hears that its script has come, which belongs to no document.
+      const isHeard = loaderId !== '';
+      if (method === 'Network.requestWillBeSent' && isHeard) inFlight.add(requestId);
       if (method === 'Network.loadingFinished' || method === 'Network.loadingFailed') {
         inFlight.delete(requestId);
       }
