@@ -6,6 +6,7 @@ import { githubRepositoryFromRemote } from '../host-actions/github-remote';
 import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { branchNameOf } from '../workspace/git-context';
+import { withGhSignIn } from './github/token-environment';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from './pinned-remote';
 
 interface PinnedFetchOptions {
@@ -23,7 +24,8 @@ async function transportFor(url: string, root: string): Promise<RepositoryTransp
   const session = await repositoryApplication(root);
   const transport = await session?.managedTransport(url, process.env).catch(() => null);
   if (transport) return transport;
-  return { url, env: { ...(await environmentFor(['fetch', url], root, resolvedGitPath)) } };
+  const env = await environmentFor(['fetch', url], root, resolvedGitPath);
+  return { url, env: withGhSignIn({ ...env }) };
 }
 
 /** Git's settings may name another way to the same repository on GitHub, such as ssh. */

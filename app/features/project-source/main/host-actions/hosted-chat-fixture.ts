@@ -9,12 +9,41 @@ import type { ConversationGitMetadata } from '../../contract/git-context';
 import { manageCheckout } from '../custody/managed-checkout-fixture';
 import { createManagedPullRequests } from '../pull-requests/managed-pull-requests';
 import { createPullRequests } from '../pull-requests/pull-requests';
+import type { PullRequests } from '../workspace/observation/pull-requests';
 import { HostOperationRouter } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
 export interface HostAnswer extends Record<string, unknown> {
   error?: string;
   git: ConversationGitMetadata;
+}
+
+interface Chat {
+  stored: ConversationRecord;
+}
+
+/** Begins one chat anew, and answers how the cloud service has things done for it. */
+export function beginChat(project: string, chat: Chat, pullRequests: PullRequests) {
+  chat.stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
+  const services = createHostServices({
+    registered: new Set([project]),
+    read: () => chat.stored,
+    write: (next) => {
+      chat.stored = next;
+    },
+    pullRequests,
+  });
+  const router = new HostOperationRouter(services);
+  const run = async (operationName: string, payload = {}): Promise<HostAnswer> => {
+    const request = HostActionRequest.fromPartial({
+      ...{ actionId: 'a', conversationId: 'c', operationName },
+      ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
+    });
+    const { outcome } = await router.execute({ ...request, payload });
+    const isDone = outcome?.$case === 'result';
+    return (isDone ? outcome.result : { error: outcome?.error.message }) as HostAnswer;
+  };
+  return { services, run };
 }
 
 /** A project that Vostrel keeps, with its real host, and one chat in it. */
@@ -46,26 +75,7 @@ export async function openHostedChat() {
   const pullRequests = createPullRequests({ vostrel, github: vostrel });
   const begin = () => {
     chat.isHostAway = false;
-    chat.stored = { id: 'c', host_runtime: { workspace_path: project.work }, metadata: {} };
-    const services = createHostServices({
-      registered: new Set([project.work]),
-      read: () => chat.stored,
-      write: (next) => {
-        chat.stored = next;
-      },
-      pullRequests,
-    });
-    const router = new HostOperationRouter(services);
-    const run = async (operationName: string, payload = {}): Promise<HostAnswer> => {
-      const request = HostActionRequest.fromPartial({
-        ...{ actionId: 'a', conversationId: 'c', operationName },
-        ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
-      });
-      const { outcome } = await router.execute({ ...request, payload });
-      const isDone = outcome?.$case === 'result';
-      return (isDone ? outcome.result : { error: outcome?.error.message }) as HostAnswer;
-    };
-    return { services, run };
+    return beginChat(project.work, chat, pullRequests);
   };
   const close = async () => {
     await project.remove();

@@ -54,7 +54,7 @@ export function createPostCodeOperation({
       const { root, payload, request } = call;
       await assertProvider(root, payload);
       const { pullRequests } = gitContextService;
-      if (!pullRequests?.review) throw new Error(UNAVAILABLE);
+      if (!pullRequests) throw new Error(UNAVAILABLE);
       const checkpoint = await checkpointOf(call);
       const result = await pullRequests.review(root, checkpoint);
       const { number, url, urlAliases, sha: headSha } = result;

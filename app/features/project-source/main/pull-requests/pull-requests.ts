@@ -37,11 +37,7 @@ export function createPullRequests(hosts: {
       const update = await updateProjectFolder(checkout, base);
       return { ...merged, message: tellOfMerge(merged.message, update) };
     },
-    async review(checkout, checkpoint) {
-      const { review } = await hostOf(checkout);
-      if (review) return review(checkout, checkpoint);
-      throw new Error('The post-code source provider is unavailable.');
-    },
+    review: async (checkout, checkpoint) => (await hostOf(checkout)).review(checkout, checkpoint),
     list: async (checkout, numbers) => (await hostOf(checkout)).list(checkout, numbers),
     readDetails: async (checkout, number) => (await hostOf(checkout)).readDetails(checkout, number),
     readFiles: async (checkout, number) => (await hostOf(checkout)).readFiles(checkout, number),

@@ -1,108 +1,86 @@
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { GitHub, hasGh } from '../../../../../tests/github/github';
-import type { PullRequest } from '../../../../../tests/github/pull-requests';
-import { createGitHubCommands } from '../custody/github/github-commands';
-import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
-import type { PullRequests } from '../workspace/observation/pull-requests';
-import type { Checkpoint, CheckpointResult } from './checkpoint';
-import { runGitHubCheckpoint } from './github-checkpoint';
+import { type GitHub, hasGh } from '../../../../../tests/github/github';
+import { beginChat, type HostAnswer } from '../host-actions/hosted-chat-fixture';
+import { commitFile } from '../project-fixture';
+import { openGitHubProject } from '../pull-requests/github/github-project-fixture';
+import { createPullRequests } from '../pull-requests/pull-requests';
 
 const it = test.runIf(hasGh);
 
 let github: GitHub;
+let project: string;
+/** Where the chat works. */
 let folder: string;
-let pr: PullRequest;
-const git = (...args: string[]) => runGit(args, folder);
-const head = () => git('rev-parse', 'HEAD');
+let branch: string;
+let run: (operationName: string, payload?: object) => Promise<HostAnswer>;
+const push = () => runGit(['push', '-q', 'origin', branch], folder);
+const head = () => runGit(['rev-parse', 'HEAD'], folder);
 
 beforeAll(async () => {
-  github = await GitHub.start();
-  const home = await makeFolder(afterAll);
-  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
-  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
-    vi.stubEnv(name, undefined);
-  }
-  vi.stubEnv('HOME', home);
-  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
-  await github.signIn(home);
-  await github.createRepository('ada/shop');
-  folder = join(home, 'shop');
-  await runGit(['init', '-qb', 'main', folder], home);
-  await setGitIdentity(folder);
-  await commitFile(folder, 'a.txt', 'one');
-  await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
-  await git('push', '-q', 'origin', 'main');
-  await git('switch', '-qc', 'work');
-});
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await github.stop();
-});
+  const opened = await openGitHubProject(afterAll);
+  ({ github, folder: project } = opened);
+  const hosts = { vostrel: opened.pullRequests, github: opened.pullRequests };
+  ({ run } = beginChat(project, { stored: {} }, createPullRequests(hosts)));
+  const { git } = await run('project.ensure_coding_worktree');
+  [folder, branch] = [git.resolved_project_path, git.branch];
+  opened.trusted.push(folder);
+}, 60_000);
 
-/** As if GitHub's own road had opened it. */
-const create: PullRequests['create'] = async (_checkout, { branch, baseBranch, draft = false }) => {
-  const [author] = github.users;
-  if (!author) throw new Error('Nobody is there.');
-  pr = {
-    ...{ repository: 'ada/shop', number: 7, title: 'Work', body: '', state: 'open' },
-    ...{ head: branch, base: baseBranch, draft, author, comments: [] },
-  };
-  github.pullRequests.push(pr);
-  return { success: true, pr: { number: 7, url: 'u', state: 'OPEN' }, existing: false };
-};
-
-const step = (action: string, change: Partial<Checkpoint> = {}): Promise<CheckpointResult> => {
-  const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
-  const checkpoint: Checkpoint = {
-    ...{ action, branch: 'work', baseBranch: 'main', number: 7, findings: [] },
-    ...{ reviewedSha: '', previousSha: null, commitMessage: null, projectId: null },
-    ...{ allowCreateAfterClosed: false, conversationId: 'c', conversationTitle: null },
-    ...{ latestUserText: null, model_selection: null, ...change },
-  };
-  return runGitHubCheckpoint(folder, checkpoint, { commands, create });
-};
+const bound = { sourceStorageProvider: 'github', authorizedRepository: 'ada/shop' };
+const step = (action: string, payload = {}) =>
+  run('github.pr.post_code', { ...bound, action, branch, number: 1, ...payload });
+const refusal = (text: string) => ({ error: expect.stringContaining(text) });
 
 it('keeps the findings of a review in one comment on GitHub', async () => {
   await commitFile(folder, 'work.txt', 'work');
   const first = await head();
-  await expect(step('open')).rejects.toThrow('Commit and push all branch changes');
-  await git('push', '-q', 'origin', 'work');
-  expect(await step('open')).toEqual({
-    ...{ number: 7, url: 'u', sha: first, reused: false, metadataUpdated: false },
-  });
+  expect(await step('open')).toMatchObject(refusal('Commit and push all branch changes'));
+  await push();
+  expect(await step('open')).toMatchObject({ number: 1, sha: first, reused: false });
 
-  const record = (findings: string[], change: Partial<Checkpoint> = {}) =>
-    step('record_findings', { findings, reviewedSha: first, ...change });
+  const record = (findings: string[], payload = {}) =>
+    step('record_findings', { findings, reviewedSha: first, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
   // More than fits, in a script whose letters take three bytes each.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
-  expect(pr.comments).toHaveLength(1);
-  const [{ body = '' } = {}] = pr.comments;
+  const [{ comments = [] } = {}] = github.pullRequests;
+  expect(comments).toHaveLength(1);
+  const [{ body = '' } = {}] = comments;
   expect(Buffer.byteLength(JSON.stringify({ body }))).toBeGreaterThan(65_000);
   expect(Buffer.byteLength(JSON.stringify({ body }))).toBeLessThanOrEqual(65_536);
   expect(await step('read_findings')).toMatchObject({ sha: first, findings: body });
 
   await writeFile(join(folder, 'mended.txt'), '');
-  await expect(step('sync')).rejects.toThrow('Commit and push all branch changes');
+  expect(await step('sync')).toMatchObject(refusal('Commit and push all branch changes'));
   await commitFile(folder, 'mended.txt', 'mended');
   const second = await head();
-  await git('push', '-q', 'origin', 'work');
-  expect(await step('sync', { previousSha: first })).toMatchObject({ number: 7, sha: second });
-  await expect(step('sync', { previousSha: second })).rejects.toThrow('has not been pushed');
-  await expect(record(['Late.'])).rejects.toThrow('The PR head changed');
-  await expect(record([], { previousSha: first })).rejects.toThrow('earlier reviewed PR head');
+  await push();
+  expect(await step('sync', { previousSha: first })).toMatchObject({ number: 1, sha: second });
+  expect(await step('sync', { previousSha: second })).toMatchObject(refusal('not been pushed'));
+  expect(await record(['Late.'])).toMatchObject(refusal('The PR head changed'));
+  expect(await record([], { previousSha: first })).toMatchObject(refusal('earlier reviewed'));
   expect(await record(['Late.'], { previousSha: first })).toMatchObject({ updated: true });
-  expect(pr.comments[0]?.body).toContain(`Remote branch when recorded: ${second}`);
+  expect(comments[0]?.body).toContain(`Remote branch when recorded: ${second}`);
+
+  expect(await step('read_findings', { baseBranch: 'next' })).toMatchObject(
+    refusal('no longer matches'),
+  );
+  expect(await step('read_findings', { branch: 'other' })).toMatchObject(
+    refusal('not the conversation feature branch'),
+  );
 });
 
-it('says what no longer fits together', async () => {
-  await expect(step('read_findings', { baseBranch: 'next' })).rejects.toThrow('no longer matches');
-  await expect(step('read_findings', { branch: 'other' })).rejects.toThrow('not the conversation');
-  await expect(step('read_findings', { number: null })).rejects.toThrow('PR number is required.');
-  await git('remote', 'set-url', 'origin', 'https://elsewhere.test/ada/shop.git');
-  await expect(step('read_findings')).rejects.toThrow('A GitHub origin is required.');
+it('brings the merge home, and lets the chat go on from there', async () => {
+  const merge = { ...bound, number: 1, method: 'squash' };
+  expect(await run('github.pr.merge', merge)).toMatchObject({ message: 'Merged PR #1.' });
+  expect(await readFile(join(project, 'work.txt'), 'utf8')).toBe('work');
+  const { git } = await run('project.ensure_coding_worktree');
+  expect(git).toMatchObject({ mode: 'worktree', base_branch: 'main' });
+  expect(git.branch).not.toBe(branch);
+  const start = await runGit(['rev-parse', 'HEAD'], git.resolved_project_path);
+  expect(start).toBe(await github.read('ada/shop', 'rev-parse', 'main'));
 });

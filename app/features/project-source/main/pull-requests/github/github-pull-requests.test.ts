@@ -1,12 +1,10 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { GitHub, hasGh } from '../../../../../../tests/github/github';
-import { createGitHubCommands } from '../../custody/github/github-commands';
-import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
+import { type GitHub, hasGh } from '../../../../../../tests/github/github';
 import type { CreatePullRequest, PullRequests } from '../../workspace/observation/pull-requests';
-import { createGitHubPullRequests } from './github-pull-requests';
+import { openGitHubProject } from './github-project-fixture';
 
 const it = test.runIf(hasGh);
 
@@ -18,30 +16,7 @@ let count = 0;
 const git = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
-  github = await GitHub.start();
-  const home = await makeFolder(afterAll);
-  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
-  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
-    vi.stubEnv(name, undefined);
-  }
-  vi.stubEnv('HOME', home);
-  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
-  await github.signIn(home);
-  await github.createRepository('ada/shop');
-  folder = join(home, 'shop');
-  await runGit(['init', '-qb', 'main', folder], home);
-  await setGitIdentity(folder);
-  await commitFile(folder, 'a.txt', 'one');
-  await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
-  await git('push', '-q', 'origin', 'main');
-  pullRequests = createGitHubPullRequests({
-    commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
-    writing: {
-      getAllowedProjectRoots: () => [folder],
-      generateCommitDraft: async () => ({ message: 'Drafted' }),
-      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
-    },
-  });
+  ({ github, folder, pullRequests } = await openGitHubProject(afterAll));
 }, 60_000);
 beforeEach(async () => {
   count += 1;
@@ -49,11 +24,6 @@ beforeEach(async () => {
   await git('fetch', '-q');
   await git('switch', '-q', '--no-track', '-c', branch, 'origin/main');
 });
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await github.stop();
-});
-
 const create = (change: Partial<CreatePullRequest> = {}) =>
   pullRequests.create(folder, {
     ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'main' },

@@ -68,7 +68,7 @@ export interface PullRequests {
     request: MergePullRequest,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>>;
   /** One step of the cloud service's own review. */
-  review?(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
+  review(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
   list(
     checkout: string,
     numbers: readonly number[],

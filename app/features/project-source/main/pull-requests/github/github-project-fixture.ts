@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { GitHub } from '../../../../../../tests/github/github';
+import { createGitHubCommands } from '../../custody/github/github-commands';
+import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
+import { createGitHubPullRequests } from './github-pull-requests';
+
+/** A project on GitHub, which `gh` reaches for its user. */
+export async function openGitHubProject(onEnd: (end: () => Promise<void>) => void) {
+  const github = await GitHub.start();
+  const home = await makeFolder(onEnd);
+  onEnd(async () => {
+    vi.unstubAllEnvs();
+    await github.stop();
+  });
+  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
+    vi.stubEnv(name, undefined);
+  }
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
+  await github.signIn(home);
+  await github.createRepository('ada/shop');
+  const folder = join(home, 'shop');
+  const git = (...args: string[]) => runGit(args, folder);
+  await runGit(['init', '-qb', 'main', folder], home);
+  await setGitIdentity(folder);
+  await commitFile(folder, 'a.txt', 'one');
+  await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
+  await git('push', '-q', 'origin', 'main');
+  const trusted = [folder];
+  const pullRequests = createGitHubPullRequests({
+    commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
+    writing: {
+      getAllowedProjectRoots: () => trusted,
+      generateCommitDraft: async () => ({ message: 'Drafted' }),
+      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+    },
+  });
+  return { github, folder, trusted, pullRequests };
+}
