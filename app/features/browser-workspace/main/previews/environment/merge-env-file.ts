@@ -1,4 +1,4 @@
-import { mergeDotenv } from './dotenv';
+import { mergeDotenv } from '../../../../../../base/common/dotenv';
 import {
   assertIgnoredAndUntracked,
   EnvFileError,

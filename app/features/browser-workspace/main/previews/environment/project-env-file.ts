@@ -1,10 +1,10 @@
 import { basename, dirname, join, relative } from 'node:path';
+import { parseDotenv } from '../../../../../../base/common/dotenv';
 import {
   belongsToCheckout,
   readCheckoutFolders,
   runGitCommand,
 } from '../../../../../../base/node/git';
-import { parseDotenv } from './dotenv';
 import { readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
 
 /** A file that may hold environment values, and the folder that it must not leave. */

@@ -1,6 +1,6 @@
 import { isAbsolute, resolve } from 'node:path';
+import { parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
-import { parseDotenv } from './dotenv';
 import {
   EnvFileError,
   isEnvFileName,

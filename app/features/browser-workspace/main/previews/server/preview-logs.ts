@@ -1,4 +1,4 @@
-import { Redaction } from './redaction';
+import { Redaction } from '../../../../../../base/node/redaction';
 
 export const LOG_LINE_LIMIT = 2000;
 export const LOG_TAIL_LIMIT = 200;

@@ -51,7 +51,7 @@ function joined(stretches: Stretch[]): Stretch[] {
   return result;
 }
 
-/** Takes the secrets of a workspace out of what its server prints. */
+/** Takes the secrets of a project out of what its programs print. */
 export class Redaction {
   readonly secrets: readonly string[];
   /** Of the longest form in which a secret may stand. */
