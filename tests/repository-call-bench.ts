@@ -6,8 +6,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
-import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
-import { packGh } from 'vostrel-sidecar-runtime/repository/github-cli-fixture';
+import { packGh } from 'vostrel-sidecar-runtime/repository/gh/packaged-program-fixture';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { GitHub, type User } from './github/github';
 

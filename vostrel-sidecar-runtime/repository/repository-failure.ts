@@ -1,4 +1,4 @@
-import type { CiSnapshot } from './github-ci';
+import type { CiSnapshot } from './github/checks';
 
 export type RepositoryFailureCode =
   | 'ACCESS_DENIED'

@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { HostActionActorRole } from '../proto/generated/vostrel/host_action';
-import type { GitHubCliTransport } from './github-cli';
-import { GitHubRepositoryHttp } from './github-http';
-import { GitHubRepositoryPolicy } from './github-policy';
-import { GitHubRepositoryAdapter } from './github-repository';
+import type { GitHubCliTransport } from './gh/transport';
+import { GitHubRepositoryAdapter } from './github/adapter';
+import { GitHubRepositoryHttp } from './github/http';
+import { GitHubRepositoryPolicy } from './github/merge-policy';
 import { createManagedCall } from './managed-call';
 import { ForgeRepositoryAdapter } from './managed-repository';
 import type { RepositoryTransport } from './repository-client';

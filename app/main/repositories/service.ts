@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
-import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
 import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/repository-application';
 import type { RepositoryHostOptions } from 'vostrel-sidecar-runtime/repository/repository-host';
 import {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
 import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/credential-helper-fixture';
-import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
 import {
   executeRepositoryTool,

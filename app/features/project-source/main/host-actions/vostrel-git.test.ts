@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/credential-helper-fixture';
-import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/github-cli';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
 import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/repository-application';
 import { runProgram } from '../../../../../base/node/run-program';
 import {

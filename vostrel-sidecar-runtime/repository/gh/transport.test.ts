@@ -11,16 +11,16 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { runGit } from '../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { parseGitHubCliResponse } from './api-response';
+import { checkGitHubInvocation } from './command-line';
+import { packGh } from './packaged-program-fixture';
 import {
   createGitHubCliTransport,
   type GitHubCliInvocation,
   type GitHubCliTransport,
   sweepExpiredGitHubCliContexts,
-} from './github-cli';
-import { packGh } from './github-cli-fixture';
-import { checkGitHubInvocation } from './github-cli-line';
-import { parseGitHubCliResponse } from './github-cli-response';
+} from './transport';
 
 const TOKEN = 'ghu_ofTheUser';
 /** Does what its words say, with what it finds. */

@@ -1,4 +1,3 @@
-import type { GitHubRepositoryHttp } from './github-http';
 import {
   isCommitId,
   type ProviderRecord,
@@ -7,8 +6,9 @@ import {
   sha,
   string,
   unavailable,
-} from './provider-answer';
-import { RepositoryFailure } from './repository-failure';
+} from '../provider-answer';
+import { RepositoryFailure } from '../repository-failure';
+import type { GitHubRepositoryHttp } from './http';
 
 const FAILING = ['failure', 'cancelled', 'timed_out', 'action_required', 'stale'] as const;
 const PASSING = ['success', 'skipped', 'neutral'] as const;

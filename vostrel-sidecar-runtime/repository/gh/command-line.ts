@@ -1,5 +1,5 @@
-import { githubAddresses } from '../../base/common/github-addresses';
-import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
+import { githubAddresses } from '../../../base/common/github-addresses';
+import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
 
 /** Of the words, and of what the program reads. */
 export const LARGEST_GH_INPUT_BYTES = 65_536;

@@ -1,16 +1,16 @@
 import { chmod, lstat, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { githubAddresses } from '../../base/common/github-addresses';
-import { messageOf } from '../../base/common/message-of';
-import { withGitSettings } from '../../base/node/git';
-import { type RunResult, runProgram } from '../../base/node/run-program';
-import { checkGitHubInvocation, LARGEST_GH_INPUT_BYTES, refusedLine } from './github-cli-line';
-import { GitHubCliProgram, unavailableProgram } from './github-cli-program';
-import { parseGitHubCliResponse } from './github-cli-response';
-import { commandFor } from './github-cli-sandbox';
-import { GITHUB_API_VERSION, type ProviderFetch } from './github-http';
-import type { RepositoryInvocationResult } from './invocation';
+import { githubAddresses } from '../../../base/common/github-addresses';
+import { messageOf } from '../../../base/common/message-of';
+import { withGitSettings } from '../../../base/node/git';
+import { type RunResult, runProgram } from '../../../base/node/run-program';
+import { GITHUB_API_VERSION, type ProviderFetch } from '../github/http';
+import type { RepositoryInvocationResult } from '../invocation';
+import { parseGitHubCliResponse } from './api-response';
+import { checkGitHubInvocation, LARGEST_GH_INPUT_BYTES, refusedLine } from './command-line';
+import { GitHubCliProgram, unavailableProgram } from './packaged-program';
+import { commandFor } from './sandbox';
 import { SavedOutputs } from './saved-output';
 
 export interface GitHubCliOptions {

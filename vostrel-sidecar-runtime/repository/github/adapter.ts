@@ -1,26 +1,26 @@
-import { confirmWrite } from './confirm-write';
-import { createPullRequestOnce } from './create-pull-request';
-import { checkEarlierFindings, checkFindings } from './findings-comment';
-import { LARGEST_GH_INPUT_BYTES } from './github-cli-line';
-import { mergeOnGitHub } from './github-merge';
-import { GitHubRepositoryReader } from './github-reader';
-import { validateProductInput } from './product-input';
-import { record, string, textOrNothing, unavailable } from './provider-answer';
+import { confirmWrite } from '../confirm-write';
+import { createPullRequestOnce } from '../create-pull-request';
+import { checkEarlierFindings, checkFindings } from '../findings-comment';
+import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
+import { validateProductInput } from '../product-input';
+import { record, string, textOrNothing, unavailable } from '../provider-answer';
 import {
   type NormalizedComment,
   type NormalizedPullRequest,
   normalizeRestComment,
   normalizeRestPr,
   type RepositoryOperationResult,
-} from './pull-request-records';
+} from '../pull-request-records';
 import type {
   CreatedPullRequest,
   CreatePullRequest,
   MergedPullRequest,
   RepositoryAdapter,
-} from './repository-adapter';
-import { isRefusal, RepositoryFailure, unknownWrite } from './repository-failure';
-import { longestBeginning, sizeOf } from './result-budget';
+} from '../repository-adapter';
+import { isRefusal, RepositoryFailure, unknownWrite } from '../repository-failure';
+import { longestBeginning, sizeOf } from '../result-budget';
+import { mergeOnGitHub } from './merge';
+import { GitHubRepositoryReader } from './reader';
 
 const toDraft = (isDraft: boolean) => {
   const [name, mutation] = isDraft

@@ -1,11 +1,11 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { runGit } from '../../base/node/git/patient-git-fixture';
-import { GitHub, type User } from '../../tests/github/github';
-import { GitHubRepositoryHttp } from './github-http';
-import { GitHubRepositoryPolicy } from './github-policy';
-import { GitHubRepositoryAdapter } from './github-repository';
+import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { GitHub, type User } from '../../../tests/github/github';
+import { GitHubRepositoryAdapter } from './adapter';
+import { GitHubRepositoryHttp } from './http';
+import { GitHubRepositoryPolicy } from './merge-policy';
 
 const REPOSITORY = 'ada/shop';
 const TOKEN = 'ghu_ofAda';

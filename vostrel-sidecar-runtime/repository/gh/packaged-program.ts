@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { RepositoryFailure } from './repository-failure';
+import { RepositoryFailure } from '../repository-failure';
 
 /** The release of `gh` that comes with the application, for each platform. */
 interface Manifest {

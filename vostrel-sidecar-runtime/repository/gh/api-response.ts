@@ -1,4 +1,4 @@
-import { LARGEST_RESPONSE_BYTES } from './github-http';
+import { LARGEST_RESPONSE_BYTES } from '../github/http';
 
 const STATUS_LINE = /^HTTP\/(?:1\.[01]|2(?:\.0)?) (\d{3})[^\n]*?\r?\n/;
 const EMPTY_LINE = /\r?\n\r?\n/;

@@ -1,17 +1,17 @@
-import { confirmWrite } from './confirm-write';
-import type { CiSnapshot } from './github-ci';
-import type { GitHubRepositoryHttp } from './github-http';
-import type { MergePolicyEvidence } from './github-policy';
-import { type ProviderRecord, record, sha, string } from './provider-answer';
-import type { SeenPullRequest } from './pull-request-records';
-import type { MergedPullRequest } from './repository-adapter';
+import { confirmWrite } from '../confirm-write';
+import { type ProviderRecord, record, sha, string } from '../provider-answer';
+import type { SeenPullRequest } from '../pull-request-records';
+import type { MergedPullRequest } from '../repository-adapter';
 import {
   type CiObservation,
   type MergeBlock,
   RepositoryFailure,
   type RepositoryFailureDetail,
   unknownWrite,
-} from './repository-failure';
+} from '../repository-failure';
+import type { CiSnapshot } from './checks';
+import type { GitHubRepositoryHttp } from './http';
+import type { MergePolicyEvidence } from './merge-policy';
 
 export interface GitHubMerge {
   http: GitHubRepositoryHttp;

@@ -1,7 +1,14 @@
-import { isRecord } from '../../base/common/is-record';
-import { hasText } from '../../base/common/non-empty-text';
-import type { GitHubRepositoryHttp } from './github-http';
-import { type ProviderRecord, positive, record, sha, string, unavailable } from './provider-answer';
+import { isRecord } from '../../../base/common/is-record';
+import { hasText } from '../../../base/common/non-empty-text';
+import {
+  type ProviderRecord,
+  positive,
+  record,
+  sha,
+  string,
+  unavailable,
+} from '../provider-answer';
+import type { GitHubRepositoryHttp } from './http';
 
 /** What stands in the way of a merge into a branch. */
 export interface MergePolicyEvidence {

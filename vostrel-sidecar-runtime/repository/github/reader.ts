@@ -1,8 +1,5 @@
-import { type CiSnapshot, readGitHubCi } from './github-ci';
-import type { GitHubRepositoryHttp } from './github-http';
-import type { GitHubRepositoryPolicy } from './github-policy';
-import { validateProductInput } from './product-input';
-import { type ProviderRecord, record, textOrNothing, unavailable } from './provider-answer';
+import { validateProductInput } from '../product-input';
+import { type ProviderRecord, record, textOrNothing, unavailable } from '../provider-answer';
 import {
   type NormalizedComment,
   type NormalizedFileChange,
@@ -12,10 +9,13 @@ import {
   normalizeRestPr,
   type RepositoryOperationResult,
   type SeenPullRequest,
-} from './pull-request-records';
-import type { ListPullRequests } from './repository-adapter';
-import { RepositoryFailure } from './repository-failure';
-import { boundedItems, boundedPatch, sizeOf } from './result-budget';
+} from '../pull-request-records';
+import type { ListPullRequests } from '../repository-adapter';
+import { RepositoryFailure } from '../repository-failure';
+import { boundedItems, boundedPatch, sizeOf } from '../result-budget';
+import { type CiSnapshot, readGitHubCi } from './checks';
+import type { GitHubRepositoryHttp } from './http';
+import type { GitHubRepositoryPolicy } from './merge-policy';
 
 const PAGE = 100;
 const MOST_FILE_PAGES = 10;

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, open, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inPieces, type Pieces } from '../../base/common/in-pieces';
-import { InTurn } from '../../base/common/in-turn';
+import { inPieces, type Pieces } from '../../../base/common/in-pieces';
+import { InTurn } from '../../../base/common/in-turn';
 
 interface Output {
   stdout: string;

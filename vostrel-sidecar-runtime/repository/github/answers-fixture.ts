@@ -1,0 +1,21 @@
+import { GitHubRepositoryHttp, type ProviderRequest } from './http';
+
+/** GitHub's answers by path; a number is a refusal's status. */
+export function httpWith(
+  answer: (path: string, request: ProviderRequest) => unknown,
+  login = 'ada',
+) {
+  return new GitHubRepositoryHttp(
+    {
+      ...{ fullName: 'ada/shop', repositoryId: '7', providerLogin: login },
+      credential: async () => 'ghu_token',
+      signal: AbortSignal.timeout(60_000),
+    },
+    async (url, request) => {
+      const found = answer(new URL(url).pathname.replace('/repos/ada/shop', ''), request);
+      return typeof found === 'number'
+        ? Response.json({ message: 'Branch not protected' }, { status: found })
+        : Response.json(found);
+    },
+  );
+}

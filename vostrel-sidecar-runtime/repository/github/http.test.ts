@@ -1,0 +1,27 @@
+import { describe, expect, it } from 'vitest';
+import { httpWith } from './answers-fixture';
+
+describe('a request', () => {
+  it.each(['/repos/ada/shop/../other', '/repos/ada/shopping', '/users/eve', '/repos/ada/shop#a'])(
+    'never goes to %s',
+    async (path) => {
+      await expect(httpWith(() => ({})).json(path)).rejects.toMatchObject({
+        code: 'ACCESS_DENIED',
+      });
+    },
+  );
+
+  it.each<[string, number, string, string | undefined]>([
+    ['GET', 401, 'CONNECTION_REQUIRED', undefined],
+    ['GET', 302, 'SERVICE_UNAVAILABLE', undefined],
+    ['GET', 429, 'RATE_LIMITED', undefined],
+    ['PATCH', 422, 'INVALID_ARGUMENT', 'not_started'],
+    ['PATCH', 404, 'ACCESS_DENIED', 'not_started'],
+    ['PATCH', 302, 'OUTCOME_UNKNOWN', 'unknown'],
+    ['PATCH', 502, 'OUTCOME_UNKNOWN', 'unknown'],
+  ])('%s that is answered with %i fails with %s', async (method, status, code, outcome) => {
+    const http = httpWith(() => status);
+    const detail = outcome ? { outcome } : {};
+    await expect(http.json('/repos/ada/shop', method)).rejects.toMatchObject({ code, detail });
+  });
+});
