@@ -23,6 +23,18 @@ export const databaseLocked = () =>
     true,
   );
 
+/** For work that goes on without a request: a moment's lock is no reason to lose it. */
+export async function onceUnlocked<Result>(write: () => Result): Promise<Result> {
+  for (;;) {
+    try {
+      return write();
+    } catch (error) {
+      if (!isLocked(error)) throw error;
+      await delay(PAUSE_MS);
+    }
+  }
+}
+
 /** Lets requests that may write begin once no other program has locked the database. */
 export function waitWhileLocked(
   database: Database.Database,

@@ -5,6 +5,8 @@ import type { StartCommand } from './version-commands';
 
 export interface BuildOptions {
   folder: string;
+  /** What the app's own build may read. */
+  variables: Record<string, string>;
   startCommand: StartCommand;
   log: RunLog;
   signal: AbortSignal;
@@ -19,6 +21,7 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
   const cancel = () => void command.end();
   signal.addEventListener('abort', cancel, { once: true });
   const code = await command.ended;
+  log.endLine();
   signal.removeEventListener('abort', cancel);
   signal.throwIfAborted();
   if (code === 0) return;
@@ -32,6 +35,10 @@ export async function buildVersion(options: BuildOptions): Promise<void> {
   const { install, build } = await readProjectCommands(options.folder);
   // Production would leave out the packages that build it.
   if (install) await runToItsEnd(install, {}, options);
-  const env = { NODE_ENV: 'production', PATH: withOwnPrograms(options.folder) };
+  const env = {
+    ...options.variables,
+    NODE_ENV: 'production',
+    PATH: withOwnPrograms(options.folder),
+  };
   if (build) await runToItsEnd(build, env, options);
 }

@@ -15,6 +15,7 @@ export interface Run {
   runner_output: string | null;
   cloud_run_uri: string | null;
   deployed: boolean;
+  input_names?: string[];
 }
 
 /** A server that says who it is, in plain Node. */

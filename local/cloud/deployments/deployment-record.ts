@@ -24,6 +24,13 @@ export const deploymentRecord = (
   runner_output: log.slice(-LONGEST_LOG) || null,
   cloud_run_uri: deployment.is_deployed ? address : null,
   deployed: deployment.is_deployed === 1,
+  ...(deployment.awaited_names && {
+    input_state: 'required',
+    input_names: JSON.parse(deployment.awaited_names),
+  }),
+  ...(deployment.status === 'live' && {
+    environment_verified_version: deployment.environment_version,
+  }),
   cancel_requested: deployment.is_cancelled === 1,
   created_at: deployment.created_at,
   updated_at: deployment.updated_at,

@@ -1,7 +1,8 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isLocked } from '../locked-database';
+import { onceUnlocked } from '../locked-database';
+import type { AppEnvironments } from './app-environments';
 import { buildVersion } from './build-version';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchCommit } from './fetch-commit';
@@ -15,6 +16,7 @@ export interface DeploymentRunOptions {
   store: DeploymentStore;
   sites: LiveSites;
   startCommand: StartCommand;
+  environments: AppEnvironments;
   /** Holds a folder for each version. */
   folder: string;
   /** The repository that has the commit; fails with a sentence for the user. */
@@ -34,25 +36,12 @@ interface RunUnderWay {
 
 const MOST_ATTEMPTS = 2;
 const RETRY_MS = 5000;
-const LOCKED_MS = 75;
 const INTERRUPTED =
   'The publish was interrupted twice. Publish again when this computer has less to do.';
 
-/** Another program may hold the database for a moment, which is no reason to lose a build. */
-async function onceUnlocked<Result>(write: () => Result): Promise<Result> {
-  for (;;) {
-    try {
-      return write();
-    } catch (error) {
-      if (!isLocked(error)) throw error;
-      await wait(LOCKED_MS);
-    }
-  }
-}
-
 /** Takes one run after the other from its commit to its address. */
 export function createDeploymentRuns(options: DeploymentRunOptions) {
-  const { store, sites, startCommand, folder } = options;
+  const { store, sites, startCommand, environments, folder } = options;
   let current: RunUnderWay | null = null;
   let isClosed = false;
 
@@ -66,13 +55,22 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     await enter('preparing');
     const repository = await options.findRepository(run);
     await fetchCommit(repository, run.commit_sha, version, signal);
+    const environment = await environments.settle(run.id);
+    if (!environment) {
+      // It waits for the user.
+      await removeVersion(run.id);
+      signal.throwIfAborted();
+      return;
+    }
+    log.hide(environment.secrets);
+    const started = { folder: version, variables: environment.variables, startCommand, signal };
 
     await enter('building');
-    await buildVersion({ folder: version, startCommand, log, signal });
+    await buildVersion({ ...started, log });
 
     await enter('deploying');
     const onOutput = (text: string) => log.append(text);
-    const site = await startSite({ folder: version, startCommand, signal, onOutput });
+    const site = await startSite({ ...started, onOutput });
     try {
       await enter('verifying');
       await site.verify(options.hostOf(run.project_id), signal);
@@ -106,6 +104,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       // The next start begins it anew, and in an empty folder.
       if (isClosed) return;
       await removeVersion(run.id);
+      log.endLine();
       const stage = store.read(run.id)?.status as Stage | undefined;
       const isCancelled = controller.signal.aborted;
       const ending = {
@@ -120,7 +119,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
 
   function wake(): void {
     if (current || isClosed) return;
-    const [next] = store.underWay();
+    const next = store.next();
     if (!next) return;
     const release = options.holdService();
     const underWay: RunUnderWay = {
@@ -161,7 +160,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         store.change(run.id, { is_cancelled: 1 });
         current.controller.abort();
       } else {
-        store.change(run.id, { status: 'cancelled', failure_stage: 'queued', is_cancelled: 1 });
+        const failure_stage = run.awaited_names ? 'preparing' : 'queued';
+        store.change(run.id, { status: 'cancelled', failure_stage, is_cancelled: 1 });
       }
     },
 

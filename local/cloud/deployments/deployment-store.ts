@@ -26,6 +26,12 @@ export interface Deployment {
   /** The user wants it cancelled; it may not have ended yet. */
   is_cancelled: 0 | 1;
   attempts: number;
+  /** Grows with each change of the app's values; 0 until the run has got them. */
+  environment_version: number;
+  /** Sealed. Only what is to be built, or is the last that went live, has values. */
+  environment: string | null;
+  /** JSON of the names for whose values the run waits. */
+  awaited_names: string | null;
   created_at: string;
   updated_at: string;
 }
@@ -39,10 +45,12 @@ const SHOWN_RUNS = 50;
 const RUNS_WITH_LOG = 10;
 const UNDER_WAY = `status IN (${STAGES.map((stage) => `'${stage}'`).join(', ')})`;
 const WITHOUT_LOG =
-  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, is_deployed, is_cancelled, attempts, created_at, updated_at';
+  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, is_deployed, is_cancelled, attempts, environment_version, environment, awaited_names, created_at, updated_at';
 
 export const isUnderWay = ({ status }: Pick<Deployment, 'status'>) =>
   (STAGES as readonly string[]).includes(status);
+
+const hasFailed = ({ status }: Deployment) => status === 'failed' || status === 'cancelled';
 
 export function createDeploymentStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
@@ -55,10 +63,18 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   );
   const update = run(
     `UPDATE deployments SET status = ?, failure_stage = ?, error = ?, log = ?, is_deployed = ?,
-       is_cancelled = ?, attempts = ?, updated_at = ? WHERE id = ?`,
+       is_cancelled = ?, attempts = ?, environment_version = ?, environment = ?, awaited_names = ?,
+       updated_at = ? WHERE id = ?`,
   );
   const takeOthersOffline = run(
     'UPDATE deployments SET is_deployed = 0, updated_at = ? WHERE project_id = ? AND id <> ? AND is_deployed',
+  );
+  const forgetFormerValues = run(
+    `UPDATE deployments SET environment = NULL WHERE project_id = ? AND id <> ? AND status = 'live'`,
+  );
+  /** What has not ended, the oldest first. */
+  const underWayOf = all<Deployment>(
+    `SELECT * FROM deployments WHERE project_id = ? AND ${UNDER_WAY} ORDER BY rowid`,
   );
   const newest = all<Omit<Deployment, 'log'>>(
     `SELECT ${WITHOUT_LOG} FROM deployments WHERE project_id = ? ORDER BY rowid DESC LIMIT ${SHOWN_RUNS}`,
@@ -83,6 +99,9 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       next.is_deployed,
       next.is_cancelled,
       next.attempts,
+      next.environment_version,
+      hasFailed(next) ? null : next.environment,
+      isUnderWay(next) ? next.awaited_names : null,
       time(),
       id,
     );
@@ -93,11 +112,17 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     read,
     change,
 
-    add({ project_id, account_id, source_provider, commit_sha }: NewDeployment): Deployment {
-      const id = `dep_${randomBytes(8).toString('hex')}`;
-      insert(id, project_id, account_id, source_provider, commit_sha, time(), time());
-      return read(id) as Deployment;
-    },
+    /** What `complete` adds to the new run is there from its beginning, or there is no run. */
+    add: (
+      { project_id, account_id, source_provider, commit_sha }: NewDeployment,
+      complete: (id: string) => unknown = () => {},
+    ): Deployment =>
+      database.transaction(() => {
+        const id = `dep_${randomBytes(8).toString('hex')}`;
+        insert(id, project_id, account_id, source_provider, commit_sha, time(), time());
+        complete(id);
+        return read(id) as Deployment;
+      })(),
 
     /** The newest runs of a project; only the very newest bring their log. */
     shown(projectId: string): Deployment[] {
@@ -106,8 +131,10 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         log: place < RUNS_WITH_LOG ? (read(deployment.id)?.log ?? '') : '',
       }));
     },
-    /** What has not ended, the oldest first. */
-    underWay: all<Deployment>(`SELECT * FROM deployments WHERE ${UNDER_WAY} ORDER BY rowid`),
+    /** The next to be built: whoever waits for values holds up nobody. */
+    next: one<Deployment>(
+      `SELECT * FROM deployments WHERE ${UNDER_WAY} AND awaited_names IS NULL ORDER BY rowid LIMIT 1`,
+    ),
     /** The version to which a project's address leads. */
     deployedOf: one<Deployment>('SELECT * FROM deployments WHERE project_id = ? AND is_deployed'),
 
@@ -115,9 +142,16 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     goLive: (id: string, log: string): Deployment | null =>
       database.transaction(() => {
         const live = change(id, { status: 'live', is_deployed: 1, log });
-        if (live) takeOthersOffline(time(), live.project_id, id);
+        if (!live) return null;
+        takeOthersOffline(time(), live.project_id, id);
+        forgetFormerValues(live.project_id, id);
         return live;
       })(),
+
+    /** Something is built for the project, or will be without anybody's doing. */
+    isBusy: (projectId: string) =>
+      underWayOf(projectId).some(({ awaited_names }) => awaited_names === null),
+    underWayOf,
 
     label: (projectId: string) => readLabel(projectId)?.label ?? null,
     /** False when another project has the label. */

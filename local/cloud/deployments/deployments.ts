@@ -6,10 +6,13 @@ import { z } from 'zod';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
+import { createAppEnvironments } from './app-environments';
 import { createCommitSource } from './commit-source';
 import { deploymentRecord } from './deployment-record';
 import { createDeploymentRuns } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isUnderWay } from './deployment-store';
+import { addEnvironmentRoutes } from './environment-routes';
+import { createEnvironmentStore } from './environment-store';
 import { createLiveSites } from './live-sites';
 import { startSite } from './site';
 import { labelFrom, labelOfHost } from './site-label';
@@ -36,16 +39,24 @@ export function createDeployments(services: DeploymentServices) {
   const store = createDeploymentStore(context.database, context.now);
   const startCommand = createVersionCommands();
   const folder = join(dataFolder, 'deployments');
+  const known = createEnvironmentStore(context.database);
+  const environments = createAppEnvironments({
+    ...{ store, known, versions: folder, savings: join(dataFolder, 'app-data') },
+    key: context.keyFor('app-environments'),
+  });
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
 
   const sites = createLiveSites({
     store,
-    start: ({ id }, signal) =>
-      startSite({ folder: join(folder, id), startCommand, signal, onOutput() {} }),
+    async start(run, signal) {
+      const { variables } = await environments.of(run);
+      const version = { folder: join(folder, run.id), variables };
+      return startSite({ ...version, startCommand, signal, onOutput() {} });
+    },
   });
   const runs = createDeploymentRuns({
-    ...{ store, sites, startCommand, folder, hostOf, holdService },
+    ...{ store, sites, startCommand, environments, folder, hostOf, holdService },
     findRepository: createCommitSource(dataFolder, projects),
   });
 
@@ -76,12 +87,23 @@ export function createDeployments(services: DeploymentServices) {
     throw new CloudError(404, 'deployment_not_found', 'This publish was not found.');
   }
 
+  /** The apps of projects that are no more end before what they have saved goes. */
+  async function tidy(): Promise<void> {
+    await runs.tidy();
+    await environments.tidy((projectId) => projects.project(projectId) !== null);
+  }
+
   const area: CloudArea = {
     name: 'deployments',
     start() {
-      void runs.tidy().finally(runs.wake);
+      void tidy().finally(runs.wake);
     },
     routes(app) {
+      addEnvironmentRoutes(app, {
+        ...{ store, known, environments, requireMember, requestedRun, describe },
+        wake: runs.wake,
+      });
+
       app.get('/deployments/capabilities', (c) =>
         c.json({ lean_publish_enabled: true, github_app_required: false }),
       );
@@ -108,10 +130,11 @@ export function createDeployments(services: DeploymentServices) {
         const { project_id, expected_sha, source_provider = 'github' } = readBody(c, publishBody);
         requireMember(c, project_id);
         // Whoever did not hear the answer asks again.
-        const known = store
-          .underWay()
-          .find((run) => run.project_id === project_id && run.commit_sha === expected_sha);
-        if (known && !known.is_cancelled) return c.json(describe(known));
+        const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
+        const known = underWay.find((run) => run.commit_sha === expected_sha);
+        if (known) return c.json(describe(known));
+        // Whoever still waits for values would later bring back what is old by now.
+        for (const run of underWay) if (run.awaited_names) runs.cancel(run);
         settleAddress(project_id);
         const run = store.add({
           ...{ project_id, source_provider, commit_sha: expected_sha },
@@ -148,7 +171,7 @@ export function createDeployments(services: DeploymentServices) {
   return {
     area,
     /** After a project was removed: what ran of it ends. */
-    tidy: () => void runs.tidy(),
+    tidy: () => void tidy(),
     /** False for requests to the service itself. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       const label = labelOfHost(request.headers.host, port());

@@ -1,26 +1,45 @@
 import { stripVTControlCharacters } from 'node:util';
+import { Redaction } from '../../../base/node/redaction';
 
 const KEPT = 256 * 1024;
 
-/** What a run has printed; of a long one, the end. */
+/** What a run has printed; of a long one, the end. Only whole lines can be searched for secrets. */
 export class RunLog {
   #text = '';
+  #line = '';
+  #redaction = new Redaction([]);
+
+  /** From here on these stand in no line. */
+  hide(secrets: readonly string[]): void {
+    this.#redaction = new Redaction(secrets);
+  }
 
   append(text: string): void {
-    // Progress bars write one line over and over.
-    this.#text += stripVTControlCharacters(text)
-      .replace(/\r\n/g, '\n')
-      .replace(/[^\n]*\r/g, '');
-    if (this.#text.length > 2 * KEPT) this.#text = this.#text.slice(-KEPT);
+    const lines = (this.#line + text).split('\n');
+    this.#line = (lines.pop() ?? '').slice(-KEPT);
+    if (lines.length > 0) this.#add(lines);
+  }
+
+  /** What was printed last may lack its end. */
+  endLine(): void {
+    if (this.#line !== '') this.append('\n');
   }
 
   /** Says what the run does next. */
   heading(text: string): void {
-    const gap = this.#text === '' || this.#text.endsWith('\n') ? '' : '\n';
-    this.#text += `${gap}$ ${text}\n`;
+    this.endLine();
+    this.append(`$ ${text}\n`);
   }
 
   get text(): string {
     return this.#text.slice(-KEPT);
+  }
+
+  #add(lines: string[]): void {
+    // Progress bars write one line over and over.
+    const last = (line: string) => line.replace(/\r$/, '').replace(/^.*\r/, '');
+    const plain = lines.map((line) => last(stripVTControlCharacters(line)));
+    this.#text += `${this.#redaction.redact(plain, KEPT).join('\n')}\n`;
+    if (this.#text.length > 2 * KEPT) this.#text = this.#text.slice(-KEPT);
   }
 }

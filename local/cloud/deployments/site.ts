@@ -20,6 +20,7 @@ export interface Site {
 
 export interface SiteStart {
   folder: string;
+  variables: Record<string, string>;
   startCommand: StartCommand;
   signal: AbortSignal;
   onOutput(text: string): void;
@@ -65,6 +66,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
   const app = startCommand({
     ...{ script, folder, onOutput },
     env: {
+      ...options.variables,
       PATH: withOwnPrograms(folder),
       NODE_ENV: 'production',
       HOST: HERE,

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { type CloudContext, CloudError } from '../area';
+import { openText, sealText } from '../sealed-text';
 import { createStatements } from '../statements';
 import type { GitHubQuestions, GitHubTokens, GitHubUser } from './ask-github';
 import type { GitHubApp } from './github-app';
-import { openText, sealText } from './sealed-text';
 
 interface ConnectionRow {
   account_id: string;

@@ -39,4 +39,12 @@ export const STEPS: string[] = [
    ) WITHOUT ROWID`,
   TASKS,
   DEPLOYMENTS,
+  `ALTER TABLE deployments ADD COLUMN environment_version INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE deployments ADD COLUMN environment TEXT;
+   ALTER TABLE deployments ADD COLUMN awaited_names TEXT;
+   CREATE TABLE deployment_variables (
+     project_id TEXT NOT NULL REFERENCES projects (id) ON DELETE CASCADE,
+     name TEXT NOT NULL,
+     PRIMARY KEY (project_id, name)
+   ) WITHOUT ROWID`,
 ];

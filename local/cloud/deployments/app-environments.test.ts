@@ -1,0 +1,161 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { eventually } from '../../../tests/eventually';
+import { startTestService, type TestCaller, type TestService } from '../test-service';
+import { openPublishedProject, type Run, visit } from './deployment-fixture';
+
+let service: TestService;
+let host: TestCaller;
+let stranger: TestCaller;
+const opened: { remove(): void }[] = [];
+
+beforeAll(async () => {
+  service = await startTestService();
+  host = await service.signIn('host');
+  stranger = await service.signIn('collaborator');
+});
+afterAll(async () => {
+  await service.close();
+  for (const project of opened) project.remove();
+});
+
+async function open(name: string) {
+  const project = await openPublishedProject(host, name);
+  opened.push(project);
+  return project;
+}
+
+/** Says what it was given, counts its starts, and prints its key when it is built. */
+const greeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({
+  '.env.example': example,
+  'package.json': JSON.stringify({
+    scripts: {
+      build: 'echo "key=$GREETING_KEY, $(printf %s "$GREETING_KEY" | sed s/%/%25/)"',
+      start: 'node server.js',
+    },
+  }),
+  'server.js': `const { GREETING_KEY, WORDS, DATA_DIR, PORT, HOST } = process.env;
+  if (GREETING_KEY === 'wrong') throw new Error('Error: refused ' + GREETING_KEY);
+  require('node:fs').appendFileSync(DATA_DIR + '/starts', 'x');
+  const starts = require('node:fs').readFileSync(DATA_DIR + '/starts', 'utf8').length;
+  require('node:http').createServer((request, response) =>
+    response.end([GREETING_KEY, WORDS, starts].join(' '))).listen(PORT, HOST);`,
+});
+
+const inventory = (project_id: string) =>
+  host.json<{
+    verified_version: number;
+    unverified_candidate_version: number | null;
+    modules: { variables: { name: string; configured: boolean; source: string }[] }[];
+  }>('GET', `/deployments/environment?project_id=${project_id}`);
+const save = (project_id: string, base_version: number, values: object, ...added: string[]) =>
+  host.request('PUT', '/deployments/environment', {
+    ...{ project_id, base_version, values },
+    additions: added.map((name) => ({ service: 'app', name })),
+  });
+const give = (run: Run, values: object) =>
+  host.request('POST', `/deployments/${run.id}/environment-input`, { values });
+const waiting = (project: { list(): Promise<Run[]> }, run: Run) =>
+  eventually(async () => {
+    const found = (await project.list()).find(({ id }) => id === run.id);
+    expect(found?.input_names).toEqual(['GREETING_KEY']);
+  });
+
+it('a publish waits for what the app needs, holds up no other, and shows no value anywhere', async () => {
+  const shop = await open('Shop');
+  const run = await shop.publish(shop.commit(greeter()));
+  await waiting(shop, run);
+  const other = await open('Other');
+  await other.until(await other.publish(other.commit({ 'index.html': 'Here' })), 'live');
+  await service.restart();
+  await waiting(shop, run);
+
+  expect(
+    (await stranger.request('POST', `/deployments/${run.id}/environment-input`, {})).status,
+  ).toBe(422);
+  expect((await give(run, { OTHER: 'x' })).status).toBe(422);
+  const secret = 'sésame 100%';
+  const answer = await give(run, { GREETING_KEY: secret });
+  expect(await answer.text()).not.toContain('sésame');
+  const live = await shop.until(run, 'live');
+  expect((await visit(String(live.cloud_run_uri))).text).toBe(`${secret} Hello 1`);
+  expect(live.runner_output).toContain('key=[REDACTED]');
+  expect(live.runner_output).not.toMatch(/same 100/);
+  const { modules, verified_version } = await inventory(shop.id);
+  expect(verified_version).toBe(1);
+  expect(modules[0]?.variables.map(({ name, configured }) => [name, configured])).toEqual([
+    ['GREETING_KEY', true],
+    ['WORDS', true],
+    ['DATA_DIR', true],
+  ]);
+  for (const file of readdirSync(service.dataFolder).filter((name) =>
+    name.startsWith('cloud.db'),
+  )) {
+    expect(readFileSync(join(service.dataFolder, file)).includes('same 100')).toBe(false);
+  }
+});
+
+it('new values count once the app runs with them, and of two that save one is told to look again', async () => {
+  const shop = await open('Values');
+  const run = await shop.publish(shop.commit(greeter()));
+  await waiting(shop, run);
+  await give(run, { GREETING_KEY: 'one' });
+  const url = String((await shop.until(run, 'live')).cloud_run_uri);
+  const seen = async () => (await visit(url)).text;
+
+  const [first, second] = await Promise.all([
+    save(shop.id, 1, { GREETING_KEY: 'wrong' }),
+    save(shop.id, 1, { WORDS: 'Bye' }),
+  ]);
+  expect([first.status, second.status]).toEqual([200, 409]);
+  const { deployment } = (await first.json()) as { deployment: Run };
+  const failed = await shop.until(deployment, 'failed');
+  expect(`${failed.error}${failed.runner_output}`).not.toContain('wrong');
+  expect(await seen()).toBe('one Hello 1');
+  expect(await inventory(shop.id)).toMatchObject({
+    verified_version: 1,
+    unverified_candidate_version: 2,
+  });
+
+  expect((await save(shop.id, 1, { MORE: 'x' })).status).toBe(422);
+  expect((await save(shop.id, 1, { PORT: '1' }, 'PORT')).status).toBe(422);
+  const saved = await save(shop.id, 1, { WORDS: 'Bye', MORE: 'x' }, 'MORE').then(
+    (answer) => answer.json() as Promise<{ deployment: Run }>,
+  );
+  await shop.until(saved.deployment, 'live');
+  expect(await seen()).toBe('one Bye 2');
+  expect((await save(shop.id, 1, { WORDS: 'Late' })).status).toBe(409);
+  expect(await inventory(shop.id)).toMatchObject({
+    verified_version: 3,
+    unverified_candidate_version: null,
+  });
+
+  // Values and savings outlive the app's time offline; the project takes them along.
+  await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
+  await shop.until(await shop.publish(shop.commit({ ...greeter(), 'new.txt': '' })), 'live');
+  expect(await seen()).toBe('one Bye 3');
+  const savings = join(service.dataFolder, 'app-data', shop.id);
+  expect(existsSync(savings)).toBe(true);
+  await host.json('DELETE', `/projects/${shop.id}`);
+  await eventually(() => expect(existsSync(savings)).toBe(false));
+});
+
+it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {
+  const shop = await open('Agent');
+  const run = await shop.publish(shop.commit(greeter()));
+  await waiting(shop, run);
+  const next = await shop.publish(shop.commit(greeter('# GREETING_KEY=\n')));
+  await shop.until(next, 'live');
+  await shop.until(run, 'cancelled');
+  const names = { project_id: shop.id, names: ['MAIL_KEY'] };
+  expect((await stranger.request('POST', '/deployments/environment/names', names)).status).toBe(
+    404,
+  );
+  await host.json('POST', '/deployments/environment/names', names);
+  const { modules } = await inventory(shop.id);
+  expect(modules[0]?.variables).toContainEqual({
+    ...{ name: 'MAIL_KEY', required: false, source: 'user', configured: false },
+  });
+  expect(await shop.list()).toHaveLength(2);
+});

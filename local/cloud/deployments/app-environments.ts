@@ -1,0 +1,118 @@
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { onceUnlocked } from '../locked-database';
+import { openText, sealText } from '../sealed-text';
+import { OWN_VARIABLES, readDeclaredVariables } from './declared-variables';
+import type { Deployment, DeploymentStore } from './deployment-store';
+import type { EnvironmentStore } from './environment-store';
+
+export type Values = Record<string, string>;
+
+/** What the programs of one version get. */
+export interface AppEnvironment {
+  variables: Values;
+  /** The user's own values: no log may show them. */
+  secrets: string[];
+}
+
+export interface EnvironmentOptions {
+  store: Pick<DeploymentStore, 'read' | 'change'>;
+  known: EnvironmentStore;
+  /** Seals the values. */
+  key: Uint8Array;
+  /** Holds a folder for each version. */
+  versions: string;
+  /** Holds a folder for what each project's app saves. */
+  savings: string;
+}
+
+/** The values of published apps, and the place for what the apps save. */
+export function createAppEnvironments(options: EnvironmentOptions) {
+  const { store, known, key, versions, savings } = options;
+  const seal = (runId: string, values: Values) => sealText(key, runId, JSON.stringify(values));
+
+  function valuesOf(run: Deployment | null): Values {
+    const text = run?.environment && openText(key, run.id, run.environment);
+    return text ? JSON.parse(text) : {};
+  }
+
+  /** What a version starts with: always the values with which it was built. */
+  async function of(run: Deployment): Promise<AppEnvironment> {
+    const declared = await readDeclaredVariables(join(versions, run.id));
+    const fallbacks = declared.flatMap(({ name, fallback }) =>
+      fallback === null ? [] : [[name, fallback]],
+    );
+    const values = valuesOf(run);
+    const folder = join(savings, run.project_id);
+    await mkdir(folder, { recursive: true });
+    return {
+      variables: { ...Object.fromEntries(fallbacks), ...values, DATA_DIR: folder },
+      secrets: Object.values(values),
+    };
+  }
+
+  return {
+    of,
+
+    /** Keeps values for a run that has yet to be built. */
+    give(runId: string, given: Values): Deployment | null {
+      const environment = seal(runId, { ...valuesOf(store.read(runId)), ...given });
+      return store.change(runId, { environment, awaited_names: null });
+    },
+
+    /**
+     * Puts the run's own values over those of the version that went live last. Null when one is
+     * missing: the run then waits for it.
+     */
+    async settle(runId: string): Promise<AppEnvironment | null> {
+      const declared = await readDeclaredVariables(join(versions, runId));
+      const run = store.read(runId);
+      // It went with its project.
+      if (!run) return null;
+      const former = known.lastLive(run.project_id);
+      const given = valuesOf(run);
+      const values = { ...valuesOf(former), ...given };
+      const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in values));
+      if (missing.length > 0) {
+        const awaited_names = JSON.stringify(missing.map(({ name }) => name));
+        await onceUnlocked(() => store.change(runId, { awaited_names, attempts: 0 }));
+        return null;
+      }
+      const highest = known.highestVersion(run.project_id);
+      const isSame = former?.environment_version === highest && Object.keys(given).length === 0;
+      const environment_version = isSame ? highest : highest + 1;
+      const environment = seal(runId, values);
+      const settled = await onceUnlocked(() =>
+        store.change(runId, { environment, environment_version }),
+      );
+      return settled && of(settled);
+    },
+
+    /** The names that the live version reads or has, and what is known of each. */
+    async describe(live: Deployment) {
+      const declared = await readDeclaredVariables(join(versions, live.id));
+      const values = valuesOf(live);
+      const others = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);
+      for (const { name } of declared) others.delete(name);
+      const added = [...others].sort().map((name) => ({ name, isRequired: false, fallback: null }));
+      const variables = [...declared, ...added].map(({ name, isRequired, fallback }) => ({
+        ...{ name, required: isRequired, source: 'user' },
+        configured: name in values || fallback !== null,
+      }));
+      const [provisioned = ''] = OWN_VARIABLES;
+      return [
+        ...variables,
+        { name: provisioned, required: false, source: 'provisioned', configured: true },
+      ];
+    },
+
+    /** Removes what the apps of projects have saved that are no more. */
+    async tidy(isKnown: (projectId: string) => boolean): Promise<void> {
+      for (const id of await readdir(savings).catch(() => [])) {
+        if (!isKnown(id)) await rm(join(savings, id), { recursive: true, force: true });
+      }
+    },
+  };
+}
+
+export type AppEnvironments = ReturnType<typeof createAppEnvironments>;

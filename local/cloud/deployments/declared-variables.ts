@@ -1,0 +1,32 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { parseDotenv } from '../../../base/common/dotenv';
+
+/** One variable that an app reads. */
+export interface DeclaredVariable {
+  name: string;
+  isRequired: boolean;
+  /** What holds where the user gives no value of his own. */
+  fallback: string | null;
+}
+
+/** What every app gets from the service itself, whatever its files say. */
+export const OWN_VARIABLES: readonly string[] = ['DATA_DIR', 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
+
+const OPTIONAL = /^#\s*([A-Za-z_]\w*)=/gm;
+
+/** `NAME=` has to get a value, `NAME=value` has one, `# NAME=` can do without. */
+export function parseDeclaredVariables(text: string): DeclaredVariable[] {
+  const declared = new Map<string, DeclaredVariable>();
+  for (const [name, value] of parseDotenv(text)) {
+    declared.set(name, { name, isRequired: value === '', fallback: value || null });
+  }
+  for (const [, name = ''] of text.matchAll(OPTIONAL)) {
+    if (!declared.has(name)) declared.set(name, { name, isRequired: false, fallback: null });
+  }
+  return [...declared.values()].filter(({ name }) => !OWN_VARIABLES.includes(name));
+}
+
+/** What a version says about its environment, in the file that other people are given as an example. */
+export const readDeclaredVariables = async (folder: string): Promise<DeclaredVariable[]> =>
+  parseDeclaredVariables(await readFile(join(folder, '.env.example'), 'utf8').catch(() => ''));

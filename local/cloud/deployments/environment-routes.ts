@@ -1,0 +1,139 @@
+import type { Context, Hono } from 'hono';
+import { z } from 'zod';
+import { type CloudEnvironment, CloudError } from '../area';
+import { readBody, readQuery } from '../request-body';
+import type { AppEnvironments, Values } from './app-environments';
+import { OWN_VARIABLES } from './declared-variables';
+import type { Deployment, DeploymentStore } from './deployment-store';
+import type { EnvironmentStore } from './environment-store';
+
+export interface EnvironmentRouteOptions {
+  store: DeploymentStore;
+  known: EnvironmentStore;
+  environments: AppEnvironments;
+  requireMember(c: Context<CloudEnvironment>, projectId: string): void;
+  requestedRun(c: Context<CloudEnvironment>): Deployment;
+  describe(run: Deployment): unknown;
+  /** Lets the next run begin. */
+  wake(): void;
+}
+
+/** All apps have one part so far. */
+const SERVICE = 'app';
+/** Logs are searched for each of them. */
+const MOST_VALUES = 48;
+const LONGEST_VALUE = 8192;
+
+const name = z
+  .string()
+  .max(256)
+  .regex(/^[A-Za-z_]\w*$/, 'Use letters, numbers, and underscores.')
+  .refine((one) => !OWN_VARIABLES.includes(one), 'Vostrel sets this variable itself.');
+const value = z
+  .string()
+  .min(1)
+  .refine((text) => Buffer.byteLength(text) <= LONGEST_VALUE, 'A value has at most 8 KB.')
+  .refine((text) => !/[\r\n]/.test(text), 'A value has one line. Encode longer ones with base64.');
+const values = z
+  .record(name, value)
+  .refine((all) => Object.keys(all).length > 0, 'Give at least one value.')
+  .refine(
+    (all) => Object.keys(all).length <= MOST_VALUES,
+    `An app has at most ${MOST_VALUES} values.`,
+  );
+
+const inputBody = z.object({ values });
+const namesBody = z.object({
+  project_id: z.string(),
+  names: z.array(name).min(1).max(MOST_VALUES),
+});
+const updateBody = z.object({
+  project_id: z.string(),
+  base_version: z.int(),
+  values,
+  additions: z.array(z.object({ service: z.literal(SERVICE), name })).default([]),
+});
+
+/** What the members of a project say about the environment of its app. No answer has a value. */
+export function addEnvironmentRoutes(
+  app: Hono<CloudEnvironment>,
+  options: EnvironmentRouteOptions,
+) {
+  const { store, known, environments, requireMember, requestedRun, describe, wake } = options;
+
+  function liveVersion(projectId: string): Deployment {
+    const live = store.deployedOf(projectId);
+    if (live) return live;
+    throw new CloudError(409, 'not_published', 'Publish the app first.');
+  }
+
+  /** Names that the project has not known come only on purpose. */
+  async function requireKnown(live: Deployment, given: Values, added: string[]): Promise<void> {
+    const declared = (await environments.describe(live)).map((one) => one.name);
+    const repeated = added.find((one) => declared.includes(one));
+    if (repeated) throw new CloudError(409, 'name_declared', `${repeated} is already declared.`);
+    const unknown = Object.keys(given).find((one) => ![...declared, ...added].includes(one));
+    if (unknown) throw new CloudError(422, 'unknown_name', `The app has no variable ${unknown}.`);
+    const count = new Set([...declared, ...added]).size;
+    if (count > MOST_VALUES) {
+      throw new CloudError(422, 'too_many_values', `An app has at most ${MOST_VALUES} values.`);
+    }
+  }
+
+  app.get('/deployments/environment', async (c) => {
+    const { project_id } = readQuery(c, z.object({ project_id: z.string() }));
+    requireMember(c, project_id);
+    const live = liveVersion(project_id);
+    return c.json({
+      project_id,
+      verified_version: live.environment_version,
+      unverified_candidate_version: known.failedVersion(live),
+      modules: [{ service: SERVICE, variables: await environments.describe(live) }],
+    });
+  });
+
+  app.put('/deployments/environment', async (c) => {
+    const { project_id, base_version, values: given, additions } = readBody(c, updateBody);
+    requireMember(c, project_id);
+    const { id } = liveVersion(project_id);
+    const added = additions.map((one) => one.name);
+    await requireKnown(liveVersion(project_id), given, added);
+    // From here on nothing waits: what is seen is what the new run is made from.
+    const live = liveVersion(project_id);
+    if (store.isBusy(project_id)) {
+      const text =
+        'Another version is being published, perhaps with other values. Once it has ended, reload these and save again.';
+      throw new CloudError(409, 'publish_under_way', text);
+    }
+    if (live.id !== id || live.environment_version !== base_version) {
+      const text = 'These values were changed meanwhile. Reload them, then save yours again.';
+      throw new CloudError(409, 'environment_changed', text);
+    }
+    const account_id = c.get('caller').userId;
+    const run = store.add({ ...live, account_id }, (runId) => environments.give(runId, given));
+    wake();
+    return c.json({ configured_names: Object.keys(given), deployment: describe(run) });
+  });
+
+  app.post('/deployments/environment/names', (c) => {
+    const { project_id, names } = readBody(c, namesBody);
+    requireMember(c, project_id);
+    for (const one of names) known.addName(project_id, one);
+    return c.json({ names, is_published: store.deployedOf(project_id) !== null });
+  });
+
+  app.post('/deployments/:run/environment-input', (c) => {
+    const { values: given } = readBody(c, inputBody);
+    const run = requestedRun(c);
+    const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
+    if (awaited.length === 0) {
+      throw new CloudError(409, 'no_input_awaited', 'This publish waits for no values any more.');
+    }
+    const missing = awaited.find((one) => !(one in given));
+    if (missing) throw new CloudError(422, 'value_missing', `${missing} has no value.`);
+    const asked = Object.entries(given).filter(([one]) => awaited.includes(one));
+    const going = environments.give(run.id, Object.fromEntries(asked));
+    wake();
+    return c.json(describe(going ?? run));
+  });
+}

@@ -1,0 +1,33 @@
+import type Database from 'libsql';
+import { createStatements } from '../statements';
+import type { Deployment } from './deployment-store';
+
+/** Whose values count for a project, and which names its agents have added. */
+export function createEnvironmentStore(database: Database.Database) {
+  const { one, all, run } = createStatements(database);
+  const highest = one<{ version: number | null }>(
+    'SELECT max(environment_version) AS version FROM deployments WHERE project_id = ?',
+  );
+  const failed = one<{ version: number | null }>(
+    `SELECT max(environment_version) AS version FROM deployments
+     WHERE project_id = ? AND status = 'failed' AND environment_version > ?`,
+  );
+  const names = all<{ name: string }>('SELECT name FROM deployment_variables WHERE project_id = ?');
+  const insertName = run(
+    'INSERT INTO deployment_variables (project_id, name) VALUES (?, ?) ON CONFLICT DO NOTHING',
+  );
+  return {
+    /** Also when it was taken offline since: the next version begins with its values. */
+    lastLive: one<Deployment>(
+      `SELECT * FROM deployments WHERE project_id = ? AND status = 'live' AND environment IS NOT NULL`,
+    ),
+    highestVersion: (projectId: string) => highest(projectId)?.version ?? 0,
+    /** The newest values with which the app did not go live; null when it has gone live since. */
+    failedVersion: ({ project_id, environment_version }: Deployment) =>
+      failed(project_id, environment_version)?.version ?? null,
+    addedNames: (projectId: string) => names(projectId).map(({ name }) => name),
+    addName: (projectId: string, name: string) => void insertName(projectId, name),
+  };
+}
+
+export type EnvironmentStore = ReturnType<typeof createEnvironmentStore>;
