@@ -39,6 +39,8 @@ function linkOf(
   );
 }
 
+const PROPOSE = 'In Changes, create another pull request for them.';
+
 /** Null when nobody could be asked, and the pull request was open when last seen. */
 async function readLinked(
   { path, branch }: Checkout,
@@ -135,13 +137,14 @@ export async function closedPrStartPoint(
     throw new Error('The selected checkout changed before coding.');
   }
   if (!before.isClean || (await isLocked(checkout))) {
+    const wayOn = before.isClean ? `Run git worktree unlock ${checkout.path}.` : PROPOSE;
     throw new Error(
-      'The closed PR checkout has local changes or a worktree lock. Resolve them before coding.',
+      `The closed PR checkout has local changes or a worktree lock. Resolve them before coding. ${wayOn}`,
     );
   }
   if (before.head !== headSha) {
     throw new Error(
-      'The closed PR branch has commits after its PR head. Resolve them before coding.',
+      `The closed PR branch has commits after its PR head. Resolve them before coding. ${PROPOSE}`,
     );
   }
   const start = await fetchBase(checkout, remote, baseBranch);
