@@ -108,13 +108,17 @@ it('asks a page as a browser does, and takes no for an answer', async () => {
   await once(site, 'listening');
   const { port } = site.address() as AddressInfo;
   const { signal } = new AbortController();
+  const refused: number[] = [];
   const ask = (path: string, expected?: number[]) =>
-    checkHttpReady(`http://127.0.0.1:${port}${path}`, expected, signal);
+    checkHttpReady(`http://127.0.0.1:${port}${path}`, expected, signal, (status) =>
+      refused.push(status),
+    );
   expect([await ask('/'), await ask('/x'), await ask('/x', [404]), await ask('/', [404])]).toEqual([
     true,
     false,
     true,
     false,
   ]);
+  expect(refused).toEqual([404, 200]);
   site.close();
 });

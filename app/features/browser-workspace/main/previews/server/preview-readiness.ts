@@ -36,11 +36,15 @@ function ask(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
   });
 }
 
-/** Redirects are followed: where they end counts. */
+/**
+ * Redirects are followed: where they end counts. `onOtherStatus` hears of each answer that is not that of
+ * a ready page.
+ */
 export async function checkHttpReady(
   url: string,
   expectStatus: readonly number[] | undefined,
   signal: AbortSignal,
+  onOtherStatus: (status: number) => void = () => {},
 ): Promise<boolean> {
   try {
     let address = new URL(url);
@@ -50,8 +54,13 @@ export async function checkHttpReady(
       const { statusCode = 0, headers } = answer;
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         address = new URL(headers.location, address);
-      } else if (expectStatus?.length) return expectStatus.includes(statusCode);
-      else return statusCode >= 200 && statusCode < 300;
+        continue;
+      }
+      const isReady = expectStatus?.length
+        ? expectStatus.includes(statusCode)
+        : statusCode >= 200 && statusCode < 300;
+      if (!isReady) onOtherStatus(statusCode);
+      return isReady;
     }
   } catch {
     // Nobody answers yet.

@@ -127,6 +127,7 @@ it('never takes the page of a stranger for its own', async () => {
   expect(await manager.run('w', { ...silent, readinessCheck })).toMatchObject({
     phase: 'failed',
     lastError: 'Preview readiness timed out.',
+    logsTail: [`This server does not listen at http://127.0.0.1:${port}/.`],
   });
   close();
 });

@@ -232,7 +232,10 @@ export class PreviewServer {
   ): Promise<string> {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
-    const ready = waitForReady(this.tools.system, process.child, recipe, signal, reportedUrl);
+    const { system } = this.tools;
+    const ready = waitForReady(system, process.child, recipe, signal, reportedUrl, (hindrance) =>
+      this.log([hindrance]),
+    );
     return Promise.race([ready, failure]);
   }
 

@@ -11,18 +11,24 @@ const USUAL_TIMEOUT_MS = 30_000;
 export const readinessTimeoutOf = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
-const answers = (
+function answers(
   { expectedUrl, readinessCheck }: PreviewConfig,
   signal: AbortSignal,
-): Promise<boolean> =>
-  readinessCheck.type === 'port'
-    ? checkPortReady(readinessCheck.port, readinessCheck.host ?? '127.0.0.1', signal)
-    : checkHttpReady(readinessCheck.url ?? expectedUrl, readinessCheck.expectStatus, signal);
+  note: (hindrance: string) => void,
+): Promise<boolean> {
+  if (readinessCheck.type === 'port') {
+    return checkPortReady(readinessCheck.port, readinessCheck.host ?? '127.0.0.1', signal);
+  }
+  const { url = expectedUrl, expectStatus } = readinessCheck;
+  return checkHttpReady(url, expectStatus, signal, (status) =>
+    note(`${url} answered with status ${status}, which is not that of a ready page.`),
+  );
+}
 
 /**
  * Answers where the child's page is, once it is there. A page of somebody else's server is never taken
  * for it. `reportedUrl` is where the server itself says that it is, if it has. Whoever asks hears by
- * themselves when the child has ended.
+ * themselves when the child has ended. `explain` hears what was in the way until the time was over.
  */
 export async function waitForReady(
   system: OperatingSystem,
@@ -30,6 +36,7 @@ export async function waitForReady(
   recipe: PreviewConfig,
   cancelled: AbortSignal,
   reportedUrl: () => string | null,
+  explain: (hindrance: string) => void,
 ): Promise<string> {
   const timeout = AbortSignal.timeout(readinessTimeoutOf(recipe));
   const signal = AbortSignal.any([cancelled, timeout]);
@@ -37,13 +44,18 @@ export async function waitForReady(
   const findOwn = (url: string) =>
     asksApp ? ownedPreviewUrl(system, new URL(url), child.pid) : Promise.resolve(url);
 
+  let hindrance = '';
+  const note = (text: string) => {
+    hindrance = text;
+  };
   while (!signal.aborted) {
     const reported = reportedUrl();
     const expected = withPreviewUrl(recipe, reported ?? recipe.expectedUrl);
     const url = await findOwn(expected.expectedUrl);
-    if (url !== null) {
+    if (url === null) note(`This server does not listen at ${expected.expectedUrl}.`);
+    else {
       const isReady =
-        (await answers(withPreviewUrl(recipe, url), signal)) &&
+        (await answers(withPreviewUrl(recipe, url), signal, note)) &&
         (await findOwn(url)) === url &&
         !hasExited(child) &&
         !signal.aborted &&
@@ -52,5 +64,6 @@ export async function waitForReady(
     }
     await waitForNextReadinessProbe(PAUSE_MS, signal).catch(() => {});
   }
+  if (!cancelled.aborted && hindrance) explain(hindrance);
   throw new Error(cancelled.aborted ? 'Preview start cancelled.' : 'Preview readiness timed out.');
 }
