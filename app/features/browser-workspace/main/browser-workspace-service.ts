@@ -77,7 +77,7 @@ export class BrowserWorkspaceService {
       },
     });
     this.tabs = new WorkspaceTabs(state, this.guests);
-    this.conversations = new ConversationWorkspaces(state, this.tabs);
+    this.conversations = new ConversationWorkspaces(state, this.tabs, this.previews.stopPreview);
     this.pageRuntime = new BrowserPageRuntime(options.readPageTools);
     this.tools = new BrowserTools({
       owner: state,

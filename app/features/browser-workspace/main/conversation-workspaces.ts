@@ -38,6 +38,7 @@ export class ConversationWorkspaces {
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
+    private readonly stopPreview: (workspaceId: string) => Promise<unknown>,
   ) {}
 
   resolveForConversation = async (
@@ -75,7 +76,7 @@ export class ConversationWorkspaces {
     return this.resolve({ conversationId, projectPath });
   };
 
-  /** Shows the chat the browser of another folder. The workspace that it leaves stays as it is. */
+  /** Shows the chat the browser of another folder. The pages of the one that it leaves stay there. */
   rebindConversationToProject = async (request: RebindRequest): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId, projectPath, expectedBoundProjectPath, reveal = true } = request;
@@ -92,6 +93,7 @@ export class ConversationWorkspaces {
     try {
       const projectId = request.projectId || left.projectId;
       const workspace = this.resolve({ conversationId, projectId, projectPath });
+      this.endLeftPreview(left, workspace);
       if (!reveal) return this.answer(workspace);
       const { workspaceId } = workspace;
       this.state.enterChat(workspaceId, conversationId);
@@ -122,6 +124,7 @@ export class ConversationWorkspaces {
     if (takePages(conversationId, left, workspace)) {
       this.state.emitStateChanged(workspace.workspaceId);
     }
+    this.endLeftPreview(left, workspace);
   };
 
   /** The folder that the chat's browser belongs to; null where it has none. */
@@ -140,6 +143,16 @@ export class ConversationWorkspaces {
     await this.state.flushPersist();
     return workspace;
   };
+
+  /** Where no chat is left, nobody could stop the dev server, which would keep its port. */
+  private endLeftPreview(left: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
+    const { workspaceId } = left;
+    // One that moved along has a server in a folder that is gone.
+    if (left !== now && this.state.conversations.chatsOf(workspaceId).length > 0) return;
+    this.stopPreview(workspaceId).catch((error) => {
+      console.warn('[browser-workspace] A chat left its dev server behind:', error);
+    });
+  }
 
   /** Pages that came along run on in their old place until the window looks for them in the new one. */
   private closeLeftPages({ workspaceId, tabs }: BrowserWorkspaceRecord): void {

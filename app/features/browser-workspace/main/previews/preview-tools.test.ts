@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
+import { eventually } from '../../../../../tests/eventually';
 import { createMemoryShell } from '../../../../shell/memory';
 import type { BrowserError } from '../../contract/browser-url';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
@@ -114,6 +115,19 @@ it('shows its page to nobody who looks at another chat, and ends with the last c
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
   await service.teardownConversation('seen');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();
+});
+
+it('ends where the last chat has gone to another folder', async () => {
+  const wanted = await recipe();
+  await call('configure', wanted, 'one');
+  await call('run', {}, 'one');
+  await look('other');
+  const { bindConversationProjectPath } = service.conversations;
+  mkdirSync(join(folder, 'worktree'));
+  await bindConversationProjectPath('one', join(folder, 'worktree'));
+  expect((await call('status', {}, 'other')).state.phase).toBe('running');
+  await bindConversationProjectPath('other', join(folder, 'worktree'));
+  await eventually(() => expect(fetch(wanted.expected_url)).rejects.toThrow());
 });
 
 it('tells agents of every tool that it has', () => {
