@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { messageOf } from '../../../base/common/message-of';
 import { RepositoryFailure } from '../repository-failure';
 
 /** The release of `gh` that comes with the application, for each platform. */
@@ -38,7 +39,7 @@ export class GitHubCliProgram {
     try {
       return await this.verify();
     } catch (error) {
-      console.warn('[repository] the packaged gh is unavailable:', error);
+      console.warn('[repository] the packaged gh is unavailable:', messageOf(error));
       throw unavailableProgram();
     }
   }

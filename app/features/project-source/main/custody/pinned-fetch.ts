@@ -21,8 +21,9 @@ const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /** With the credentials of the checkout's session where it has one, else with those of the address. */
 async function transportFor(url: string, root: string): Promise<RepositoryTransport> {
-  const session = await repositoryApplication(root);
-  const transport = await session?.managedTransport(url, process.env).catch(() => null);
+  const ofSession = async () =>
+    (await repositoryApplication(root))?.managedTransport(url, process.env);
+  const transport = await ofSession().catch(() => null);
   if (transport) return transport;
   const env = await environmentFor(['fetch', url], root, resolvedGitPath);
   return { url, env: withGhSignIn({ ...env }) };

@@ -89,6 +89,10 @@ export function createGitHubCommands(
   { commandCredential }: Pick<GitHubCredentialSource, 'commandCredential'>,
   findSession: FindRepositorySession = async () => null,
 ): GitHubCommands {
+  /** Whatever is wrong with a session, the other ways to sign in are left. */
+  const environmentOfSession = async (folder: string, repository: string) =>
+    (await findSession(folder, repository))?.environment(process.env);
+
   const commands: GitHubCommands = {
     async githubCommandEnvironment(
       addresses,
@@ -119,8 +123,9 @@ export function createGitHubCommands(
       const addresses = await addressesOfCommand(args, folder, gitPath, process.env);
       const [repository, ...more] = repositoriesAt(addresses);
       if (!repository) return process.env;
-      const session = more.length === 0 ? await findSession(folder, repository) : null;
-      if (session) return session.environment(process.env);
+      const isOne = more.length === 0;
+      const own = isOne && (await environmentOfSession(folder, repository).catch(() => null));
+      if (own) return own;
       const purpose = args[0] === 'push' ? 'write' : 'read';
       return commands.githubCommandEnvironment(addresses, { folder, purpose });
     },
