@@ -2,7 +2,6 @@ import { installNetworkEnvironment } from '../../../base/node/git';
 import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
-import { isSameName } from '../../features/project-source/main/checkouts/github-identity';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { GitHubConnectionStore } from '../../features/project-source/main/custody/github/connection-store';
 import { setupGitHubIntegrationIpc } from '../../features/project-source/main/custody/github/github-channels';
@@ -12,7 +11,7 @@ import { GitHubIntegrationService } from '../../features/project-source/main/cus
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
 import {
   closeRepositoryApplications,
-  repositoryApplication,
+  repositoryApplicationFor,
 } from '../../features/project-source/main/host-actions/repository-application';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -77,11 +76,7 @@ export const github: Service<
         sendToRenderer(mainWindow.current(), githubChannels.githubDisconnectCommitted);
       },
     });
-    const commands = createGitHubCommands(integration, async (folder, repository) => {
-      const project = await credentials.projectForCheckout(folder).catch(() => null);
-      const isItsOwn = isSameName(project?.repository_full_name ?? '', repository);
-      return isItsOwn ? repositoryApplication(folder) : null;
-    });
+    const commands = createGitHubCommands(integration, repositoryApplicationFor);
     const connection: GitHubAccess = {
       generation: integration.generation,
       ...{ account: integration, commands },

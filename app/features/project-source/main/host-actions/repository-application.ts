@@ -1,6 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../checkouts/github-identity';
 
 type PendingSession = Promise<RepositoryClient | null>;
 
@@ -112,4 +114,19 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   // The operation closes it at its end.
   read.sessions.set(root, pending);
   return lent(await pending);
+}
+
+/** The same only where the checkout's project is kept in this very repository on GitHub. */
+export async function repositoryApplicationFor(
+  root: string,
+  fullName: string,
+): Promise<RepositoryClient | null> {
+  const session = await repositoryApplication(root).catch((error) => {
+    repositoryApplicationSignal()?.throwIfAborted();
+    console.warn('[repository] no session could be opened:', messageOf(error));
+    return null;
+  });
+  if (!session || isSameName(session.repository, fullName)) return session;
+  await session.close();
+  return null;
 }

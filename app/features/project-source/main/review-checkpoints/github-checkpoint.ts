@@ -5,7 +5,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
-import { repositoryApplication } from '../host-actions/repository-application';
+import { repositoryApplicationFor } from '../host-actions/repository-application';
 import { readGitPublishState } from '../publishing/publish-state';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import {
@@ -185,7 +185,7 @@ class GitHubCheckpoint {
     byClient: (client: RepositoryClient) => Promise<Answer>,
     args: string[],
   ): Promise<Answer | string> {
-    const client = await repositoryApplication(this.root);
+    const client = await repositoryApplicationFor(this.root, this.repository);
     if (client) return byClient(client).finally(() => client.close());
     return runGithubCommand(args, this.root, { env: this.env });
   }

@@ -15,7 +15,7 @@ import {
 import type { GitHubCommandPurpose } from '../../custody/github/github-integration';
 import { withGhSignIn } from '../../custody/github/token-environment';
 import {
-  repositoryApplication,
+  repositoryApplicationFor,
   repositoryApplicationSignal,
 } from '../../host-actions/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
@@ -83,7 +83,7 @@ export class GitHubHost {
 
   /** Fails where nobody is signed in who could open a pull request. */
   async assertSignedIn(): Promise<void> {
-    const client = await repositoryApplication(this.root);
+    const client = await repositoryApplicationFor(this.root, this.repository);
     if (client) return client.close();
     const env = await this.environment('read');
     if (env.VOSTREL_GITHUB_MANAGED === '1') return;
@@ -193,7 +193,7 @@ export class GitHubHost {
   ): Promise<Answer> {
     const signal = repositoryApplicationSignal();
     signal?.throwIfAborted();
-    const client = await repositoryApplication(this.root);
+    const client = await repositoryApplicationFor(this.root, this.repository);
     if (client) return byClient(client).finally(() => client.close());
     const env = await this.environment(purpose);
     const limits = { env, signal, maxOutputBytes: LONGEST_ANSWER };
