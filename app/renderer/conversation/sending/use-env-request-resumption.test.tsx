@@ -80,6 +80,13 @@ it('keeps the card of a request that came while the one before was being saved',
   await act(() => result.current?.submit(answer) ?? Promise.resolve());
   expect(result.current).toMatchObject({ error: 'No space left', busy: false });
 
+  const refusal = { code: 'env_file_not_ignored', error: 'Git does not ignore it.' };
+  bridge.submitPendingEnvRequest.mockResolvedValueOnce({ success: false, ...refusal });
+  await act(() => result.current?.submit(answer) ?? Promise.resolve());
+  expect(result.current?.error).toBe(
+    'Git does not ignore it. Ask the agent to have git ignore it, then save again.',
+  );
+
   bridge.submitPendingEnvRequest.mockImplementationOnce(async () => {
     tell({ conversationId: 'c', request: { ...request, requestId: 'r2' } as never });
     return { success: true, written: [], skipped: [] };

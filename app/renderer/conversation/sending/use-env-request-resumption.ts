@@ -6,6 +6,7 @@ import type {
 } from '../../../features/browser-workspace/contract/env-requests';
 import { browserWorkspaces } from '../../services/platform/main-process';
 import type { ChatController, PendingEnvValues } from '../chat-controller';
+import { describeEnvRefusal } from './describe-env-refusal';
 
 interface EnvRequestInputs {
   conversationId: string | null;
@@ -97,7 +98,7 @@ export function useEnvRequestResumption({
     try {
       const answer = await answering;
       if (answer?.success) void goOn();
-      else setError(answer?.error || otherwise);
+      else setError((answer && describeEnvRefusal(answer)) || otherwise);
     } catch (failure) {
       setError(messageOf(failure) || otherwise);
     } finally {
