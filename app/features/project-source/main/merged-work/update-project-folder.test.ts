@@ -76,4 +76,9 @@ it('gets the merged version of what lay open there when the chat began', async (
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
   expect(await git('status', '--porcelain')).toBe('');
   expect(await git('show', 'stash:a.txt')).toBe('begun');
+
+  // Where the application had ended between the two, the user's own git brings it.
+  await git('reset', '--quiet', '--hard', 'HEAD^');
+  await git('pull', '--quiet');
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
 });

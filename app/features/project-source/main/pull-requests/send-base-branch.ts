@@ -4,6 +4,14 @@ import { managedGit } from '../custody/pinned-remote';
 import { isReadAddressKept } from '../publishing/push';
 import type { ManagedCheckout } from './managed-checkout';
 
+/** Lets the user's own `git pull` bring in what is merged, unless he has set the branch up himself. */
+async function followHost(root: string, remote: string, base: string): Promise<void> {
+  const config = (...args: string[]) => managedGit(root, ['config', ...args]);
+  if (await config('--get', `branch.${base}.remote`).catch(() => '')) return;
+  await config(`branch.${base}.merge`, `refs/heads/${base}`);
+  await config(`branch.${base}.remote`, remote);
+}
+
 /**
  * Sends the commits that the user has made on the branch into which others are merged. Else they
  * would seem to be the pull request's, and the project's folder could not follow the merge. It never
@@ -16,6 +24,7 @@ export async function sendBaseBranch(
   const ref = `refs/heads/${base}`;
   const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(() => '');
   if (!local) return true;
+  await followHost(root, remote.name, base);
   const listed = await managedGit(root, ['ls-remote', '--heads', remote.url, ref]);
   const [there = ''] = listed.split(/\s/);
   if (there === local) return true;
