@@ -142,6 +142,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
 
   /** Ends and removes what no record knows any more, and what a killed build left behind. */
   async function tidy(): Promise<void> {
+    store.forgetAddresses();
     if (current && !store.read(current.id)) current.controller.abort();
     for (const id of await readdir(folder).catch(() => [])) {
       if (!store.read(id)?.is_deployed && current?.id !== id) await removeVersion(id);

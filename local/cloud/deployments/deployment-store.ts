@@ -86,11 +86,18 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     'INSERT INTO deployment_addresses (project_id, label) VALUES (?, ?) ON CONFLICT DO NOTHING',
   );
 
+  const readDeployedAt = one<Deployment>(
+    `SELECT d.* FROM deployments d JOIN deployment_addresses a ON a.project_id = d.project_id
+     WHERE a.label = ? AND d.is_deployed`,
+  );
+  const deployedByLabel = new Map<string, Deployment>();
+
   /** Null when the run has gone with its project. */
   function change(id: string, changes: Partial<Deployment>): Deployment | null {
     const before = read(id);
     if (!before) return null;
     const next = { ...before, ...changes };
+    deployedByLabel.clear();
     update(
       next.status,
       next.failure_stage,
@@ -156,10 +163,14 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     label: (projectId: string) => readLabel(projectId)?.label ?? null,
     /** False when another project has the label. */
     takeLabel: (projectId: string, label: string) => insertLabel(projectId, label) > 0,
-    deployedAt: one<Deployment>(
-      `SELECT d.* FROM deployments d JOIN deployment_addresses a ON a.project_id = d.project_id
-       WHERE a.label = ? AND d.is_deployed`,
-    ),
+    /** The version that a label leads to; every request to an app asks for it. */
+    deployedAt(label: string): Deployment | null {
+      const known = deployedByLabel.get(label) ?? readDeployedAt(label);
+      if (known) deployedByLabel.set(label, known);
+      return known;
+    },
+    /** After projects were removed, whose runs go with them. */
+    forgetAddresses: () => deployedByLabel.clear(),
   };
 }
 
