@@ -59,7 +59,7 @@ function RefreshButton({
       variant="outline"
       size="sm"
       className="billing__refresh-button"
-      aria-label="Refresh billing"
+      aria-label={isFetching ? 'Refreshing billing' : 'Refresh billing'}
       aria-busy={isFetching}
       title={hasFailed ? 'Could not refresh billing. Try again.' : 'Refresh billing'}
       disabled={isFetching || disabled}
