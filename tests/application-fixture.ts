@@ -177,8 +177,11 @@ export class TestApplication {
     const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
     const [port] = (await readFile(file, 'utf8')).split('\n');
     const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    // Without a listener the driver answers the page's questions, which the shell has to.
-    for (const context of driver.contexts()) context.on('dialog', () => {});
+    for (const context of driver.contexts()) {
+      context.setDefaultTimeout(WAIT.timeout);
+      // Without a listener the driver answers the page's questions, which the shell has to.
+      context.on('dialog', () => {});
+    }
     return driver;
   }
 

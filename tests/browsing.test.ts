@@ -23,6 +23,8 @@ async function bodyOf(request: IncomingMessage): Promise<string> {
   return text;
 }
 
+let received: string | undefined;
+
 /** Notes that only those see who have signed in. */
 const site = createServer(async (request, response) => {
   const name = /name=(\w+)/.exec(request.headers.cookie ?? '')?.[1];
@@ -31,7 +33,9 @@ const site = createServer(async (request, response) => {
     const cookie = `${await bodyOf(request)}; Max-Age=10000`;
     response.writeHead(303, { Location: '/', 'Set-Cookie': cookie }).end();
   } else if (request.url === '/upload') {
-    response.end(`<title>Got ${/A list/.exec(await bodyOf(request))}</title>`);
+    // A page that comes back after a restart is asked for without the file.
+    received ??= /A list/.exec(await bodyOf(request))?.[0];
+    response.end(`<title>Got ${received}</title>`);
   } else if (request.url === '/map') {
     response.end(`<title>Map for ${name}</title>`);
   } else {

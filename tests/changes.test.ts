@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from './eventually';
 import { type KitPage, serveChangesPage } from './kit-page';
+import { PATIENCE_MS } from './patience';
 import { seriousFindings } from './serious-findings';
 
 let site: KitPage;
@@ -13,6 +14,7 @@ afterAll(() => site?.close());
 
 async function open(hash = ''): Promise<Page> {
   const context = await site.browser.newContext({ viewport: { width: 1000, height: 700 } });
+  context.setDefaultTimeout(PATIENCE_MS);
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
@@ -69,7 +71,12 @@ describe('a long diff', () => {
     await scrollTo(page, 24 * 9000);
     await page.getByText("export const value9010 = '9010'; // value").waitFor();
     await page.keyboard.press('Control+C');
-    const copied = (await page.evaluate<string>('navigator.clipboard.readText()')).split('\n');
+    // The browser answers the key before the clipboard has the text.
+    const copied = await eventually(async () => {
+      const text = await page.evaluate<string>('navigator.clipboard.readText()');
+      expect(text).not.toBe('');
+      return text.split('\n');
+    });
     expect(copied).toHaveLength(3009);
     expect([copied[0], copied[1500]]).toEqual([
       "export const value2 = '2'; // value",

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
+import { PATIENCE_MS } from './patience';
 
-/** As long as a test may take on a busy machine: whoever waits goes on as soon as it can. */
-export const WAIT = { timeout: 100_000, interval: 20 };
+export const WAIT = { timeout: PATIENCE_MS, interval: 20 };
 
 /** Waits until a check holds; its own default is a second. */
 export const eventually = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>

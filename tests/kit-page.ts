@@ -6,6 +6,7 @@ import { promisify } from 'node:util';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { preview } from 'vite';
 import { openBrowser } from './browser';
+import { PATIENCE_MS } from './patience';
 
 const vite = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
 const renderer = join(import.meta.dirname, '../app/renderer');
@@ -57,6 +58,7 @@ async function servePage(folder: string, title: string): Promise<KitPage> {
         viewport: { width: 1200, height: 800 },
         ...options,
       });
+      context.setDefaultTimeout(PATIENCE_MS);
       const page = await context.newPage();
       await page.goto(address);
       await page.getByRole('heading', { name: title, exact: true }).waitFor();

@@ -11,6 +11,7 @@ import { startCloudService } from '../local/cloud/cloud-service';
 import { linkRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
+import { PATIENCE_MS } from './patience';
 
 type Profile = 'host' | 'collaborator';
 type Call = <Answer = unknown>(method: string, path: string, body?: unknown) => Promise<Answer>;
@@ -94,6 +95,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
   const { refresh_token } = await signIn(address, profile);
   const browser = await openBrowser();
   const context = await browser.newContext({ viewport: { width: 1200, height: 800 } });
+  context.setDefaultTimeout(PATIENCE_MS);
   await context.addCookies([
     {
       name: 'vostrel_refresh',
