@@ -1,13 +1,13 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import axe from 'axe-core';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
+import { allFindings } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 
 let cloud: TestCloud;
@@ -96,8 +96,7 @@ it('can be done by keyboard alone, and read aloud, by day and by night', async (
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run()`);
-    expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html)])).toEqual([]);
+    expect(await allFindings(page)).toEqual([]);
   }
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');

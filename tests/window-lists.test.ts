@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import axe from 'axe-core';
 import type { Route } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
+import { allFindings } from './serious-findings';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
@@ -86,10 +86,7 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
   const { pathname } = new URL(invite_url);
   await window.open(pathname);
   await page.getByRole('alert').getByText('This account cannot access this conversation').waitFor();
-  const { violations } = await page.evaluate<axe.AxeResults>(`${axe.source}; axe.run()`);
-  expect(violations.map(({ id: rule, nodes }) => [rule, nodes.map(({ html }) => html)])).toEqual(
-    [],
-  );
+  expect(await allFindings(page)).toEqual([]);
 
   await call('POST', `/chat/conversations/${id}/invite-allowlist`, {
     emails: ['collaborator@vostrel.localhost'],
@@ -101,8 +98,5 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
   // Without a project the sidebar has this card until the chat shows it.
   await page.getByRole('main').getByText('Use an AI provider').waitFor();
-  const lists = await page.evaluate<axe.AxeResults>('axe.run()');
-  expect(
-    lists.violations.map(({ id: rule, nodes }) => [rule, nodes.map(({ html }) => html)]),
-  ).toEqual([]);
+  expect(await allFindings(page)).toEqual([]);
 });
