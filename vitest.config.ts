@@ -33,7 +33,7 @@ export default defineConfig({
           testTimeout: 300_000,
           hookTimeout: 120_000,
           // An application at work keeps more than one processor busy. The command line can't change this.
-          maxWorkers: 3,
+          maxWorkers: 5,
           // After the unit tests, which would take the processor from them.
           sequence: { groupOrder: 1 },
         },
