@@ -1,4 +1,7 @@
-import { readFile, symlink } from 'node:fs/promises';
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { readFile, symlink, writeFile } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -144,11 +147,18 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     expect(await readFile(join(folder, 'c.txt'), 'utf8')).toBe('new');
   });
 
-  it('waits for the move before it', async () => {
-    const lock = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
-    await write(lock, { 'vostrel-handoff.lock': '' });
-    await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('Another handoff is using');
-    expect(await readFile(join(lock, 'vostrel-handoff.lock'), 'utf8')).toBe('');
+  it('waits for the move before it, unless that was killed', async () => {
+    const place = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
+    const lock = join(place, 'vostrel-handoff.lock');
+    for (const holder of ['', `${process.pid} now mark ${hostname()}\n`]) {
+      await writeFile(lock, holder);
+      await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('Another handoff is using');
+      expect(await readFile(lock, 'utf8')).toBe(holder);
+    }
+    const killed = spawnSync(process.execPath, ['-e', '']);
+    await writeFile(lock, `${killed.pid} now mark ${hostname()}\n`);
+    await saveCurrentBranchAndPush(workspace);
+    expect(existsSync(lock)).toBe(false);
   });
 
   it.runIf(name === 'Vostrel Git')(
