@@ -11,7 +11,7 @@ import {
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { manageCheckout } from './managed-checkout-fixture';
-import { fetchPinnedGitBranch, refreshManagedTrunk } from './pinned-fetch';
+import { fetchPinnedGitBranch } from './pinned-fetch';
 import { resolveManagedGitRemote } from './pinned-remote';
 
 let service: TestService;
@@ -45,6 +45,7 @@ afterAll(async () => {
 
 const known = () => git('rev-parse', 'refs/remotes/origin/main');
 const pinned = () => resolveManagedGitRemote(project.work, place.repository);
+const fetchMain = async () => fetchPinnedGitBranch(project.work, await pinned(), 'main');
 
 describe('the pinned remote', () => {
   it.each<[string, (url: string) => string[], string]>([
@@ -76,7 +77,7 @@ describe('the pinned remote', () => {
 describe('a pinned fetch', () => {
   it('brings the branch in, also without a HEAD on a branch', async () => {
     await git('checkout', '--quiet', '--detach');
-    expect(await refreshManagedTrunk(project.work, 'main')).toBe('refs/remotes/origin/main');
+    expect(await fetchMain()).toBe('refs/remotes/origin/main');
     expect(await known()).toBe(second);
   });
 
@@ -88,13 +89,13 @@ describe('a pinned fetch', () => {
 
   it('brings in a branch that the checkout does not know yet', async () => {
     await git('update-ref', '-d', 'refs/remotes/origin/main');
-    await Promise.all([1, 2].map(() => refreshManagedTrunk(project.work, 'main')));
+    await Promise.all([1, 2].map(() => fetchMain()));
     expect(await known()).toBe(second);
   });
 
   it('refuses to be led elsewhere', async () => {
     await git('config', 'url.https://elsewhere.test/.insteadOf', project.origin);
-    await expect(refreshManagedTrunk(project.work, 'main')).rejects.toThrow('is redirected');
+    await expect(fetchMain()).rejects.toThrow('is redirected');
     expect(await known()).toBe(first);
   });
 
@@ -142,7 +143,7 @@ describe('a pinned fetch', () => {
     await git('config', 'gc.autoPackLimit', '1');
     await git('config', 'gc.pruneExpire', 'now');
     await git('config', 'gc.autoDetach', 'false');
-    await refreshManagedTrunk(project.work, 'main');
+    await fetchMain();
     expect(await git('show', 'stash@{1}:a.txt')).toBe('one');
   });
 });

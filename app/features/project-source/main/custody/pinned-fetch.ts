@@ -1,5 +1,4 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { githubRepositoryFromRemote } from '../host-actions/github-remote';
@@ -7,7 +6,7 @@ import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { branchNameOf } from '../workspace/git-context';
 import { withGhSignIn } from './github/token-environment';
-import { managedGit, type PinnedRemote, resolveManagedGitRemote } from './pinned-remote';
+import { managedGit, type PinnedRemote } from './pinned-remote';
 
 interface PinnedFetchOptions {
   /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
@@ -104,14 +103,4 @@ export async function fetchPinnedGitBranch(
   } finally {
     await frozen.cleanup();
   }
-}
-
-/** Brings in what Vostrel's host has of the project's main branch. */
-export async function refreshManagedTrunk(root: string, trunk: string): Promise<string> {
-  const repository = await managedGit(root, ['config', '--get', 'vostrel.repository']);
-  const remote = await resolveManagedGitRemote(root, repository);
-  if (new URL(remote.url).hostname === githubAddresses(process.env).host) {
-    throw new Error('The managed checkout points to GitHub instead of Vostrel Git.');
-  }
-  return fetchPinnedGitBranch(root, remote, trunk);
 }
