@@ -170,11 +170,19 @@ it('publishes a workspace once at a time, and says why it does not', async () =>
   expect(await publishCurrentWorkspace({}, shop.options)).toMatchObject({ success: false });
   expect(await shop.publish('/nowhere')).toMatchObject({ code: 'UNREGISTERED_WORKSPACE' });
   const cancelled = new AbortController();
+  const { getDeviceId } = shop.options;
   shop.options.getDeviceId = () => {
     cancelled.abort();
     return 'desk';
   };
   expect(await shop.publish(shop.folder, cancelled.signal)).toMatchObject({ code: 'CANCELLED' });
+  shop.options.getDeviceId = getDeviceId;
+  await shop.git('checkout', '-q', '--detach');
+  expect(await shop.publish(shop.folder)).toEqual({
+    success: false,
+    code: 'VOSTREL_GIT_PUBLISH_FAILED',
+    error: 'Check out a local branch before publishing.',
+  });
   shop.options.getDeviceId = () => 'elsewhere';
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
 });

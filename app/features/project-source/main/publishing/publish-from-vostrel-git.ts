@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
 import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
 import type { Publishing, PublishSource } from './deployment-source';
@@ -7,15 +8,15 @@ import { preparePublishableCommit } from './publishable-commit';
 import { GitBranchSyncError } from './push';
 import { publishSyncError } from './push-failure';
 import { readyManagedCheckout } from './ready-managed-checkout';
+import { PublishApiError } from './response-json';
 
 /** Who commits where git doesn't know its user. */
 const PUBLISHER = { name: 'Vostrel User', email: 'user@vostrel.invalid' };
 
-const failed = (step: 'to' | 'from') =>
-  new PublishPreparationError(
-    'VOSTREL_GIT_PUBLISH_FAILED',
-    `Could not publish ${step} Vostrel Git. Check your connection and click Publish again.`,
-  );
+const failed = (reason: string) =>
+  new PublishPreparationError('VOSTREL_GIT_PUBLISH_FAILED', reason);
+const unreachable = (step: 'to' | 'from') =>
+  failed(`Could not publish ${step} Vostrel Git. Check your connection and click Publish again.`);
 
 async function prepare(publishing: Publishing) {
   const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
@@ -24,6 +25,9 @@ async function prepare(publishing: Publishing) {
   const commit = await withProjectGitLock(project.root, () => {
     assertCurrent();
     return preparePublishableCommit(workspace, { signal, resolveIdentity: identity });
+  }).catch((error) => {
+    // Nothing has gone anywhere yet: what is in the way lies in the folder.
+    throw error instanceof PublishPreparationError ? error : failed(messageOf(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);
   const { projectFolder, remote: name } = await readyManagedCheckout(workspace, connection);
@@ -50,13 +54,14 @@ export const publishFromVostrelGit: PublishSource = async (publishing, send) => 
     if (error instanceof WorktreePromotionError) throw error;
     if (error instanceof GitBranchSyncError) throw publishSyncError(error, 'Vostrel Git');
     console.error('Could not publish to Vostrel Git:', error);
-    throw failed('to');
+    throw unreachable('to');
   });
   assertCurrent();
   const deployment = send(source).catch((error) => {
     if (signal?.aborted) throw error;
+    if (error instanceof PublishApiError) throw failed(error.message);
     console.error('Could not publish from Vostrel Git:', error);
-    throw failed('from');
+    throw unreachable('from');
   });
   return { branch: source.branch, deployment };
 };
