@@ -232,6 +232,9 @@ export interface RightRailBodyProps {
   onHeaderActionsChange(actions: ReactNode): void;
 }
 
+/** With these an agent works on what is published. */
+export type DeploymentTool = 'publish_current_workspace' | 'update_deployment_environment';
+
 export interface ChatPageProps {
   /** Names this page: another key is another page. */
   chatSessionKey: string;
@@ -253,6 +256,8 @@ export interface ChatPageProps {
   chatReachChannel: SnapshotStore<ChatReach | null>;
   fileViewer: FileViewer;
   clearFinishedBackgroundTasks(): void;
+  /** An agent has used the tool in this chat just now. */
+  onDeploymentToolUsed(tool: DeploymentTool): void;
   /** Shows a page in the browser beside the chat; answers false when the chat has none. */
   openPage(url: string): Promise<boolean>;
   /** Where the project's app runs on this computer, while it does. */

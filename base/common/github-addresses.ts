@@ -14,6 +14,9 @@ export interface GitHubAddresses {
   noReplyDomain: string;
 }
 
+/** Where people get GitHub's program. */
+export const GITHUB_CLI_WEBSITE = 'https://cli.github.com';
+
 const withoutSlash = (url: string) => url.replace(/\/+$/, '');
 
 export function githubAddresses(env: Environment): GitHubAddresses {

@@ -24,7 +24,7 @@ import type { Backend } from './backend';
 import { type BackendLifecycle, createBackendLifecycle } from './backend-lifecycle';
 import { type ConversationCalls, createConversationCalls } from './conversation-calls';
 import { createDesktopSetup, type DesktopSetup } from './desktop-setup';
-import { createDesktopTools, type DesktopTools } from './desktop-tools';
+import { createDesktopTools, type DesktopToolGroup, type DesktopTools } from './desktop-tools';
 import { setupBackendWakeRecovery } from './host-actions/wake-recovery';
 import {
   createRuntimeEnvironment,
@@ -70,19 +70,21 @@ export const desktopTools: Service<
   {
     agentRepositories: AgentRepositories;
     browserWorkspaces: BrowserWorkspaceService;
+    deploymentTools: DesktopToolGroup;
     googleDrive: GoogleDrive;
     permissions: Permissions;
   }
 > = {
-  create: (_context, { agentRepositories, browserWorkspaces, googleDrive, permissions }) =>
+  create: (_context, services) =>
     createDesktopTools(
       [
-        browserTools(browserWorkspaces),
-        previewTools(browserWorkspaces),
-        googleDrive.tools,
-        agentRepositories.tools,
+        browserTools(services.browserWorkspaces),
+        services.deploymentTools,
+        previewTools(services.browserWorkspaces),
+        services.googleDrive.tools,
+        services.agentRepositories.tools,
       ],
-      permissions.toolCallConversationOwners,
+      services.permissions.toolCallConversationOwners,
     ),
 };
 

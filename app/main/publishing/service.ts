@@ -1,6 +1,10 @@
 import { CleanUps } from '../../../base/common/clean-ups';
 import { publishingChannels } from '../../features/project-source/contract/publishing';
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import {
+  createDeploymentToolDefinitions,
+  DeploymentToolAdapter,
+} from '../../features/project-source/main/publishing/deployment-tool';
 import { prepareGithubDeployment } from '../../features/project-source/main/publishing/github-installation';
 import { publishCurrentWorkspace } from '../../features/project-source/main/publishing/publish-current-workspace';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/publishing/publisher-options';
@@ -9,6 +13,8 @@ import { onceFoldersAreKnown } from '../../features/project-source/main/roots/ac
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import type { DesktopToolGroup } from '../backend/desktop-tools';
+import type { Conversations } from '../backend/service';
 import type { GitHub } from '../github/service';
 import type { Folders } from '../projects/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -69,4 +75,20 @@ export const publishingRequests: Service<
     return cleanUps.run;
   },
   close: (cleanUp) => cleanUp(),
+};
+
+/** Lets agents publish. */
+export const deploymentTools: Service<
+  DesktopToolGroup,
+  { conversations: Conversations; publisherOptions: DeploymentPublisherOptions }
+> = {
+  create(_context, services) {
+    const adapter = new DeploymentToolAdapter({
+      getConversation: (id, signal) =>
+        services.conversations.calls.fetchConversationForPromptContext(id, signal),
+      publish: (request, signal) =>
+        publishCurrentWorkspace(request, services.publisherOptions, signal),
+    });
+    return { definitions: createDeploymentToolDefinitions, execute: adapter.execute };
+  },
 };

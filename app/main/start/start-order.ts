@@ -57,7 +57,7 @@ import {
   runtimeProjectRoots,
 } from '../projects/service';
 import { providerRuntimes } from '../provider-runtimes/service';
-import { publisherOptions, publishingRequests } from '../publishing/service';
+import { deploymentTools, publisherOptions, publishingRequests } from '../publishing/service';
 import { agentRepositories, repositorySessions } from '../repositories/service';
 import {
   deviceRegistration,
@@ -83,6 +83,7 @@ export const SERVICES = {
   permissions,
   googleDrive,
   agentRepositories,
+  deploymentTools,
   desktopTools,
   runtimeEnvironment,
   accountCredentials,

@@ -20,6 +20,7 @@ import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { useChatReach } from './use-chat-reach';
 import { type ChatSession, useChatSession } from './use-chat-session';
 import { useComposerGate } from './use-composer-gate';
+import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
 import { useRowActions } from './use-row-actions';
 import './chat-page.css';
 
@@ -85,6 +86,13 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
     },
   });
+
+  useDeploymentEnvironmentToolWatcher(
+    conversationId,
+    !thread.isLoading && (thread.conversation?.id ?? null) === conversationId,
+    rows,
+    page.onDeploymentToolUsed,
+  );
 
   const { stoppableCommandId, activeAssistantMessageId } = thread;
   const isTurnActive = stoppableCommandId !== null || session.pendingTurn !== null;

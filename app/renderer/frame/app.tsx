@@ -17,6 +17,7 @@ import { useAppShortcuts } from './use-app-shortcuts';
 import { useChatNews } from './use-chat-news';
 import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
+import { usePublishHelp } from './use-publish-help';
 import { useRefreshKeys } from './use-refresh-keys';
 import { useScreenViews } from './use-screen-views';
 import { useSettings } from './use-settings';
@@ -40,8 +41,9 @@ export function App() {
   const { tabs, activeTabId, tabsOwner } = workspace.tabs;
   const chat = useChatNews(workspace);
   const providers = useProviderConfig();
-  const panel = useSidePanel(workspace, providers.availableProviders, confirmation);
   const { openSettings, ...settings } = useSettings(owner);
+  const publishHelp = usePublishHelp(workspace, openSettings, invalidateSidebar);
+  const panel = useSidePanel(workspace, providers.availableProviders, confirmation, publishHelp);
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
   useScreenViews(selection);

@@ -50,6 +50,7 @@ export function useChatProps({
     chatReachChannel: panel.chatReachChannel,
     fileViewer: panel.files,
     clearFinishedBackgroundTasks: panel.background.tasks.clearTerminal,
+    onDeploymentToolUsed: panel.heedAgent,
     openPage: panel.tabs.openPage,
     previewUrl,
     onConversationCreated: (created) => actions.conversationCreated(created, sessionKey),

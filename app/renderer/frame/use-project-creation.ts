@@ -1,12 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useUserPreferences } from '../account/preferences/user-preferences';
-import { useLatest } from '../kit/use-latest';
 import { createProject } from '../projects/create-project';
 import type { CreateProjectOptions } from '../regions';
 import type { Project } from '../services/cloud/projects/project';
 import type { ConversationActions } from './selection/conversation-actions';
 import type { SelectionOwner } from './selection/selection-owner';
 import type { WorkspaceTabsOwner } from './selection/workspace-tabs-owner';
+import { useNewChatDefaults } from './use-new-chat-defaults';
 
 /** Makes a project of a folder and opens it, for as long as its user stays there. */
 export function useProjectCreation(
@@ -16,7 +15,7 @@ export function useProjectCreation(
   invalidateSidebar: () => void,
 ): (folderPath: string, options: CreateProjectOptions) => Promise<Project> {
   const client = useQueryClient();
-  const latest = useLatest(useUserPreferences().preferences);
+  const newChatDefaults = useNewChatDefaults();
   return (folderPath, options) =>
     createProject(folderPath, options, {
       client,
@@ -30,9 +29,6 @@ export function useProjectCreation(
         selectConversation(conversation);
         invalidateSidebar();
       },
-      newChatDefaults: () => ({
-        model_selection: latest().default_model_selection,
-        default_coding_executor: latest().default_coding_agent,
-      }),
+      newChatDefaults,
     });
 }

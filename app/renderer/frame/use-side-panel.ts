@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { PublishHelp } from '../rail/publishing/remedies/use-publish-failure-remedy';
 import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
@@ -11,6 +12,7 @@ export function useSidePanel(
   workspace: Workspace,
   modelCatalog: ProviderAvailability,
   { confirm }: Confirmation,
+  publishHelp: PublishHelp,
 ) {
   const { actions, conversation, projectSurface, selection } = workspace;
   const { conversationId } = selection;
@@ -23,6 +25,7 @@ export function useSidePanel(
     conversation,
     modelCatalog,
     confirm,
+    publishHelp,
     isShown: selection.page === 'home',
   });
   const { rail } = surfaces;

@@ -23,6 +23,7 @@ import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
 import { PanelTabs } from './panel-tabs';
 import type { PublishFlowInputs } from './publishing/publish-flow';
+import type { PublishHelp } from './publishing/remedies/use-publish-failure-remedy';
 import { useProjectPublishing } from './publishing/use-project-publishing';
 import { RightRailOwner } from './state/rail-owner';
 
@@ -39,6 +40,8 @@ interface WorkspaceInputs {
   conversation: Conversation | null;
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
+  /** For publishes that fail. */
+  publishHelp: PublishHelp;
   /** The chat is on screen. */
   isShown: boolean;
 }
@@ -61,6 +64,7 @@ export function useWorkspaceSurfaces({
   conversation,
   modelCatalog,
   confirm,
+  publishHelp,
   isShown,
 }: WorkspaceInputs) {
   const [tabs] = useState(
@@ -124,8 +128,8 @@ export function useWorkspaceSurfaces({
   );
   const viewer = useRailViewer();
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
-  const publishing = useProjectPublishing({
-    ...{ surface: projectSurface, project, rail, confirm },
+  const { publishing, heedAgent } = useProjectPublishing({
+    ...{ surface: projectSurface, project, rail, confirm, help: publishHelp },
     conversation: isLoaded ? conversation : null,
   });
 
@@ -169,5 +173,5 @@ export function useWorkspaceSurfaces({
     isLoading: status === 'loading' && !hasProjectSurface,
     inputs,
   };
-  return { tabs, rail, files, background, publishing, layout, chatReachChannel };
+  return { tabs, rail, files, background, publishing, heedAgent, layout, chatReachChannel };
 }

@@ -16,6 +16,7 @@ import { readModelSelection, TURN_ENDED } from '../models/model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
+import { deploymentEnvironmentTool } from '../tools/deployment-environment-tool';
 import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { ProjectTasks } from '../tools/project-tasks';
@@ -267,7 +268,10 @@ export class RunningTurn {
       attachedTexts.tool,
       ...(this.#place ? [...folderTools, this.#repository.tool] : []),
       ...(conversation.projectId
-        ? taskBoardTools(conversation.projectId, requests, () => this.#guest !== null)
+        ? [
+            ...taskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
+            deploymentEnvironmentTool(conversation.projectId, requests),
+          ]
         : []),
       ...desktopTools(),
       ...(isDelegated ? [] : [this.#delegateTool()]),

@@ -88,7 +88,11 @@ export function ChatPageLayout({
   }, [rail, isSeen]);
 
   return (
-    <div ref={row} className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}>
+    <div
+      ref={row}
+      className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}
+      data-fullscreen-surface={(isFullscreen && view.rail.activeTab) || undefined}
+    >
       {children}
       <PanelTabsProvider value={panelTabs}>
         <FileTabsProvider value={files}>

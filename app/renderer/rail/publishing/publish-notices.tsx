@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import { ErrorBanner, Skeleton } from '../../kit';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
+import { type PublishHelp, usePublishFailureRemedy } from './remedies/use-publish-failure-remedy';
 import { useGitHubPublishing } from './use-github-publishing';
 import type { AllowanceState } from './use-publish-allowance';
 
@@ -27,6 +27,8 @@ export interface PublishFailure {
   /** Another failure has another key, and is shown again. */
   key: string;
   text: string;
+  /** Null where no run failed, but an action. */
+  run: DeploymentRun | null;
 }
 
 /** The failure that the user has to know of; an action's own comes before that of a run. */
@@ -35,21 +37,42 @@ export function findPublishFailure(
   actionError: string | null,
   newest: DeploymentRun | undefined,
 ): PublishFailure | null {
-  if (actionError) return { key: `${projectId} action ${actionError}`, text: actionError };
+  if (actionError) {
+    return { key: `${projectId} action ${actionError}`, text: actionError, run: null };
+  }
   if (newest?.status !== 'failed') return null;
   const text = newest.error ?? newest.stageDetail ?? 'The publish stopped before it became live.';
-  return { key: `${projectId} ${newest.id} ${text}`, text };
+  return { key: `${projectId} ${newest.id} ${text}`, text, run: newest };
 }
 
-export function PublishFailureBanner({ failure }: { failure: PublishFailure | null }) {
-  const [dismissed, setDismissed] = useState<string | null>(null);
-  if (!failure || failure.key === dismissed) return null;
+/** Why a publish failed, and what may help. Another failure is another banner. */
+export function PublishFailureBanner({
+  failure: { text, run },
+  help,
+}: {
+  failure: PublishFailure;
+  help: PublishHelp;
+}) {
+  const remedy = usePublishFailureRemedy(text, run, help);
   return (
-    <ErrorBanner
-      title="Publish failed"
-      description={failure.text}
-      onDismiss={() => setDismissed(failure.key)}
-    />
+    <>
+      {remedy.visible && (
+        <ErrorBanner
+          title="Publish failed"
+          description={text}
+          action={remedy.action}
+          secondaryAction={remedy.secondaryAction}
+          onDismiss={remedy.dismiss}
+        />
+      )}
+      {remedy.recoveryError && (
+        <ErrorBanner
+          title="Could not complete action"
+          description={remedy.recoveryError}
+          onDismiss={remedy.clearRecoveryError}
+        />
+      )}
+    </>
   );
 }
 

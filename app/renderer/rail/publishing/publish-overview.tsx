@@ -5,6 +5,7 @@ import {
   isDeploymentActive,
   isPublished,
 } from '../../services/cloud/deployments/deployment-run';
+import { RequiredEnvironmentInputForm } from './environment/required-environment-input-form';
 import { PublishHistory, type RunHandlers } from './publish-history';
 import {
   findPublishFailure,
@@ -29,6 +30,7 @@ export interface PublishOverviewProps extends RunHandlers {
   actionError: string | null;
   /** The runs may be old. */
   isStale: boolean;
+  onSubmitInput(runId: string, values: Record<string, string>): Promise<void>;
 }
 
 /** How the project's publishes stand. */
@@ -41,17 +43,26 @@ export function PublishOverview({
   context,
   actionError,
   isStale,
+  onSubmitInput,
   ...handlers
 }: PublishOverviewProps) {
-  const { flow, allowance, canPublish, publisher } = publishing;
+  const { flow, allowance, canPublish, publisher, help } = publishing;
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
+  const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);
+  const failure = findPublishFailure(projectId, actionError, runs[0]);
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">
       <PublishAllowanceBanner {...allowance} />
       <GitHubAccessNotice isOnGitHub={publishing.isOnGitHub} />
-      <PublishFailureBanner failure={findPublishFailure(projectId, actionError, runs[0])} />
+      {failure && (
+        <PublishFailureBanner
+          key={failure.key}
+          failure={failure}
+          help={{ ...help, ...(canPublish && { publish: () => void flow.publish() }) }}
+        />
+      )}
       {notice && (
         <ErrorBanner
           tone="warning"
@@ -98,6 +109,13 @@ export function PublishOverview({
           {...handlers}
         />
       </section>
+      {asking && (
+        <RequiredEnvironmentInputForm
+          key={`${asking.id} ${asking.inputNames}`}
+          names={asking.inputNames}
+          submit={(values) => onSubmitInput(asking.id, values)}
+        />
+      )}
     </div>
   );
 }

@@ -2,11 +2,14 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ConfirmDialog, PanelSkeleton } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
 import type { RightRailBodyProps } from '../../regions';
+import { isPublished } from '../../services/cloud/deployments/deployment-run';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import { useBrowser } from '../panel-tabs-context';
+import { PublishEnvironmentTab } from './environment/publish-environment-tab';
 import { publishFailureForLatest } from './publish-flow';
 import { PublishLogsDialog } from './publish-logs-dialog';
 import { PublishOverview } from './publish-overview';
+import { PublishPanelTabs, type PublishTab } from './publish-panel-tabs';
 import { usePublishing } from './publishing-context';
 import { endingQuestion } from './run-texts';
 import { useRunActions } from './use-run-actions';
@@ -18,7 +21,7 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 
 function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPanelProps) {
   const publishing = usePublishing();
-  const { deployments, flow } = publishing;
+  const { deployments, flow, environmentRevision } = publishing;
   const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
   const actions = useRunActions(deployments, listed, publish.isPublishing);
@@ -29,6 +32,15 @@ function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPane
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
   const ending = find(endingId);
   const asked = useLastShown(ending);
+  const live = actions.shown.find(isPublished);
+  const isLive = live !== undefined;
+  const [chosen, setChosen] = useState<PublishTab>('overview');
+  const tab = isLive ? chosen : 'overview';
+
+  useEffect(() => {
+    if (!isLive) setChosen('overview');
+    else if (environmentRevision > 0) setChosen('environment');
+  }, [isLive, environmentRevision]);
 
   useEffect(() => {
     deployments.setVisible(isPanelActive);
@@ -42,24 +54,46 @@ function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPane
   const open = async (url: string) => {
     if (!(await openPage(url))) void platformCapabilities().publish.openProductionUrl(url);
   };
+  const overview = (
+    <PublishOverview
+      projectId={projectId}
+      publishing={publishing}
+      isPublishing={publish.isPublishing}
+      notice={publish.notice}
+      runs={actions.shown}
+      context={actions.context}
+      actionError={actions.error ?? publishFailureForLatest(publish, listed.runs[0]?.id)}
+      isStale={listed.error !== null}
+      onOpenPreview={(url) => void open(url)}
+      onShowLogs={({ id }) => setLogsId(id)}
+      onEnd={({ id }) => {
+        actions.clearError();
+        setEndingId(id);
+      }}
+      onSubmitInput={actions.submitInput}
+    />
+  );
   return (
     <>
-      <PublishOverview
-        projectId={projectId}
-        publishing={publishing}
-        isPublishing={publish.isPublishing}
-        notice={publish.notice}
-        runs={actions.shown}
-        context={actions.context}
-        actionError={actions.error ?? publishFailureForLatest(publish, listed.runs[0]?.id)}
-        isStale={listed.error !== null}
-        onOpenPreview={(url) => void open(url)}
-        onShowLogs={({ id }) => setLogsId(id)}
-        onEnd={({ id }) => {
-          actions.clearError();
-          setEndingId(id);
-        }}
-      />
+      {actions.shown.length === 0 ? (
+        overview
+      ) : (
+        <PublishPanelTabs
+          active={tab}
+          onChange={setChosen}
+          overview={overview}
+          environment={
+            live && (
+              <PublishEnvironmentTab
+                key={live.id}
+                projectId={projectId}
+                revision={environmentRevision}
+                onUpdateQueued={() => void deployments.refresh()}
+              />
+            )
+          }
+        />
+      )}
       <PublishLogsDialog run={find(logsId)} onClose={() => setLogsId(null)} />
       {asked && (
         <ConfirmDialog

@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { DeploymentStore } from './deployment-store';
 import type { PublishFlow } from './publish-flow';
+import type { PublishHelp } from './remedies/use-publish-failure-remedy';
 import type { AllowanceState } from './use-publish-allowance';
 
 /** Publishing of the project on screen, for the panel and for the chat's bar. */
@@ -15,6 +16,9 @@ export interface Publishing {
   isOnGitHub: boolean;
   /** Who publishes here; null where others do it too, and no run says who it was. */
   publisher: { label: string; seed?: string; avatarUrl?: string } | null;
+  /** Grows whenever an agent has named variables that the app reads. */
+  environmentRevision: number;
+  help: PublishHelp;
 }
 
 const PublishingContext = createContext<Publishing | null>(null);

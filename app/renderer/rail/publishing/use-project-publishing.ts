@@ -1,6 +1,7 @@
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { useLatest } from '../../kit/use-latest';
+import type { DeploymentTool } from '../../regions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import type { ProjectSurface } from '../../services/placement/project-surface';
@@ -9,6 +10,7 @@ import type { RightRailOwner } from '../state/rail-owner';
 import { DeploymentStore } from './deployment-store';
 import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publish-flow';
 import type { Publishing } from './publishing-context';
+import type { PublishHelp } from './remedies/use-publish-failure-remedy';
 import { sendWorkspace } from './send-workspace';
 import { slotRefusal, usePublishAllowance } from './use-publish-allowance';
 
@@ -20,6 +22,7 @@ interface PublishingInputs {
   conversation: Conversation | null;
   rail: RightRailOwner;
   confirm: PublishFlowInputs['confirm'];
+  help: PublishHelp;
 }
 
 /** Into which branch a chat's work goes that stands on one of its own. */
@@ -49,8 +52,8 @@ export function findPublishPlace(
 }
 
 /** Publishing of the project beside the chat on screen. */
-export function useProjectPublishing(inputs: PublishingInputs): Publishing {
-  const { surface, project, conversation, rail, confirm } = inputs;
+export function useProjectPublishing(inputs: PublishingInputs) {
+  const { surface, project, conversation, rail, confirm, help } = inputs;
   const projectId = surface.projectId ?? null;
   const { allowance, refetch } = usePublishAllowance(projectId !== null);
   const latest = useLatest({ confirm, allowance: allowance.allowance, refetch });
@@ -87,8 +90,39 @@ export function useProjectPublishing(inputs: PublishingInputs): Publishing {
   );
   const canPublish = place !== null;
   const isOffered = canPublish || Boolean(projectId && surface.projectPath);
-  return useMemo(
-    () => ({ deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher }),
-    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher],
+  const [named, setNamed] = useState({ projectId, count: 0 });
+  const environmentRevision = named.projectId === projectId ? named.count : 0;
+  /** What an agent does here the user follows in the panel, as his own publishes. */
+  const heedAgent = useCallback(
+    (tool: DeploymentTool) => {
+      if (!isOffered) return;
+      if (tool === 'update_deployment_environment') {
+        setNamed((last) => ({
+          projectId,
+          count: last.projectId === projectId ? last.count + 1 : 1,
+        }));
+      }
+      void deployments.refresh();
+      rail.openTab('deployments');
+    },
+    [isOffered, projectId, deployments, rail],
   );
+  const publishing = useMemo(
+    (): Publishing => ({
+      ...{ deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher },
+      ...{ environmentRevision, help },
+    }),
+    [
+      deployments,
+      flow,
+      allowance,
+      isOffered,
+      canPublish,
+      isOnGitHub,
+      publisher,
+      environmentRevision,
+      help,
+    ],
+  );
+  return { publishing, heedAgent };
 }

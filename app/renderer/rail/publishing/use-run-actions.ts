@@ -48,5 +48,10 @@ export function useRunActions(
       setIsBusy(false);
     }
   }
-  return { shown, context, error, clearError: () => setError(null), end };
+  /** Lets a run go on that waits for these values. */
+  async function submitInput(runId: string, values: Record<string, string>): Promise<void> {
+    setAnswered(await deploymentsApi.submitEnvironmentInput(runId, values));
+    await store.refresh();
+  }
+  return { shown, context, error, clearError: () => setError(null), end, submitInput };
 }

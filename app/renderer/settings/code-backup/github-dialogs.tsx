@@ -1,5 +1,6 @@
 import { LoaderCircle, X } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import { GITHUB_CLI_WEBSITE } from '../../../../base/common/github-addresses';
 import type {
   GitHubDeviceApproval,
   GitHubIntegrationStatus,
@@ -8,8 +9,6 @@ import { AppModal, Button, ConfirmDialog, Icon, IconButton } from '../../kit';
 import { openInBrowser } from '../../services/platform/main-process';
 import { windowSettings } from '../../services/session/window-settings';
 import type { GitHubConnection } from './use-github-connection';
-
-const CLI_WEBSITE = 'https://cli.github.com';
 
 function GitHubDialog({
   open,
@@ -125,7 +124,7 @@ export function GitHubCliDialog({
 }) {
   const { status } = github;
   const install = () =>
-    openInBrowser(CLI_WEBSITE).catch(() => {
+    openInBrowser(GITHUB_CLI_WEBSITE).catch(() => {
       onClose();
       github.tell('Could not open the GitHub CLI website. Try again.');
     });

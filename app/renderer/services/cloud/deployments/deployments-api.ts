@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { apiJson, jsonRequest } from '../../session/api-fetch';
 import { apiPath } from '../request';
+import { parseEnvironmentInventory, parseEnvironmentUpdate } from './app-environment';
 import type { PublishAllowance } from './deployment-run';
 import { parseDeploymentRun, parseDeploymentRunList } from './read-deployments';
 
@@ -21,6 +22,15 @@ const act = async (runId: string, action: 'cancel' | 'undeploy') =>
   parseDeploymentRun(
     await apiJson(`${apiPath`/deployments/${runId}`}/${action}`, { method: 'POST' }),
   );
+
+/** What an app's environment becomes. */
+export interface EnvironmentChange {
+  /** The version that the user has seen. */
+  baseVersion: number;
+  values: Record<string, string>;
+  /** Names among them that the app has not had. */
+  additions: { service: string; name: string }[];
+}
 
 /** The publishes of projects as the cloud service keeps them. */
 export const deploymentsApi = {
@@ -50,6 +60,33 @@ export const deploymentsApi = {
     parseDeploymentRunList(
       await apiJson(apiPath`/deployments?project_id=${projectId}`, { signal, requireFresh: true }),
     ),
+
+  /** Gives a run what it waits for. */
+  submitEnvironmentInput: async (runId: string, values: Record<string, string>) =>
+    parseDeploymentRun(
+      await apiJson(
+        `${apiPath`/deployments/${runId}`}/environment-input`,
+        jsonRequest('POST', { values }),
+      ),
+    ),
+
+  environment: async (projectId: string, signal?: AbortSignal) =>
+    parseEnvironmentInventory(
+      await apiJson(apiPath`/deployments/environment?project_id=${projectId}`, {
+        ...{ signal, requireFresh: true },
+      }),
+    ),
+
+  /** Publishes the app again, with these values in place of the former ones. */
+  async updateEnvironment(projectId: string, change: EnvironmentChange) {
+    const { baseVersion, values, additions } = change;
+    const body = {
+      ...{ project_id: projectId, base_version: baseVersion, values },
+      ...(additions.length > 0 && { additions }),
+    };
+    const answer = await apiJson('/deployments/environment', jsonRequest('PUT', body));
+    return parseEnvironmentUpdate(answer);
+  },
 
   cancel: (runId: string) => act(runId, 'cancel'),
   undeploy: (runId: string) => act(runId, 'undeploy'),

@@ -14,9 +14,9 @@ type ServiceValues = Readonly<Record<string, unknown>>;
 const firstOf = (record: ServiceValues, ...names: string[]): unknown =>
   names.map((name) => record[name]).find((value) => value != null);
 
-const textOf = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
+export const textOf = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
 
-const oneOf = <Choice extends string>(choices: readonly Choice[], value: unknown) =>
+export const oneOf = <Choice extends string>(choices: readonly Choice[], value: unknown) =>
   choices.find((choice) => choice === value);
 
 export function versionNumberOf(value: unknown): number | undefined {

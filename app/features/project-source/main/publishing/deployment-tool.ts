@@ -1,0 +1,76 @@
+import type {
+  ToolRequest,
+  ToolResult,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
+import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { PublishWorkspaceResult } from '../../contract/publishing';
+
+export interface DeploymentToolOptions {
+  getConversation(conversationId: string, signal: AbortSignal): Promise<ConversationRecord | null>;
+  publish(
+    request: { projectId: string; projectPath: string },
+    signal: AbortSignal,
+  ): Promise<PublishWorkspaceResult>;
+}
+
+export const createDeploymentToolDefinitions = () => [
+  {
+    name: 'publish_current_workspace',
+    description:
+      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit before deployment. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The desktop captures the registered workspace and the deployment worker owns cloud credentials, Neon, Cloud Build, and Cloud Run. Never ask for or handle production secrets.",
+    owner: 'desktop' as const,
+    capability: {
+      type: 'deployment',
+      version: 'v1',
+      isolation_mode: 'desktop_owned' as const,
+    },
+    input_schema: { type: 'object', properties: {} },
+  },
+];
+
+const CANCELLED = 'Deployment request was cancelled.';
+
+const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
+  ...{ success: false, deploymentId: '', status: '' },
+  errorMessage,
+});
+
+/** Publishes for agents, in the same way as for the user. */
+export class DeploymentToolAdapter {
+  constructor(private readonly options: DeploymentToolOptions) {}
+
+  execute = async (
+    { toolCallId, params }: ToolRequest,
+    context: ToolContext,
+  ): Promise<ToolResult | null> => {
+    if (params?.$case !== 'publishCurrentWorkspace') return null;
+    const publishCurrentWorkspace = await this.publish(context);
+    return { toolCallId, outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace } };
+  };
+
+  /** The chat says which project it is, and the runtime where its files are. */
+  private async publish({
+    projectPath,
+    conversationId,
+    signal,
+  }: ToolContext): Promise<PublishCurrentWorkspaceResult> {
+    const { getConversation, publish } = this.options;
+    if (!projectPath || !conversationId) {
+      return refuse('Deployment requires a trusted local project chat.');
+    }
+    if (signal.aborted) return refuse(CANCELLED);
+    const conversation = await getConversation(conversationId, signal);
+    const projectId = conversation?.project_id;
+    if (!projectId) return refuse('The current chat is not attached to a project.');
+    if (signal.aborted) return refuse(CANCELLED);
+    const result = await publish({ projectId, projectPath }, signal);
+    if (!result.success) return refuse(result.error);
+    const { status } = result.deployment;
+    return {
+      ...{ success: true, deploymentId: result.runId, errorMessage: '' },
+      status: typeof status === 'string' ? status : 'queued',
+    };
+  }
+}

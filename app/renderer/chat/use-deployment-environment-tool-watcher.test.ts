@@ -1,0 +1,40 @@
+import { renderHook } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
+
+const answer = (...calls: [id: string, status: string, name?: string][]) =>
+  ({
+    type: 'ai',
+    timelineBlocks: [
+      {
+        groups: [
+          {
+            tool_calls: calls.map(([tool_call_id, status, tool_name]) => ({
+              ...{ tool_call_id, status },
+              tool_name: tool_name ?? 'update_deployment_environment',
+            })),
+          },
+        ],
+      },
+    ],
+  }) as unknown as TranscriptRow;
+
+it('hears once of what an agent does here, and never of what it did before', () => {
+  const heard = vi.fn();
+  const { rerender } = renderHook(
+    ({ chat, isLoaded, rows }) => useDeploymentEnvironmentToolWatcher(chat, isLoaded, rows, heard),
+    { initialProps: { chat: 'a', isLoaded: false, rows: [] as TranscriptRow[] } },
+  );
+  const old = answer(['1', 'completed']);
+  rerender({ chat: 'a', isLoaded: true, rows: [old] });
+  rerender({ chat: 'a', isLoaded: true, rows: [answer(['0', 'completed']), old] });
+  rerender({ chat: 'a', isLoaded: true, rows: [old, answer(['2', 'running'])] });
+  expect(heard).not.toHaveBeenCalled();
+  const done = answer(['2', 'completed'], ['3', 'completed', 'read_file']);
+  rerender({ chat: 'a', isLoaded: true, rows: [old, done] });
+  rerender({ chat: 'a', isLoaded: true, rows: [old, done, answer(['4', 'failed'])] });
+  expect(heard.mock.calls).toEqual([['update_deployment_environment']]);
+  rerender({ chat: 'b', isLoaded: true, rows: [answer(['5', 'completed'])] });
+  expect(heard).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,46 @@
+import { useEffect, useRef } from 'react';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import { useLatest } from '../kit/use-latest';
+import type { DeploymentTool } from '../regions';
+
+const TOOLS: readonly DeploymentTool[] = [
+  'publish_current_workspace',
+  'update_deployment_environment',
+];
+
+/** What the last turn has done with them; history that is loaded later is no news. */
+function completedCalls(rows: readonly TranscriptRow[]) {
+  const last = rows.findLast(({ type }) => type === 'ai');
+  const blocks = (last?.type === 'ai' && last.timelineBlocks) || [];
+  return blocks
+    .flatMap(({ groups = [] }) => groups.flatMap(({ tool_calls = [] }) => tool_calls))
+    .filter(({ status }) => status === 'completed')
+    .flatMap(({ tool_call_id: id, tool_name }) => {
+      const tool = TOOLS.find((name) => name === tool_name);
+      return tool ? [{ id, tool }] : [];
+    });
+}
+
+/** Hears once of each call with which an agent has changed what is published, while one looks on. */
+export function useDeploymentEnvironmentToolWatcher(
+  conversationId: string | null,
+  isLoaded: boolean,
+  rows: readonly TranscriptRow[],
+  onNewCompletion: (tool: DeploymentTool) => void,
+): void {
+  const latest = useLatest(onNewCompletion);
+  const known = useRef<{ conversationId: string | null; ids: Set<string> | null }>({
+    conversationId,
+    ids: null,
+  });
+  useEffect(() => {
+    if (known.current.conversationId !== conversationId) {
+      known.current = { conversationId, ids: null };
+    }
+    if (!isLoaded) return;
+    const { ids } = known.current;
+    const calls = completedCalls(rows);
+    known.current.ids = new Set([...(ids ?? []), ...calls.map(({ id }) => id)]);
+    for (const { id, tool } of calls) if (ids && !ids.has(id)) latest()(tool);
+  }, [conversationId, isLoaded, rows, latest]);
+}

@@ -1,0 +1,12 @@
+import { useUserPreferences } from '../account/preferences/user-preferences';
+import { useLatest } from '../kit/use-latest';
+import type { NewChatDefaults } from '../projects/setup-chat';
+
+/** What the account has chosen for chats that begin without their composer. */
+export function useNewChatDefaults(): () => NewChatDefaults {
+  const latest = useLatest(useUserPreferences().preferences);
+  return () => ({
+    model_selection: latest().default_model_selection,
+    default_coding_executor: latest().default_coding_agent,
+  });
+}

@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { Field, Input } from '../../../kit';
+import {
+  EnvironmentDialog,
+  type EnvironmentDialogState,
+  EnvironmentForm,
+} from './environment-dialog';
+import { variableNameError } from './variable-name';
+import { WriteOnlyField } from './write-only-field';
+
+interface AddEnvironmentVariableDialogProps extends EnvironmentDialogState {
+  /** The part of the app that will read it. */
+  service: string | null;
+  existingNames: readonly string[];
+  submit(name: string, value: string): void;
+}
+
+function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVariableDialogProps) {
+  const [typed, setTyped] = useState('');
+  const [value, setValue] = useState('');
+  const name = typed.trim();
+  const error = variableNameError(name, existingNames);
+  return (
+    <EnvironmentForm
+      {...dialog}
+      title="Add environment variable"
+      description={`Add a user-supplied variable to ${service ?? 'this service'}. Its value is write-only and will never be displayed.`}
+      note="Adding a variable updates the publish configuration, rebuilds, and publishes the app again."
+      submitLabel="Add and publish"
+      canSubmit={service !== null && name !== '' && !error && value !== ''}
+      onSubmit={() => submit(name, value)}
+    >
+      <Field label="Variable name" error={error && <span role="alert">{error}</span>}>
+        <Input
+          value={typed}
+          placeholder="VARIABLE_NAME"
+          maxLength={256}
+          autoCapitalize="none"
+          autoComplete="off"
+          spellCheck={false}
+          disabled={dialog.busy}
+          autoFocus
+          onChange={(event) => setTyped(event.target.value)}
+        />
+      </Field>
+      <WriteOnlyField
+        name="Value"
+        label={`Value for ${name || 'new environment variable'}`}
+        placeholder="Enter value"
+        value={value}
+        disabled={dialog.busy}
+        onChange={setValue}
+      />
+    </EnvironmentForm>
+  );
+}
+
+/** A variable that the app has not had. */
+export const AddEnvironmentVariableDialog = (props: AddEnvironmentVariableDialogProps) => (
+  <EnvironmentDialog {...props}>
+    <AddForm {...props} />
+  </EnvironmentDialog>
+);

@@ -1,0 +1,34 @@
+import { Check } from 'lucide-react';
+import { Badge, Button, Icon } from '../../../kit';
+import type { EnvironmentVariable } from '../../../services/cloud/deployments/app-environment';
+
+const SOURCES: Record<EnvironmentVariable['source'], string> = {
+  generated: 'Generated',
+  user: 'User Supplied',
+  provisioned: 'Provisioned',
+};
+
+interface EnvironmentVariableRowProps {
+  variable: EnvironmentVariable;
+  onReplace(): void;
+}
+
+export function EnvironmentVariableRow({ variable, onReplace }: EnvironmentVariableRowProps) {
+  const { name, required, source, configured, provider } = variable;
+  const facts = [required ? 'Required' : 'Optional', SOURCES[source], provider].filter(Boolean);
+  return (
+    <li className="environment-variable" data-configured={configured}>
+      {configured ? <Icon icon={Check} /> : <i className="environment-variable__dot" />}
+      <div>
+        <code>{name}</code>
+        {configured ? <span className="visually-hidden">Configured</span> : <Badge>Missing</Badge>}
+        <small>{facts.join(' · ')}</small>
+      </div>
+      {source === 'user' && (
+        <Button variant="ghost" size="sm" aria-label={`Replace ${name}`} onClick={onReplace}>
+          Replace
+        </Button>
+      )}
+    </li>
+  );
+}

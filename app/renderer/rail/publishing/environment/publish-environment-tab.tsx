@@ -1,0 +1,151 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { BusyRing } from '../../../identity/busy-ring';
+import { Button, ErrorBanner, Icon } from '../../../kit';
+import { useLastShown } from '../../../kit/use-last-shown';
+import type {
+  EnvironmentInventory,
+  EnvironmentModule,
+} from '../../../services/cloud/deployments/app-environment';
+import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
+import { EnvironmentVariableRow } from './environment-variable-row';
+import { ReplaceEnvironmentValuesDialog } from './replace-environment-values-dialog';
+import { useAppEnvironment } from './use-app-environment';
+import './environment.css';
+
+interface PublishEnvironmentTabProps {
+  projectId: string;
+  /** Grows whenever an agent has named variables. */
+  revision: number;
+  onUpdateQueued(): void;
+}
+
+interface ModuleProps {
+  module: EnvironmentModule;
+  onReplace(name: string): void;
+  onAdd(): void;
+}
+
+function ModuleSection({ module: { service, variables }, onReplace, onAdd }: ModuleProps) {
+  const configured = variables.filter((variable) => variable.configured).length;
+  return (
+    <section aria-label={service.toUpperCase()} className="environment-module">
+      <h4>
+        {service.toUpperCase()}
+        <span>
+          {configured}/{variables.length} Configured
+        </span>
+      </h4>
+      <ul>
+        {variables.map((variable) => (
+          <EnvironmentVariableRow
+            key={variable.name}
+            variable={variable}
+            onReplace={() => onReplace(variable.name)}
+          />
+        ))}
+      </ul>
+      <Button variant="ghost" size="sm" className="environment-module__add" onClick={onAdd}>
+        <Icon icon={Plus} />
+        Add Variable
+      </Button>
+    </section>
+  );
+}
+
+function Notes({ inventory, isQueued }: { inventory: EnvironmentInventory; isQueued: boolean }) {
+  const { verifiedVersion = 'unavailable', unverifiedCandidateVersion: candidate } = inventory;
+  return (
+    <>
+      <h3>Verified Environment</h3>
+      <p>Version {verifiedVersion} · Values are never displayed</p>
+      {isQueued && (
+        <ErrorBanner
+          tone="info"
+          title={`Environment update queued. Version ${verifiedVersion} remains verified until the new run is live.`}
+        />
+      )}
+      {candidate !== undefined && !isQueued && (
+        <ErrorBanner
+          tone="warning"
+          title={`Candidate version ${candidate} is not verified and may be runtime-visible. Correct any implicated values, then publish again.`}
+        />
+      )}
+    </>
+  );
+}
+
+/** What the live app reads from its environment. Another live version is another list. */
+export function PublishEnvironmentTab(props: PublishEnvironmentTabProps) {
+  const environment = useAppEnvironment(props);
+  const { inventory, isLoading, loadError, isQueued, isSaving, saveError, save } = environment;
+  const [replaced, setReplaced] = useState<string | null>(null);
+  const [extended, setExtended] = useState<string | null>(null);
+  const lastReplaced = useLastShown(replaced);
+  const lastExtended = useLastShown(extended);
+
+  const failure = loadError && (
+    <ErrorBanner
+      title="Environment unavailable"
+      description={loadError}
+      action={{ label: 'Reload', size: 'sm', onClick: () => void environment.load() }}
+    />
+  );
+  if (!inventory) {
+    const progress = isLoading && (
+      <p role="status" className="publish-environment__loading">
+        <BusyRing />
+        Loading environment…
+      </p>
+    );
+    return failure || progress;
+  }
+
+  const close = () => {
+    setReplaced(null);
+    setExtended(null);
+  };
+  const closeDialog = (isOpen: boolean) => {
+    if (!isOpen && !isSaving) close();
+  };
+  const state = { busy: isSaving, error: saveError, onOpenChange: closeDialog };
+  const { modules } = inventory;
+  return (
+    <>
+      {failure}
+      <Notes inventory={inventory} isQueued={isQueued} />
+      {modules.map((module) => (
+        <ModuleSection
+          key={module.service}
+          module={module}
+          onReplace={(name) => {
+            environment.clearSaveError();
+            setReplaced(name);
+          }}
+          onAdd={() => {
+            environment.clearSaveError();
+            setExtended(module.service);
+          }}
+        />
+      ))}
+      {modules.length === 0 && <p>No environment variables are required.</p>}
+      <ReplaceEnvironmentValuesDialog
+        {...state}
+        open={replaced !== null}
+        inventory={inventory}
+        initialName={lastReplaced}
+        submit={async (values) => (await save({ values, additions: [] })) && close()}
+      />
+      <AddEnvironmentVariableDialog
+        {...state}
+        open={extended !== null}
+        service={lastExtended}
+        existingNames={modules.flatMap(({ variables }) => variables.map(({ name }) => name))}
+        submit={async (name, value) => {
+          const additions = extended ? [{ service: extended, name }] : [];
+          if (await save({ values: { [name]: value }, additions })) close();
+        }}
+      />
+    </>
+  );
+}

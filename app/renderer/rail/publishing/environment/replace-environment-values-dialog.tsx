@@ -1,0 +1,59 @@
+import { useState } from 'react';
+import type { EnvironmentInventory } from '../../../services/cloud/deployments/app-environment';
+import {
+  EnvironmentDialog,
+  type EnvironmentDialogState,
+  EnvironmentForm,
+} from './environment-dialog';
+import { WriteOnlyField } from './write-only-field';
+
+interface ReplaceEnvironmentValuesDialogProps extends EnvironmentDialogState {
+  inventory: EnvironmentInventory;
+  /** The variable for which it was opened. */
+  initialName: string | null;
+  submit(values: Record<string, string>): void;
+}
+
+function ReplaceForm({
+  inventory,
+  initialName,
+  submit,
+  ...dialog
+}: ReplaceEnvironmentValuesDialogProps) {
+  const [values, setValues] = useState<Record<string, string>>({});
+  const given = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ''));
+  const replaceable = inventory.modules
+    .flatMap(({ variables }) => variables)
+    .filter(({ source }) => source === 'user');
+  return (
+    <EnvironmentForm
+      {...dialog}
+      title="Replace environment values"
+      description="Stored values are never read back or prefilled. Leave a field blank to keep its current value."
+      note="Saving environment changes will publish your app again."
+      submitLabel="Save and publish"
+      canSubmit={Object.keys(given).length > 0}
+      onSubmit={() => submit(given)}
+    >
+      {replaceable.map(({ name }) => (
+        <WriteOnlyField
+          key={name}
+          name={name}
+          label={`New value for ${name}`}
+          placeholder="Enter replacement"
+          value={values[name] ?? ''}
+          disabled={dialog.busy}
+          autoFocus={name === initialName}
+          onChange={(value) => setValues((others) => ({ ...others, [name]: value }))}
+        />
+      ))}
+    </EnvironmentForm>
+  );
+}
+
+/** New values for what the app reads already. */
+export const ReplaceEnvironmentValuesDialog = (props: ReplaceEnvironmentValuesDialogProps) => (
+  <EnvironmentDialog {...props}>
+    <ReplaceForm {...props} />
+  </EnvironmentDialog>
+);

@@ -1,0 +1,62 @@
+import { type FormEvent, useId, useState } from 'react';
+import { BusyRing } from '../../../identity/busy-ring';
+import { Button, ErrorBanner } from '../../../kit';
+import { failureText } from '../../../services/cloud/errors/failure-text';
+import { WriteOnlyField } from './write-only-field';
+import './environment.css';
+
+interface RequiredEnvironmentInputFormProps {
+  names: readonly string[];
+  submit(values: Record<string, string>): Promise<void>;
+}
+
+/** Asks for the values without which a publish can't go on. */
+export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironmentInputFormProps) {
+  const id = useId();
+  const [values, setValues] = useState<Record<string, string>>({});
+  const [isSubmitting, setIsSubmitting] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);
+
+  async function send(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    if (!canSubmit) return;
+    setIsSubmitting(true);
+    setError(null);
+    try {
+      await submit(Object.fromEntries(names.map((name) => [name, values[name] ?? ''])));
+      setValues({});
+    } catch (failure) {
+      setError(failureText(failure, 'Could not submit the required environment values.'));
+    } finally {
+      setIsSubmitting(false);
+    }
+  }
+
+  return (
+    <section className="required-values" aria-label="Required publish environment input">
+      <h3>Required environment values</h3>
+      <p id={id}>
+        Enter the values needed to continue this publish. Values are sent directly to Vostrel and
+        are never shown here.
+      </p>
+      <form aria-describedby={id} onSubmit={(event) => void send(event)}>
+        {names.map((name) => (
+          <WriteOnlyField
+            key={name}
+            name={name}
+            label={`Value for ${name}`}
+            value={values[name] ?? ''}
+            disabled={isSubmitting}
+            onChange={(value) => setValues((others) => ({ ...others, [name]: value }))}
+          />
+        ))}
+        {error && <ErrorBanner title={error} />}
+        <Button type="submit" size="sm" disabled={!canSubmit}>
+          {isSubmitting && <BusyRing />}
+          Continue publishing
+        </Button>
+      </form>
+    </section>
+  );
+}

@@ -1,0 +1,73 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { EnvironmentInventory } from '../../../services/cloud/deployments/app-environment';
+import {
+  deploymentsApi,
+  type EnvironmentChange,
+} from '../../../services/cloud/deployments/deployments-api';
+import { failureText } from '../../../services/cloud/errors/failure-text';
+
+interface AppEnvironmentInputs {
+  projectId: string;
+  /** Another number says that more names may be known. */
+  revision: number;
+  /** A new run has begun, or may have. */
+  onUpdateQueued(): void;
+}
+
+/** The environment of a live app, and the way to change it. */
+export function useAppEnvironment({ projectId, revision, onUpdateQueued }: AppEnvironmentInputs) {
+  const [inventory, setInventory] = useState<EnvironmentInventory | null>(null);
+  const [isLoading, setIsLoading] = useState(true);
+  const [loadError, setLoadError] = useState<string | null>(null);
+  const [isSaving, setIsSaving] = useState(false);
+  const [saveError, setSaveError] = useState<string | null>(null);
+  const [isQueued, setIsQueued] = useState(false);
+
+  const load = useCallback(
+    async (signal?: AbortSignal): Promise<void> => {
+      setIsLoading(true);
+      setLoadError(null);
+      try {
+        const found = await deploymentsApi.environment(projectId, signal);
+        if (signal?.aborted) return;
+        setInventory(found);
+        setIsQueued(false);
+      } catch (error) {
+        if (signal?.aborted) return;
+        setLoadError(failureText(error, 'Could not load environment settings.'));
+      }
+      setIsLoading(false);
+    },
+    [projectId],
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision is read anew
+  useEffect(() => {
+    const controller = new AbortController();
+    void load(controller.signal);
+    return () => controller.abort();
+  }, [load, revision]);
+
+  /** Answers whether the new values are on their way. */
+  async function save(change: Omit<EnvironmentChange, 'baseVersion'>): Promise<boolean> {
+    const baseVersion = inventory?.verifiedVersion;
+    if (baseVersion === undefined || isSaving) return false;
+    setIsSaving(true);
+    setSaveError(null);
+    try {
+      await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
+      setIsQueued(true);
+      return true;
+    } catch (error) {
+      setSaveError(failureText(error, 'Could not update the environment.'));
+      return false;
+    } finally {
+      setIsSaving(false);
+      // Also after a failure: perhaps only the answer was lost.
+      onUpdateQueued();
+    }
+  }
+  return {
+    ...{ inventory, isLoading, loadError, load, isQueued, isSaving, saveError, save },
+    clearSaveError: () => setSaveError(null),
+  };
+}

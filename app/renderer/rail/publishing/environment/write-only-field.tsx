@@ -1,0 +1,48 @@
+import { useId, useState } from 'react';
+import { Input } from '../../../kit';
+
+interface WriteOnlyFieldProps {
+  /** The variable's name. */
+  name: string;
+  label: string;
+  placeholder?: string;
+  value: string;
+  disabled?: boolean;
+  autoFocus?: boolean;
+  onChange(value: string): void;
+}
+
+/** Takes a value that nobody gets to see again. */
+export function WriteOnlyField({ name, label, value, onChange, ...input }: WriteOnlyFieldProps) {
+  const id = useId();
+  const [hasLines, setHasLines] = useState(false);
+  return (
+    <div className="write-only-field">
+      <label htmlFor={id}>{name}</label>
+      <Input
+        id={id}
+        type="password"
+        autoComplete="new-password"
+        aria-label={label}
+        aria-describedby={hasLines ? `${id}-note` : undefined}
+        value={value}
+        {...input}
+        onChange={(event) => {
+          setHasLines(false);
+          onChange(event.target.value);
+        }}
+        onPaste={(event) => {
+          // The field would join the lines without a word.
+          if (!/[\r\n]/.test(event.clipboardData.getData('text').trim())) return;
+          event.preventDefault();
+          setHasLines(true);
+        }}
+      />
+      {hasLines && (
+        <p id={`${id}-note`} role="alert">
+          A value has one line. Encode longer ones with base64.
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react';
+import { TabIndicator, Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit';
+
+export type PublishTab = 'overview' | 'environment';
+
+interface PublishPanelTabsProps {
+  active: PublishTab;
+  onChange(tab: PublishTab): void;
+  overview: ReactNode;
+  /** Absent until there is a live app. */
+  environment?: ReactNode;
+}
+
+export function PublishPanelTabs({
+  active,
+  onChange,
+  overview,
+  environment,
+}: PublishPanelTabsProps) {
+  return (
+    <Tabs
+      className="publish-tabs"
+      value={active}
+      onValueChange={(value) => onChange(value === 'environment' ? value : 'overview')}
+    >
+      <TabsList aria-label="Publish">
+        <TabsTrigger value="overview">Overview</TabsTrigger>
+        <TabsTrigger
+          value="environment"
+          disabled={!environment}
+          title={environment ? undefined : 'Environment settings unlock after the first live run'}
+        >
+          Environment
+        </TabsTrigger>
+        <TabIndicator activeValue={active} />
+      </TabsList>
+      {/* What was typed and put away there stays so. */}
+      <TabsContent value="overview" forceMount hidden={active !== 'overview'}>
+        {overview}
+      </TabsContent>
+      <TabsContent value="environment" className="publish-environment">
+        {environment}
+      </TabsContent>
+    </Tabs>
+  );
+}

@@ -1,0 +1,128 @@
+import { useState } from 'react';
+import { GITHUB_CLI_WEBSITE } from '../../../../../base/common/github-addresses';
+import type { BannerAction } from '../../../kit';
+import type { DeploymentRun } from '../../../services/cloud/deployments/deployment-run';
+import { failureText } from '../../../services/cloud/errors/failure-text';
+import { platformCapabilities } from '../../../services/session/platform-capabilities';
+import { isSupportChatEnabled, showSupportChat } from '../../../services/support-chat/support-chat';
+import { classifyPublishFailure } from './classify-publish-failure';
+
+/** What may help after a publish failed; absent where it can't be had. */
+export interface PublishHelp {
+  /** Begins a chat in which an agent mends the project. */
+  repair?(run: DeploymentRun | null, failure: string): Promise<void>;
+  openSettings?(section: 'billing' | 'github-integration'): void;
+  publish?(): void;
+}
+
+export interface PublishFailureRemedy {
+  visible: boolean;
+  action?: BannerAction;
+  secondaryAction?: BannerAction;
+  /** Why the last remedy did not work. */
+  recoveryError: string | null;
+  dismiss(): void;
+  clearRecoveryError(): void;
+}
+
+const NOT_UPDATED = 'Could not update GitHub access.';
+
+const integration = () => platformCapabilities().publish.githubPublishing();
+
+async function connectGitHubApp(): Promise<void> {
+  const answer = await integration()?.connect();
+  if (!answer?.success) throw new Error(answer?.error || NOT_UPDATED);
+  if (!answer.status.app.connected) {
+    throw new Error('GitHub App authorization did not complete. Open Code Backup to retry.');
+  }
+}
+
+async function manageGitHubAccess(): Promise<void> {
+  const answer = await integration()?.manageRepositories();
+  if (!answer?.success) throw new Error(answer?.error || NOT_UPDATED);
+}
+
+/** The one thing that is most likely to help with a failure. Another failure is another remedy. */
+export function usePublishFailureRemedy(
+  text: string,
+  /** Null where no run failed, but an action. */
+  run: DeploymentRun | null,
+  { repair, openSettings, publish }: PublishHelp,
+): PublishFailureRemedy {
+  const [isDismissed, setIsDismissed] = useState(false);
+  const [isRunning, setIsRunning] = useState(false);
+  const [recoveryError, setRecoveryError] = useState<string | null>(null);
+  const kind = classifyPublishFailure(text);
+  const canChangeAccess = Boolean(integration());
+  const dismiss = () => setIsDismissed(true);
+
+  async function attempt(fallback: string, work: () => unknown): Promise<void> {
+    if (isRunning) return;
+    setIsRunning(true);
+    setRecoveryError(null);
+    try {
+      await work();
+    } catch (error) {
+      setRecoveryError(failureText(error, fallback));
+    } finally {
+      setIsRunning(false);
+    }
+  }
+  const waiting = (label: string, fallback: string, work: () => unknown) => ({
+    label: isRunning ? (label === 'Fix with Agent' ? 'Opening Agent…' : 'Opening…') : label,
+    disabled: isRunning,
+    onClick: () => void attempt(fallback, work),
+  });
+  const codeBackup = openSettings && {
+    label: 'Open Code Backup',
+    onClick: () => openSettings('github-integration'),
+  };
+
+  function findAction(): Pick<BannerAction, 'label' | 'onClick' | 'disabled'> | undefined {
+    if (kind === 'billing' && openSettings) {
+      return { label: 'View billing', onClick: () => openSettings('billing') };
+    }
+    if (kind === 'integrations' && codeBackup) return codeBackup;
+    if ((kind === 'retry' || kind === 'github-setup') && publish) {
+      const label = kind === 'retry' ? 'Try publishing again' : 'Set up GitHub App';
+      return { label, onClick: publish };
+    }
+    if (kind === 'github-auth' && canChangeAccess) {
+      return waiting('Connect GitHub App', NOT_UPDATED, async () => {
+        await connectGitHubApp();
+        dismiss();
+      });
+    }
+    if (kind === 'github-access' && canChangeAccess) {
+      return waiting('Manage GitHub access', NOT_UPDATED, manageGitHubAccess);
+    }
+    if ((kind === 'github-auth' || kind === 'github-access') && codeBackup) return codeBackup;
+    if (kind === 'github-cli') {
+      return waiting('Install GitHub CLI', 'Could not open GitHub CLI setup.', () =>
+        platformCapabilities().publish.openProductionUrl(GITHUB_CLI_WEBSITE),
+      );
+    }
+    if (kind === 'support' && isSupportChatEnabled()) {
+      return { label: 'Contact support', onClick: showSupportChat };
+    }
+    if (kind === 'wait' || kind === 'support' || !repair) return undefined;
+    return waiting('Fix with Agent', 'Could not start a repair chat.', async () => {
+      await repair(run, text);
+      dismiss();
+    });
+  }
+
+  const action = findAction();
+  const isOfGitHub = kind === 'github-auth' || kind === 'github-access';
+  return {
+    visible: !isDismissed,
+    action: action && { ...action, variant: 'primary', size: 'sm' },
+    secondaryAction:
+      isOfGitHub && canChangeAccess && codeBackup
+        ? { ...codeBackup, variant: 'secondary' }
+        : undefined,
+    recoveryError,
+    dismiss,
+    clearRecoveryError: () => setRecoveryError(null),
+  };
+}

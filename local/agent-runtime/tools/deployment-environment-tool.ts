@@ -1,0 +1,42 @@
+import { z } from 'zod';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import { type AgentTool, defineTool } from './agent-tool';
+import { ToolRefusal } from './contained-path';
+
+const variableName = z
+  .string()
+  .regex(/^[A-Za-z_]\w*$/)
+  .max(256);
+
+/** Lets an agent say which values the published app will ask its user for. */
+export const deploymentEnvironmentTool = (
+  projectId: string,
+  requests: Pick<CloudRequests, 'json'>,
+): AgentTool =>
+  defineTool({
+    name: 'update_deployment_environment',
+    worksInFolder: false,
+    description:
+      'Name environment variables that the published app can use, so that the user can fill them in. Only names: never ask for values, and never write them down. What the app can’t do without belongs into .env.example as "NAME=" instead; then publishing asks for it.',
+    input: z.object({ names: z.array(variableName).min(1).max(48) }),
+    view: ({ names }) => ({
+      ...{ verb: 'Name', reach: 'project' },
+      target: `values of the published app: ${names.join(', ')}`,
+    }),
+    async run({ names }, { signal }) {
+      try {
+        const { is_published } = await requests.json({
+          ...{ method: 'POST', path: '/deployments/environment/names', signal },
+          body: { project_id: projectId, names },
+        });
+        return {
+          text: is_published
+            ? 'The user sees the names under “Environment” in the panel “Publish”, and fills them in there.'
+            : 'The user can fill them in under “Environment” in the panel “Publish”, once the app is published.',
+        };
+      } catch (error) {
+        if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
+        throw new ToolRefusal(`The names were not taken: ${error.message}`);
+      }
+    },
+  });
