@@ -2,6 +2,7 @@ import { GIT_HOOK_TIMEOUT_MS, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
+import { keepingPrivateFiles } from './keep-private-files';
 
 /** Brings a checkout to a commit that follows its own. */
 export type MoveForward = (root: string, commit: string) => Promise<unknown>;
@@ -33,5 +34,5 @@ export async function followBranch(
       'The checkout changed while fetching. Inspect Git status before pulling again.',
     );
   }
-  await moveForward(root, commit);
+  await keepingPrivateFiles(root, commit, () => moveForward(root, commit));
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
@@ -81,4 +82,19 @@ it('gets the merged version of what lay open there when the chat began', async (
   await git('reset', '--quiet', '--hard', 'HEAD^');
   await git('pull', '--quiet');
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
+});
+
+it('keeps the file with secrets that the work has taken out of git alone', async () => {
+  await git('reset', '--quiet', '--hard', 'origin/main');
+  await project.commit('old.key', 'not needed');
+  const tracked = await project.commit('.env', 'KEY=1');
+  await git('rm', '--quiet', 'old.key');
+  await git('rm', '--quiet', '--cached', '.env');
+  await project.commit('.gitignore', '.env\n');
+  await git('push', '--quiet', 'origin', 'main');
+  await git('reset', '--quiet', '--hard', tracked);
+  expect(await update()).toEqual({ isUpdated: true });
+  expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=1');
+  expect(existsSync(join(folder, 'old.key'))).toBe(false);
+  expect(await git('status', '--porcelain')).toBe('');
 });

@@ -1,0 +1,51 @@
+import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { runGit } from '../../../../../base/node/git';
+import { splitPaths } from '../publishing/commit';
+
+interface PrivateFile {
+  name: string;
+  mode: number;
+  bytes: Buffer;
+}
+
+async function readPrivateFile(root: string, name: string): Promise<PrivateFile[]> {
+  const path = join(root, name);
+  const status = await lstat(path).catch(() => null);
+  if (!status?.isFile()) return [];
+  return [{ name, mode: status.mode & 0o777, bytes: await readFile(path) }];
+}
+
+async function putBack(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
+  // Whoever only deleted the file wants it gone. This fails behind a link, too.
+  const isIgnored = await runGit(['check-ignore', '--quiet', '--', name], root).then(
+    () => true,
+    () => false,
+  );
+  if (!isIgnored) return;
+  const path = join(root, name);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, bytes, { flag: 'wx', mode });
+}
+
+/**
+ * Work that has git forget and ignore a file with secrets was done where the file stayed. With the
+ * commit git would delete it here, where the project needs it as well.
+ */
+export async function keepingPrivateFiles(
+  root: string,
+  commit: string,
+  moveForward: () => Promise<unknown>,
+): Promise<void> {
+  const range = ['--no-renames', '--diff-filter=D', '-z', 'HEAD', commit];
+  const deleted = splitPaths(await runGit(['diff', '--name-only', ...range], root));
+  const names = deleted.filter(isSensitiveProjectPath);
+  const files = (await Promise.all(names.map((name) => readPrivateFile(root, name)))).flat();
+  await moveForward();
+  for (const file of files) {
+    await putBack(root, file).catch((error) => {
+      console.warn(`[git] ${file.name} went with the merged work, and is in git's history:`, error);
+    });
+  }
+}
