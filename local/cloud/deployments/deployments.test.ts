@@ -89,7 +89,9 @@ it('an app keeps its address from version to version, and goes offline when aske
 });
 
 it('serves the files of a project without a server, and only those', async () => {
-  const secret = join(mkdtempSync(join(tmpdir(), 'secret-')), 'key.txt');
+  const elsewhere = mkdtempSync(join(tmpdir(), 'secret-'));
+  opened.push({ remove: () => rmSync(elsewhere, { recursive: true }) });
+  const secret = join(elsewhere, 'key.txt');
   writeFileSync(secret, 'secret');
   const page = await open('page');
   const run = await page.publish(
@@ -121,7 +123,6 @@ it('serves the files of a project without a server, and only those', async () =>
   expect((await visit(`${address}/style.css`)).headers['content-type']).toContain('text/css');
   const part = await visit(`${address}/style.css`, { Range: 'bytes=3-5' });
   expect(part).toMatchObject({ status: 206, text: '{ c' });
-  rmSync(secret);
 
   const empty = await page.until(await page.publish(page.commit({ 'notes.txt': 'x' })), 'failed');
   expect(empty.error).toBe(
