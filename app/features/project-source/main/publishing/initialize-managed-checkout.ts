@@ -107,7 +107,7 @@ async function isOnMain(git: Git, head: string): Promise<boolean> {
   if (!branch || (main && main !== head)) return false;
   if (!head || branch === MAIN) return true;
   if (!main) await git(['branch', 'main', head]);
-  await git(['switch', '--quiet', 'main']);
+  await git(['switch', '--quiet', '--no-overwrite-ignore', 'main']);
   return true;
 }
 

@@ -44,7 +44,7 @@ async function switchTo(
     refuse('The destination branch changed. Reconcile it before returning.');
   }
   const isThere = await succeeds('show-ref', '--verify', '--quiet', `refs/heads/${branch}`);
-  await git(['switch', '--quiet', ...(isThere ? [] : ['-c']), branch]);
+  await git(['switch', '--quiet', '--no-overwrite-ignore', ...(isThere ? [] : ['-c']), branch]);
 }
 
 /** Nothing of the user's may lie where a new file would come to lie. */

@@ -121,6 +121,9 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
   }
 }
 
+/** What git ignores on one branch, such as a file with keys, another branch may have as its own. */
+const SWITCH = ['switch', '--no-overwrite-ignore'];
+
 export async function switchGitBranchForProject(
   folder: string,
   { newBranch, baseBranch, branch }: GitBranchSwitchRequest,
@@ -135,11 +138,11 @@ export async function switchGitBranchForProject(
       throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
     }
     const start = base ? await resolveBranchStartPoint(folder, base) : LOCAL + current;
-    await git('switch', '--no-track', '-c', name, start);
+    await git(...SWITCH, '--no-track', '-c', name, start);
   } else if (branch) {
     const name = await validateBranchName(folder, branch);
     await git('show-ref', '--verify', LOCAL + name);
-    await git('switch', name);
+    await git(...SWITCH, name);
   } else {
     throw new Error('Branch is required');
   }

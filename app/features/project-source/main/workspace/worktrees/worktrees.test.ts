@@ -362,6 +362,17 @@ describe('a conversation', () => {
     expect(await switchTo({ branch: 'next' })).toMatchObject({ success: false });
     expect(await switchTo({})).toMatchObject({ error: 'Branch is required' });
 
+    // Git itself takes what one branch ignores for worth nothing.
+    await commitFile(project, '.env', 'KEY=old');
+    await git('branch', 'careless');
+    await git('rm', '-q', '--cached', '.env');
+    await commitFile(project, '.gitignore', '.env');
+    await write('.env', 'KEY=mine');
+    expect(await switchTo({ branch: 'careless' })).toMatchObject({
+      error: expect.stringContaining('.env'),
+    });
+    expect(await readFile(join(project, '.env'), 'utf8')).toBe('KEY=mine');
+
     await writeFile(join(project, '.git/index.lock'), '');
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: 'Git is actively writing this worktree. Wait for it to stop, then retry.',
