@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
 import { GitHub, hasGh } from './github/github';
+import { processesWith } from './is-alive';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;
@@ -91,6 +92,18 @@ async function onVostrelGit(): Promise<void> {
   await expectNotesIn(folder);
 }
 
+/** Nothing that a turn has started outlives it. */
+async function stopWhileGhWaits(chat: string): Promise<void> {
+  const line = ['pr', 'list', '--search', 'for-ever'];
+  const programs = () => processesWith(line.join('\0'));
+  github.onRequest = (request) => (request === 'POST /graphql' ? new Promise(() => {}) : undefined);
+  await working.submit(chat, use('github', line));
+  await eventually(async () => expect(await programs()).not.toEqual([]));
+  await working.call('sidecar.cancelConversation', chat, '');
+  await eventually(async () => expect(await programs()).toEqual([]));
+  github.onRequest = () => undefined;
+}
+
 async function onGitHub(): Promise<void> {
   const { application, page } = working;
   expect(await connectApp(application, page, github)).toMatchObject({ success: true });
@@ -108,6 +121,8 @@ async function onGitHub(): Promise<void> {
   await working.allowOnce();
   await expectNotesIn(place.projectPath);
   expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
+
+  await stopWhileGhWaits(chat);
 
   const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);
   expect(tokens).toHaveLength(1);
