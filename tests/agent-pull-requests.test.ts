@@ -47,6 +47,12 @@ const use = (provider: string, argv: string[], stdin?: string) =>
 
 const COMMIT = 'git add . && git -c user.name=Ada -c user.email=ada@x commit -qm Notes';
 
+/** Once the agent asks for just that. */
+async function allow(asked: { toolName: string } | { command: string }): Promise<void> {
+  await eventually(async () => expect(await working.question()).toMatchObject(asked));
+  await working.allowOnce();
+}
+
 /** With which the user's prompts begin, and what his agent is asked before. */
 async function proposeNotes(chat: string, proposal: string): Promise<void> {
   await working.submit(
@@ -58,10 +64,7 @@ async function proposeNotes(chat: string, proposal: string): Promise<void> {
     ].join('\n'),
     'first',
   );
-  for (const tool of ['write_file', 'project_shell', 'repository']) {
-    expect(await working.question()).toMatchObject({ toolName: tool });
-    await working.allowOnce();
-  }
+  for (const toolName of ['write_file', 'project_shell', 'repository']) await allow({ toolName });
 }
 
 /** After a merge, the project's own folder follows. */
@@ -84,8 +87,7 @@ async function onVostrelGit(): Promise<void> {
   // To look takes no question; to merge does, and the user sees the whole line.
   const merge = ['pr', 'merge', '1', '--squash', '--match-head-commit', proposed];
   await working.submit(chat, `${use('managed', ['pr', 'view', '1'])}\n${use('managed', merge)}`);
-  expect(await working.question()).toMatchObject({ command: merge.join(' ') });
-  await working.allowOnce();
+  await allow({ command: merge.join(' ') });
   await eventually(async () => {
     expect(await working.pullRequests(project.id)).toMatchObject([{ merged: true }]);
   });
@@ -117,8 +119,7 @@ async function onGitHub(): Promise<void> {
   github.checks.push({ name: 'tests', conclusion: 'SUCCESS', isRequired: true });
   const merge = ['pr', 'merge', '1', '--squash'];
   await working.submit(chat, `${use('github', ['pr', 'checks', '1'])}\n${use('github', merge)}`);
-  expect(await working.question()).toMatchObject({ command: `gh ${merge.join(' ')}` });
-  await working.allowOnce();
+  await allow({ command: `gh ${merge.join(' ')}` });
   await expectNotesIn(place.projectPath);
   expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
 

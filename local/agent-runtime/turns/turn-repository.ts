@@ -30,7 +30,7 @@ export interface TurnRepositoryOptions {
 }
 
 const TOOL = 'repository';
-const SIGN_IN_PATIENCE_MS = 20_000;
+const SIGN_IN_PATIENCE_MS = 45_000;
 const RELEASE_PATIENCE_MS = 10_000;
 
 const LOOKS = ['pr list', 'pr view', 'pr diff', 'pr status', 'pr checks', 'run list', 'run view'];

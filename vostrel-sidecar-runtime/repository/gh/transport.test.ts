@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { eventually } from '../../../tests/eventually';
 import { parseGitHubCliResponse } from './api-response';
 import { checkGitHubInvocation } from './command-line';
 import { packGh } from './packaged-program-fixture';
@@ -83,9 +84,11 @@ it('ends the program when nobody waits for it any more', async () => {
   const stop = new AbortController();
   const file = join(folder, 'pid');
   const running = run(['wait', file], { signal: stop.signal });
-  const pid = await vi.waitFor(
-    async () => Number(await readFile(file, 'utf8')) || Promise.reject(),
-  );
+  const pid = await eventually(async () => {
+    const found = Number(await readFile(file, 'utf8'));
+    expect(found).toBeGreaterThan(0);
+    return found;
+  });
   stop.abort();
   expect(await running).toMatchObject({ invocation_status: 'unknown' });
   expect(() => process.kill(pid, 0)).toThrow();
