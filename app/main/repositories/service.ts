@@ -102,12 +102,14 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           const { conversationId, payload = {} } = params.repository;
           const root = (await services.hostOperations.folderOf(conversationId)) ?? '';
           if (!payload.git_release) await readyForAgent(root, payload.args, ready);
-          const result = await executeRepositoryTool(host, {
-            ...{ root, conversationId, toolCallId, signal },
-            payload: payload as RepositoryToolPayload,
-          });
-          if (!payload.args) return result;
-          return followAgentMerge(root, payload.args, result, services.pullRequests);
+          // Whoever stopped the call wants nothing opened for it any more.
+          signal.throwIfAborted();
+          const run = () =>
+            executeRepositoryTool(host, {
+              ...{ root, conversationId, toolCallId, signal },
+              payload: payload as RepositoryToolPayload,
+            });
+          return followAgentMerge(root, payload.args, run, services.pullRequests);
         },
       },
     };

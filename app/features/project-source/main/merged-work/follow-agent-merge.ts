@@ -1,37 +1,83 @@
+import { parseArgs } from 'node:util';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
+import { checkedOutBranch } from '../workspace/git-context';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
-const NUMBER = /^(?:https:\/\/\S+\/pulls?\/)?(\d+)$/;
+interface Merge {
+  /** What is merged, as its command names it; without one the checkout's own branch. */
+  named: string | undefined;
+  number: number;
+  /** Empty for the checkout's own. */
+  repository: string;
+}
+
+const TEXT = { type: 'string' } as const;
+/** The next word belongs to them. */
+const OPTIONS = {
+  'author-email': { ...TEXT, short: 'A' },
+  body: { ...TEXT, short: 'b' },
+  'body-file': { ...TEXT, short: 'F' },
+  'match-head-commit': TEXT,
+  repo: { ...TEXT, short: 'R' },
+  subject: { ...TEXT, short: 't' },
+};
+const NUMBER = /^(?:#|https:\/\/[^/]+\/(\S+)\/pulls?\/)?(\d+)$/;
 
 /** Null for all other calls; some have no command line at all. */
-function mergedNumber(args: unknown): number | null {
+function readMerge(args: unknown): Merge | null {
   const [group, command, ...words] = (args as { argv: string[] } | undefined)?.argv ?? [];
   if (group !== 'pr' || command !== 'merge') return null;
-  const [, number] = words.map((word) => NUMBER.exec(word)).find((found) => found) ?? [];
-  return number ? Number(number) : null;
+  const { values, positionals } = parseArgs({
+    ...{ args: words, options: OPTIONS, strict: false, allowPositionals: true },
+  });
+  const [named] = positionals;
+  const [, repository = '', number = 0] = NUMBER.exec(named ?? '') ?? [];
+  return { named, number: Number(number), repository: repository || String(values.repo ?? '') };
+}
+
+async function findMerged(
+  root: string,
+  { named, number, repository }: Merge,
+  current: string | null,
+  pullRequests: Pick<PullRequests, 'lookUp' | 'readMergeState'>,
+) {
+  const branch = named ?? current ?? '';
+  const seen = number
+    ? await pullRequests.readMergeState(root, { number, branch: '', baseBranch: null })
+    : await pullRequests.lookUp(root, { branch, baseBranch: null });
+  const pr = seen && 'pr' in seen ? seen.pr : null;
+  const own = `/${pr?.repository}`.toLowerCase();
+  const isHere = !repository || `/${repository}`.toLowerCase().endsWith(own);
+  return pr?.state === 'MERGED' && isHere ? pr : null;
 }
 
 /**
- * Brings home what an agent has merged by its own command line. What keeps the project's folder from it
- * is told to the agent, beside what the command has said.
+ * Runs an agent's own command line, and brings home what it merges. What keeps the project's folder
+ * from it is told to the agent, beside what the command has said.
  */
 export async function followAgentMerge(
   root: string,
   args: unknown,
-  result: ToolResult,
-  pullRequests: Pick<PullRequests, 'readMergeState'>,
+  run: () => Promise<ToolResult>,
+  pullRequests: Pick<PullRequests, 'lookUp' | 'readMergeState'>,
 ): Promise<ToolResult> {
-  const answer = result.outcome?.$case === 'repository' ? result.outcome.repository : null;
-  const number = answer?.success ? mergedNumber(args) : null;
-  if (!answer || !number) return result;
-  const request = { number, branch: '', baseBranch: null };
-  const seen = await pullRequests.readMergeState(root, request).catch(() => null);
-  if (seen?.pr?.state !== 'MERGED' || !seen.pr.baseBranch) return result;
-  const update = await updateProjectFolder(root, seen.pr.baseBranch);
-  if (update.isUpdated) return result;
-  const said = JSON.parse(answer.content);
-  const stderr = [said.stderr, tellOfMerge(`Merged PR #${number}.`, update)];
+  const merge = readMerge(args);
+  if (!merge) return run();
+  // The command may delete the branch, and switch to another.
+  const current = await checkedOutBranch(root);
+  const result = await run();
+  if (result.outcome?.$case !== 'repository') return result;
+  const { repository } = result.outcome;
+  const said: RepositoryInvocationResult = JSON.parse(repository.content);
+  if (said.invocation_status === 'not_started') return result;
+  // One that fails may have merged all the same, and only have stumbled over the branch afterwards.
+  const pr = await findMerged(root, merge, current, pullRequests).catch(() => null);
+  if (!pr?.baseBranch) return result;
+  const update = await updateProjectFolder(root, pr.baseBranch);
+  if (update.isUpdated && repository.success) return result;
+  const stderr = [said.stderr.trimEnd(), tellOfMerge(`PR #${pr.number} is merged.`, update)];
   const content = JSON.stringify({ ...said, stderr: stderr.filter(Boolean).join('\n') });
-  return { ...result, outcome: { $case: 'repository', repository: { ...answer, content } } };
+  return { ...result, outcome: { $case: 'repository', repository: { ...repository, content } } };
 }

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runProgram } from '../../../../../base/node/run-program';
+import { hasGh } from '../../../../../tests/github/github';
+import { commitFile } from '../project-fixture';
+import { openGitHubProject } from '../pull-requests/github/github-project-fixture';
+import { followAgentMerge } from './follow-agent-merge';
+
+let project: Awaited<ReturnType<typeof openGitHubProject>>;
+let chat: string;
+
+beforeAll(async () => {
+  if (!hasGh) return;
+  project = await openGitHubProject(afterAll);
+  chat = join(project.folder, '..', 'chat');
+  await runGit(['worktree', 'add', '-q', '--detach', chat], project.folder);
+}, 60_000);
+
+/** As the agent's tool does, which names the repository in the environment. */
+async function gh(...argv: string[]): Promise<ToolResult> {
+  const env = { ...process.env, GH_REPO: 'ada/shop' };
+  const { code, stdout, stderr } = await runProgram('gh', argv, { cwd: chat, env });
+  const said = { stdout: stdout.toString(), stderr, exit_code: code };
+  const content = JSON.stringify({ ...said, invocation_status: 'completed' });
+  const repository = { success: code === 0, content, error: '' };
+  return { toolCallId: '', outcome: { $case: 'repository', repository } };
+}
+
+/** Answers what the agent reads beside the command's own output. */
+async function merge(...words: string[]): Promise<string> {
+  const argv = ['pr', 'merge', ...words];
+  const args = { provider: 'github', argv };
+  const result = await followAgentMerge(chat, args, () => gh(...argv), project.pullRequests);
+  if (result.outcome?.$case !== 'repository') throw new Error('No answer.');
+  return JSON.parse(result.outcome.repository.content).stderr;
+}
+
+it.runIf(hasGh).each<[string, string[], string]>([
+  ['own', ['--squash', '--body', '7'], ''],
+  ['named', ['-s', 'named'], ''],
+  ['numbered', ['-sR', 'ada/shop', '3'], ''],
+  // Git can't switch to a branch that the project's own folder has.
+  ['deleted', ['--squash', '--delete-branch'], 'PR #4 is merged.'],
+])('brings home the %s branch that an agent merges by %j', async (branch, words, told) => {
+  const { folder } = project;
+  await runGit(['fetch', '-q'], folder);
+  await runGit(['switch', '-q', '--no-track', '-c', branch, 'origin/main'], chat);
+  await commitFile(chat, `${branch}.txt`, 'new');
+  await runGit(['push', '-q', 'origin', branch], chat);
+  await gh('pr', 'create', '--head', branch, '--base', 'main', '--title', branch, '--body', '');
+  const said = await merge(...words);
+  expect(existsSync(join(folder, `${branch}.txt`))).toBe(true);
+  expect(said.split('\n').at(-1)).toBe(told);
+});
