@@ -10,24 +10,36 @@ export interface BuildOptions {
   startCommand: StartCommand;
   log: RunLog;
   signal: AbortSignal;
+  limitMs?: number;
 }
 
+/** Some builds watch the files for changes; every other publish waits meanwhile. */
+const LIMIT_MS = 30 * 60_000;
+
 async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: BuildOptions) {
-  const { folder, startCommand, log, signal } = options;
+  const { folder, startCommand, log, signal, limitMs = LIMIT_MS } = options;
   signal.throwIfAborted();
   log.heading(script);
   const begin = log.text.length;
   const command = startCommand({ script, folder, env, onOutput: (text) => log.append(text) });
   const cancel = () => void command.end();
   signal.addEventListener('abort', cancel, { once: true });
+  const limit = AbortSignal.timeout(limitMs);
+  limit.addEventListener('abort', cancel, { once: true });
   const code = await command.ended;
   log.endLine();
   signal.removeEventListener('abort', cancel);
+  limit.removeEventListener('abort', cancel);
   signal.throwIfAborted();
   if (code === 0) return;
+  const name = script.replace('npx --yes ', '');
+  if (limit.aborted) {
+    const minutes = Math.round(limitMs / 60_000);
+    throw new Error(`${name} did not end within ${minutes} minutes. A build has to end by itself.`);
+  }
   const reason = namedError(log.text.slice(begin));
   const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
-  throw new Error(`${script.replace('npx --yes ', '')} ${ending}${reason ? `: ${reason}` : '.'}`);
+  throw new Error(`${name} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 
 /** Installs a version's packages and builds it, as far as its own files ask for that. */

@@ -36,6 +36,7 @@ interface RunUnderWay {
 
 const MOST_ATTEMPTS = 2;
 const RETRY_MS = 5000;
+const WAITING = 'Another publish is being built on this computer. This one follows.\n';
 const INTERRUPTED =
   'The publish was interrupted twice. Publish again when this computer has less to do.';
 
@@ -153,8 +154,11 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     wake,
     removeVersion,
     tidy,
-    /** What the run has printed so far. */
-    logOf: (run: Deployment) => (current?.id === run.id ? current.log.text : run.log),
+    /** What the run has printed so far, or why it hasn't begun. */
+    logOf(run: Deployment): string {
+      if (current?.id === run.id) return current.log.text;
+      return current && run.status === 'queued' ? WAITING : run.log;
+    },
 
     cancel(run: Deployment): void {
       if (current?.id === run.id) {

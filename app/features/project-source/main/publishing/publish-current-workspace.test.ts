@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
@@ -149,6 +150,36 @@ it('a conflict leaves the folder as it is', async () => {
   expect(await shop.git('rev-parse', 'HEAD')).toBe(before);
   expect(await shop.git('status', '--porcelain')).toBe('M readme.md');
   expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
+});
+
+it('goes on where a publish was cut off', async () => {
+  const shop = await openProject();
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  await writeFile(join(shop.folder, 'about.html'), 'About');
+  await shop.git('add', '.');
+  await shop.git('commit', '-qm', 'Say who we are');
+  const { isProjectRootRegistered, getManagedGitConnection } = shop.options;
+
+  // The work is committed, and nothing has gone anywhere.
+  shop.options.getManagedGitConnection = async () => {
+    throw new Error('Killed');
+  };
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: false });
+  shop.options.getManagedGitConnection = getManagedGitConnection;
+  // Vostrel Git has the merge, of which neither the service nor the folder knows.
+  const pushed = join(shop.folder, '.git/refs/remotes/origin/main');
+  shop.options.isProjectRootRegistered = (path) =>
+    isProjectRootRegistered(path) && !existsSync(pushed);
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: false });
+  expect(existsSync(pushed)).toBe(true);
+  expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('One');
+  shop.options.isProjectRootRegistered = isProjectRootRegistered;
+
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  expect(await shop.livePage()).toBe('Two');
+  expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
+  expect(await shop.git('status', '--porcelain')).toBe('');
 });
 
 it('keeps to the trunk that the project has', async () => {
