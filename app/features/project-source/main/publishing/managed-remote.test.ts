@@ -1,8 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runProgram } from '../../../../../base/node/run-program';
 import { makeFolder, makeRepository } from '../project-fixture';
+import { findPullRequestCustody } from '../pull-requests/pull-request-custody';
 import { configureManagedRemote } from './managed-remote';
 
 const remoteUrl = 'https://127.0.0.1:4711/01/proj_0123456789ab.git';
@@ -65,6 +67,25 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await configureManagedRemote(root, moved)).toBe('origin');
     expect(await git('remote', 'get-url', 'origin')).toBe(next);
     expect(await git('config', '--list')).not.toContain(remoteUrl);
+  });
+
+  it("is never taken for the user's own, wherever its setup was cut off", async () => {
+    const { stdout } = await runProgram('sh', ['-c', 'command -v git'], { env: process.env });
+    const gitPath = join(root, '.git/limited');
+    const left = `${gitPath}-left`;
+    const script = `#!/bin/sh
+read -r left < '${left}'; [ "$left" -gt 0 ] || exit 137
+echo $((left - 1)) > '${left}'; exec ${stdout.toString().trim()} "$@"`;
+    await writeFile(gitPath, script, { mode: 0o755 });
+    for (let commands = 1, isDone = false; !isDone; commands += 1) {
+      await writeFile(left, `${commands}\n`);
+      isDone = await configureManagedRemote(root, connection, gitPath).then(
+        () => true,
+        () => false,
+      );
+      expect(await findPullRequestCustody(root)).toBe('vostrel');
+    }
+    expect(await git('config', 'vostrel.managed')).toBe('true');
   });
 
   it('needs a free name', async () => {

@@ -56,6 +56,10 @@ function managedSettings(
 ): [key: string, values: string[]][] {
   const { origin, pathname } = new URL(remoteUrl);
   return [
+    // First: a remote of which it isn't known whose it is would be the user's own.
+    ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
+    ['vostrel.remote', [remote]],
+    ['vostrel.remoteUrl', [remoteUrl]],
     [`remote.${remote}.url`, [remoteUrl]],
     [`remote.${remote}.fetch`, [`+refs/heads/*:refs/remotes/${remote}/*`]],
     // The empty one keeps the user's own helpers out.
@@ -65,10 +69,8 @@ function managedSettings(
     // No proxy reaches this computer for itself.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
+    // Last: then all else is there.
     ['vostrel.managed', ['true']],
-    ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
-    ['vostrel.remote', [remote]],
-    ['vostrel.remoteUrl', [remoteUrl]],
   ];
 }
 

@@ -17,8 +17,9 @@ export async function findPullRequestCustody(checkout: string): Promise<PullRequ
   const settings = parseGitSettings(listing);
   const setting = (key: string) => settings.findLast((one) => one.key === key)?.value;
   const origin = setting('remote.origin.url');
-  const managed = setting('vostrel.managed') === 'true' ? setting('vostrel.remoteurl') : undefined;
-  if (!origin || (managed && sameRemote(origin, managed))) return 'vostrel';
+  const own = setting('vostrel.remoteurl');
+  // Also while the checkout is still being set up, or when that was cut off.
+  if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
   if (!parseGitHubRepositoryFullName(origin)) return 'elsewhere';
-  return managed ? 'vostrel' : 'github';
+  return own && setting('vostrel.managed') === 'true' ? 'vostrel' : 'github';
 }
