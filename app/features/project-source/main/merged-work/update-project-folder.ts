@@ -2,7 +2,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { findCheckout } from '../host-actions/checkout';
 import { checkedOutBranch } from '../workspace/git-context';
+import { readHead } from '../workspace/worktrees/take-over-state';
 import { fastForward, followBranch } from './follow-branch';
+import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
 import { replaceCarriedFiles } from './replace-carried-files';
 
@@ -39,11 +41,17 @@ export async function updateProjectFolder(
         const reason = current ? `it is on the branch ${current}.` : 'it is on no branch.';
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
       }
+      const { commit: before } = await readHead(repoRoot);
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
         if (!(await follows(root, commit))) throw new Error('it has commits of its own.');
         await fastForward(root, commit).catch(() => replaceCarriedFiles(root, commit));
       });
+      const [left] = before ? await followSubmodules(repoRoot, before) : [];
+      if (left) {
+        wayOn = 'Run git submodule update --init there.';
+        throw new Error(`its submodule ${left} has stayed as it was.`);
+      }
       return { isUpdated: true };
     });
   } catch (error) {

@@ -109,6 +109,16 @@ export async function addSubmodules(source: string, worktree: string): Promise<v
 }
 
 /**
+ * Whether a submodule only lacks newer commits, as after a `git pull`: git brings none there. As a change
+ * of the user's own it would take them back.
+ */
+const isOnlyBehind = (folder: string, commit: string): Promise<boolean> =>
+  run('git', ['merge-base', '--is-ancestor', 'HEAD', commit], folder).then(
+    async () => (await listOf(folder, 'status', '--porcelain', '-z')).length === 0,
+    () => false,
+  );
+
+/**
  * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
  * that differ. What git ignores stays behind, repositories that it does not know, and conflicts. Git
  * lists no file that lies behind a link, so neither removing nor copying can leave the two folders.
@@ -137,10 +147,12 @@ export async function copyWorktreeFiles(source: string, worktree: string): Promi
   await someAtOnce(FILES_AT_ONCE, [...toCopy], (path) =>
     copyEntry(pathIn(source, path), pathIn(worktree, path)),
   );
-  for (const { name, isSubmodule, isConflicted } of index) {
+  for (const { name, commit: noted, isSubmodule, isConflicted } of index) {
     if (!isSubmodule || isConflicted) continue;
     const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
-    if (await addSubmodule(from, to, 'HEAD')) await copyWorktreeFiles(from, to);
+    if (hasGitEntry(from) && (await isOnlyBehind(from, noted))) {
+      if (await addSubmodule(from, to, noted)) await addSubmodules(from, to);
+    } else if (await addSubmodule(from, to, 'HEAD')) await copyWorktreeFiles(from, to);
   }
   return [...new Set([...changed.map(({ path }) => path), ...toCopy])];
 }

@@ -86,6 +86,14 @@ it('has the submodules of the project, and none of the repositories that only li
   expect(await runGit(['cat-file', '-t', commit], join(project, 'lib/inner'))).toBe('commit');
   const again = await begin({ carryFrom: undefined });
   expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');
+
+  // After a `git pull` they are older than the project says, which nobody means to propose.
+  await rm(join(project, 'lib/inner/half-done.txt'));
+  await git('update-index', '--cacheinfo', `160000,${commit},lib/inner`);
+  await git('commit', '-qm', 'Newer library');
+  const newest = await begin();
+  expect(await readdir(join(newest, 'lib/inner'))).toContain('work.txt');
+  expect(await statusOf(newest)).toBe('');
 });
 
 it('takes conflicts as they were committed, and names that are no text', async () => {

@@ -1,0 +1,55 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { followSubmodules } from './follow-submodules';
+
+let project: string;
+let library: string;
+let before: string;
+const git = (...args: string[]) => runGit(args, project);
+const inLibrary = (...args: string[]) => runGit(args, library);
+const readLibrary = () => readFile(join(library, 'page.txt'), 'utf8');
+
+/** The project's commit names a newer one of its library, of which the folder has the older one. */
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  const source = join(folder, 'library');
+  project = join(folder, 'shop');
+  library = join(project, 'lib');
+  for (const repository of [source, project]) {
+    await mkdir(repository);
+    await makeRepository(repository);
+    await setGitIdentity(repository);
+  }
+  await commitFile(source, 'page.txt', 'old');
+  await git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', source, 'lib');
+  await git('commit', '-qm', 'Library');
+  before = await git('rev-parse', 'HEAD');
+  await commitFile(library, 'page.txt', 'new');
+  await git('commit', '-qam', 'Newer library');
+  await inLibrary('reset', '--quiet', '--hard', 'HEAD^');
+});
+
+it('brings submodules forward, on the branch that is checked out there', async () => {
+  expect(await followSubmodules(project, before)).toEqual([]);
+  expect(await readLibrary()).toBe('new');
+  expect(await inLibrary('branch', '--show-current')).toBe('main');
+  expect(await git('status', '--porcelain')).toBe('');
+
+  // A later merge may take the newer one back.
+  const newer = await git('rev-parse', 'HEAD');
+  await git('revert', '--no-edit', 'HEAD');
+  expect(await followSubmodules(project, newer)).toEqual([]);
+  expect(await readLibrary()).toBe('old');
+});
+
+it("leaves the user's own work there alone, and says so", async () => {
+  await writeFile(join(library, 'page.txt'), 'mine');
+  expect(await followSubmodules(project, before)).toEqual(['lib']);
+  expect(await readLibrary()).toBe('mine');
+  await inLibrary('commit', '--quiet', '--all', '--message', 'Mine');
+  expect(await followSubmodules(project, before)).toEqual(['lib']);
+  expect(await readLibrary()).toBe('mine');
+});
