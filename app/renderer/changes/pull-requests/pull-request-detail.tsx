@@ -172,7 +172,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       }
       actions={isOpen && !needsSync && missing ? actions[missing]() : undefined}
       merge={{
-        available: isFresh && isOfCheckout && !missing && isOpen && !view.mergePrDisabled,
+        available:
+          isFresh && isOfCheckout && !missing && !needsSync && isOpen && !view.mergePrDisabled,
         running: activeAction === 'merge-pr' || activeAction === 'commit',
         run: () => void run('merge-pr'),
       }}

@@ -32,7 +32,9 @@ export function DiffBody({ diff }: { diff: FileDiff }) {
       />
     );
   }
-  if (lines.length === 0) return null;
+  if (lines.length === 0) {
+    return <p className="diff-viewer__more">This change can’t be shown line by line.</p>;
+  }
   return (
     <ScrollArea className="diff-viewer__scroll-area" scrollHideDelay={SCROLLBAR_HIDE_MS}>
       <ScrollAreaViewport

@@ -10,16 +10,16 @@ const COMMITS_SHOWN = 50;
 const TOO_LARGE = 'Some changes are too large to be shown line by line.';
 const WHOLE = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
 
-/** Nobody reads more, and a window would stand still over it. */
-const LARGEST_PATCH = 256 * 1024;
-const LARGEST_PATCHES = 2 * 1024 * 1024;
+/** As they are sent: an answer may have 8 MB, with all that stands around them. */
+const LARGEST_PATCHES = 6 * 1024 * 1024;
+const sizeOf = (patch = '') => Buffer.byteLength(JSON.stringify(patch));
 
 function withoutLargePatches(files: ChangedFile[]): ChangedFile[] {
   let size = 0;
   return files.map((file) => {
-    const length = file.patch?.length ?? 0;
-    if (length <= LARGEST_PATCH && size + length <= LARGEST_PATCHES) {
-      size += length;
+    const own = sizeOf(file.patch);
+    if (size + own <= LARGEST_PATCHES) {
+      size += own;
       return file;
     }
     const { patch: _, ...rest } = file;
@@ -54,21 +54,13 @@ export function createCommitReader({ git, commonCommit }: Repositories) {
       return { files, warning: isWhole ? undefined : TOO_LARGE };
     },
 
-    /** The newest of them, in the order in which they were made. */
+    /** The first of them, in the order in which they were made. */
     async commits(projectId: string, { base, head }: ProposedCommits) {
-      const log = await git(
-        projectId,
-        [
-          'log',
-          '-z',
-          '--reverse',
-          `--max-count=${COMMITS_SHOWN + 1}`,
-          '--format=%H%n%an%n%aI%n%B',
-          head,
-          `^${base}`,
-        ],
-        WHOLE,
-      );
+      const list = await git(projectId, ['rev-list', '--reverse', head, `^${base}`], WHOLE);
+      const all = list.split('\n').filter(Boolean);
+      const shown = all.slice(0, COMMITS_SHOWN);
+      const format = ['-z', '--no-walk=unsorted', '--format=%H%n%an%n%aI%n%B'];
+      const log = shown.length > 0 ? await git(projectId, ['log', ...format, ...shown], WHOLE) : '';
       const commits = log
         .split('\0')
         .filter(Boolean)
@@ -76,10 +68,7 @@ export function createCommitReader({ git, commonCommit }: Repositories) {
           const [sha = '', author = '', createdAt = '', ...message] = text.split('\n');
           return { sha, author, createdAt, avatarUrl: null, message: message.join('\n').trim() };
         });
-      return {
-        commits: commits.slice(-COMMITS_SHOWN),
-        commitsHasMore: commits.length > COMMITS_SHOWN,
-      };
+      return { commits, commitsHasMore: all.length > shown.length };
     },
   };
 }

@@ -247,7 +247,7 @@ describe('a pull request', () => {
   });
 
   it('lets members read and comment', async () => {
-    const head = await pushBranch('shared', 'shared.txt', 'long\n'.repeat(100_000));
+    const head = await pushBranch('shared', 'shared.txt', 'long\n'.repeat(1_200_000));
     const { number } = await propose('shared');
     const read = () => project.ask(guest, { action: 'get', number });
     expect((await read()).status).toBe(404);
@@ -258,7 +258,7 @@ describe('a pull request', () => {
       user: { full_name: 'Collaborator' },
     });
     expect((await project.ask(guest, { action: 'files.list', number })).body).toEqual({
-      items: [{ filename: 'shared.txt', status: 'added', additions: 100_000, deletions: 0 }],
+      items: [{ filename: 'shared.txt', status: 'added', additions: 1_200_000, deletions: 0 }],
       truncated: false,
       next_page: null,
       warning: 'Some changes are too large to be shown line by line.',

@@ -1,0 +1,145 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import type { RepositoryPullRequestSummary } from '../../../features/project-source/contract/pull-requests';
+import { hostPullRequests } from '../../pull-requests/host-pull-requests';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { platformService } from '../../services/platform/platform-service';
+import { defaultGitActionView } from '../git-context/default-git-action-view';
+import { namedPullRequest, searchPullRequests, withSummaries } from './linked-pull-requests';
+import { missingFromPullRequest, offersPullRequest } from './pull-request-actions';
+import { PullRequestDetail } from './pull-request-detail';
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+const URL = 'https://git.example/01/proj_0123456789ab/pulls/7';
+const linked = namedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
+
+it('takes the word of a host only for the very pull request of the chat', () => {
+  const summary = (url: string, urlAliases: string[] = []): RepositoryPullRequestSummary => ({
+    ...{ number: 7, url, urlAliases, title: 'Theirs', state: 'merged' },
+    ...{ updatedAt: '2026-01-01', author: 'Ada', avatarUrl: null },
+  });
+  const github = 'https://github.com/ada/shop/pull/7';
+  const cases: [string, RepositoryPullRequestSummary, boolean][] = [
+    [URL, summary(URL), true],
+    [URL, summary(URL.replace('git.', 'new.'), [URL]), true],
+    // The local host has another port after each start.
+    [URL, summary(URL.replace('.example', '.example:4430')), true],
+    [URL, summary(URL.replace('proj_0', 'proj_1')), false],
+    [github, summary('https://github.com/ada/other/pull/7'), false],
+    [github, summary(github), true],
+  ];
+  for (const [url, found, isConfirmed] of cases) {
+    const [entry] = withSummaries([namedPullRequest(url)], [found]);
+    expect(entry).toMatchObject({
+      ...{ isConfirmed, title: isConfirmed ? 'Theirs' : 'Pull request' },
+    });
+  }
+  const merged = namedPullRequest(github, { state: 'merged', updatedAt: '2026-02' });
+  expect(searchPullRequests([merged, linked], '')).toEqual([linked, merged]);
+  expect(searchPullRequests([merged, linked], ' mIne')).toEqual([linked]);
+});
+
+const view = (
+  own: Partial<GitActionView['scopedPrInfo']> | null,
+  state: Partial<GitActionView['publishState']> = {},
+) =>
+  ({
+    ...defaultGitActionView(),
+    mergePrDisabled: false,
+    git: { branch: 'work', base_branch: 'main' },
+    publishState: { hasChanges: false, hasUpstream: true, ahead: 0, localHeadSha: 'b', ...state },
+    scopedPrInfo: own && { number: 7, url: URL, state: 'OPEN', ...own },
+  }) as GitActionView;
+
+it('offers what the branch has and its pull request lacks', () => {
+  const missing = (shown: GitActionView, hasUncommittedChanges = false) =>
+    missingFromPullRequest(linked, { view: shown, activeWorktreeId: 'w', hasUncommittedChanges });
+  expect(missing(view({}), true)).toEqual({ isOfCheckout: true, missing: 'changes' });
+  expect(missing(view({}, { ahead: 1 }))).toEqual({ isOfCheckout: true, missing: 'commits' });
+  expect(missing(view({}))).toEqual({ isOfCheckout: true, missing: null });
+  expect(missing(view({ url: 'https://other/pull/7' }, { ahead: 1 }))).toEqual({
+    ...{ isOfCheckout: false, missing: null },
+  });
+
+  const cases: [GitActionView, number, boolean][] = [
+    [view(null), 0, false],
+    [view(null), 1, true],
+    [view(null, { hasChanges: true }), 0, true],
+    [view({}), 1, false],
+    [view({ state: 'MERGED', headSha: 'b' }), 1, false],
+    [view({ state: 'MERGED', headSha: 'a' }), 1, true],
+    [{ ...view(null), git: { branch: 'main', base_branch: 'main' } } as GitActionView, 1, false],
+  ];
+  for (const [shown, commits, isOffered] of cases) {
+    expect(offersPullRequest(shown, commits)).toBe(isOffered);
+  }
+});
+
+const details = {
+  ...{ title: 'Keep drafts', body: 'All of them.', state: 'open', author: 'Ada', avatarUrl: null },
+  ...{ additions: 1, deletions: 0, fileCount: 1, mergeable: true, mergeableState: 'clean' },
+  ...{ baseBranch: 'main', headBranch: 'work', headSha: 'b' },
+};
+
+function open() {
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
+  const runGitAction = vi.fn(async () => null);
+  const git = { actionView: view({}), activeAction: null, runGitAction };
+  const shown = (conversationId: string) => (
+    <QueryClientProvider client={client}>
+      <PlatformProvider service={platformService}>
+        <PullRequestDetail
+          {...{ conversationId, activityProjectId: null, isLoading: false, viewer: null }}
+          {...{ activeWorktreeId: null, hasUncommittedChanges: false, isPanelActive: true }}
+          pullRequest={{ ...linked, isConfirmed: true }}
+          git={git as never}
+          onRetry={() => {}}
+          onPrefillPrompt={() => {}}
+          onAddSelectedTextPill={() => {}}
+        />
+      </PlatformProvider>
+    </QueryClientProvider>
+  );
+  const { rerender } = render(shown('first'));
+  return { runGitAction, show: (conversationId: string) => rerender(shown(conversationId)) };
+}
+
+it('keeps what was seen while the host is away, and merges nothing then', async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  const { runGitAction } = open();
+  await screen.findByText('All of them.');
+  screen.getByRole('button', { name: 'Squash and merge' });
+  read.mockResolvedValue({ success: false, error: 'Your computer is away.' });
+  fireEvent(window, new Event('visibilitychange'));
+  await screen.findByText('This pull request may be out of date');
+  screen.getByText('Your computer is away.');
+  screen.getByText('All of them.');
+  expect(screen.queryByRole('button', { name: 'Squash and merge', hidden: false })).toBeNull();
+  expect(runGitAction).not.toHaveBeenCalled();
+});
+
+it('shows nothing of a chat that was left while its pull request loaded', async () => {
+  let answer = (_title: string) => {};
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        answer = (title) => resolve({ success: true, pullRequest: { ...details, title } });
+      }),
+  );
+  read.mockResolvedValue({ success: true, pullRequest: { ...details, title: 'Of the second' } });
+  const { show } = open();
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+  show('second');
+  await screen.findByText('Of the second');
+  answer('Of the first');
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(screen.queryByText('Of the first')).toBeNull();
+});
