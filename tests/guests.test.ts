@@ -390,12 +390,30 @@ describe('the main process and its guests', () => {
     await run(`await guests[0].load('${site.origin}/next')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
+    // Sent to where it is, it is loaded anew, also with a place in the page.
+    await ask(program, `void (document.title = 'Old')`);
+    await run(`await guests[0].load('${site.origin}/next#a')`);
+    expect(await run('return guests[0].evaluate("document.title")')).toBe('Next');
+    expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
     await run('guests[0].goBack()');
     await eventually(async () => expect(await run('return guests[0].canGoForward()')).toBe(true));
 
     await run(`await guests[0].load('${site.origin}/')`);
     await run('guests[0].goBack()');
     await eventually(async () => expect(await run('return guests[0].title()')).toBe('Next'));
+  });
+
+  it('say why a page with a place in it can not be loaded anew', async () => {
+    const leaves = await serveSite({ '/': 'Here' });
+    await run(`await guests[0].load('${leaves.origin}/#a')`);
+    leaves.close();
+    await expect(run(`await guests[0].load('${leaves.origin}/#a')`)).rejects.toThrow(
+      'ERR_CONNECTION_REFUSED (-102)',
+    );
+    await run(`await guests[0].load('${site.origin}/next#a')`);
+    await run(`await guests[0].load('${leaves.origin}/').catch(() => {})`);
+    await run(`await guests[0].load('${site.origin}/next#a')`);
+    expect(await ask(program, 'document.title')).toBe('Next');
   });
 
   it('hold back where a page goes after a reload that brought nothing new', async () => {

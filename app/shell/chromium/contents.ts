@@ -34,6 +34,8 @@ interface Load {
   loaderId?: string;
   /** It only goes to another place in the document that is there. */
   staysInDocument?: boolean;
+  /** It brings the document that is there once more, or an error page in its place. */
+  reload?: 'asked' | 'under-way' | 'failed';
   settle(error?: Error): void;
 }
 
@@ -42,6 +44,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   readonly id = ++lastId;
   protected target: ProtocolSession | null = null;
   private address = '';
+  /** Else there is an error page, or a page that has just begun. */
+  private showsAddress = false;
   private name = '';
   private destroyed = false;
   private readonly loadingFrames = new Set<string>();
@@ -81,10 +85,12 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     let isBlank = startPage !== undefined;
     let unreachable = '';
     this.target = session;
+    this.showsAddress = false;
     this.loadingFrames.clear();
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isBlank && url === startPage) return;
+        if (isMain(frameId) && this.currentLoad?.reload) this.currentLoad.reload = 'under-way';
         common.emit('navigation-started', {
           url,
           isMainFrame: isMain(frameId),
@@ -96,11 +102,15 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         if (!isMain(frame.id) || (isBlank && frame.url === startPage)) return;
         isBlank = false;
         this.document = frame.loaderId;
+        const load = this.currentLoad;
+        this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
           // An error page in place of the document; a load of ours tells its reason itself.
-          if (!this.currentLoad) unreachable = frame.unreachableUrl;
+          if (!load || load.reload) unreachable = frame.unreachableUrl;
+          if (load?.reload) load.reload = 'failed';
           return;
         }
+        if (load?.reload) load.loaderId = frame.loaderId;
         this.address = frame.url + (frame.urlFragment ?? '');
         common.emit('navigated', { url: this.address, isSameDocument: false });
       }),
@@ -131,7 +141,9 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         if (!isMain(frameId) || isBlank) return;
         // A document that wants to go elsewhere while it loads never says that it is loaded.
         this.loadedDocument = this.document;
-        if (this.currentLoad?.loaderId) this.currentLoad.settle();
+        const load = this.currentLoad;
+        // The answer to a reload may be that there is nothing new.
+        if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
       session.on('Inspector.targetCrashed', () => this.lose('crashed', 139)),
@@ -188,9 +200,17 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     if (ready) await ready;
     // Meanwhile another load may have come, or the page have gone.
     if (this.currentLoad !== load) return finished;
+    if (load && url === this.address && url.includes('#') && this.showsAddress) {
+      // Sent there, the page would only look for the place in itself.
+      load.reload = 'asked';
+      await session.send('Page.reload');
+      return finished;
+    }
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = networkErrorOf(errorText);
+      // The error page comes a moment later; a load that brings nothing leaves all as it is.
+      if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
     } else if (loaderId === this.loadedDocument || (!loaderId && this.address === url)) {
@@ -264,7 +284,9 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const expression = `document.querySelector('.error-code')?.textContent ?? ''`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => '');
     const isAnswer = reason.startsWith('HTTP ');
-    this.fail(url, networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason));
+    const error = networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);
+    this.fail(url, error);
+    if (this.currentLoad?.reload) this.currentLoad.settle(new Error(failureText(error)));
   }
 
   private fail(url: string, error: NetworkError): void {

@@ -61,7 +61,7 @@ export interface WorkspaceGuests {
   get(workspaceId: string, tabId: string): GuestContents | undefined;
   getViewport(workspaceId: string, tabId: string): { width: number; height: number } | undefined;
 
-  /** For the tab's present guest, and until it is sent elsewhere by the user. Null shows it as it is. */
+  /** For the tab's present guest, and until its user loads a page there. Null shows it as it is. */
   emulate(workspaceId: string, tabId: string, viewport: EmulatedViewport | null): Promise<void>;
   getEmulation(workspaceId: string, tabId: string): EmulatedViewport | undefined;
 

@@ -152,6 +152,8 @@ export class WorkspaceTabs {
     const tab = workspace && tabOf(workspace, tabId);
     if (!tab || isBlankBrowserUrl(tab.url)) return;
     const guest = await this.guests.ensure(workspaceId, tabId);
+    // What an agent has tried the page at is not how its user wants it.
+    await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
     const loaded = await this.guests.load(workspace, tab, guest, tab.url);
     // Whoever has asked for another page since then gets that one.
     if (!loaded.ok && loaded.error.code !== 'navigation_superseded') {
