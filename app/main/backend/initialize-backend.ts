@@ -45,6 +45,8 @@ export interface InitializeBackendOptions {
   credentials: BackendConfig['credentials'];
   hostOperations: Pick<HostActionLinkOptions, 'admit' | 'execute'>;
   sidecarLog: SidecarLogCapture;
+  /** The runtime's process has ended, whatever it was at. */
+  onRuntimeLost: () => void;
 }
 
 export const statusOf = (backend: Backend | null) =>
@@ -98,6 +100,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   backend.on('disconnect', () => {
     // Nobody waits any more for an answer to what the lost process asked.
     if (isCurrent()) permissions.broker.dropRemote();
+    options.onRuntimeLost();
     sendToRenderer(window(), backendChannels.onDisconnect);
   });
   backend.on('reconnecting', (attempt) => {

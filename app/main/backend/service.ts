@@ -148,6 +148,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             isProjectRootRegistered: services.projectRoots.isRegistered,
             hostOperations: services.hostOperations,
             sidecarLog: services.sidecarLog,
+            // It can't say any more that its turns are over, and their commands may outlive it.
+            onRuntimeLost: () => void services.agentRepositories.host.dispose(),
           },
           services.runtimeEnvironment,
           hold,
