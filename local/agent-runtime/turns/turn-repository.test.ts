@@ -91,6 +91,7 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
 
 it.each<[object, string, string]>([
   [{ provider: 'managed', argv: ['pr', 'list'] }, 'look', 'pr list'],
+  [{ provider: 'managed', argv: ['help'] }, 'look', 'help'],
   [{ provider: 'github', argv: ['pr', 'checks', '1'] }, 'look_signed_in', 'gh pr checks 1'],
   [{ provider: 'github', argv: ['api', 'user'] }, 'anywhere', 'gh api user'],
   [

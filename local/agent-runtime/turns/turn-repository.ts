@@ -48,6 +48,8 @@ const quoted = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : quoteFo
 
 /** GitHub's program also reaches the user's other repositories, which are not a guest's to see. */
 function reachOf({ provider, argv }: z.output<typeof input>): Reach {
+  const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
+  if (isHelp) return 'look';
   if (!LOOKS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
   return provider === 'github' ? 'look_signed_in' : 'look';
 }

@@ -16,8 +16,11 @@ const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 /** What a lasting answer allows from now on. */
 function coverOf({ grantScope, pattern }: PermissionChoice, command: string): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
-  return pattern === command ? 'Only this command' : visibleText(pattern);
+  // Before a command stands the tool that runs it, where that is not the shell.
+  return command && pattern.endsWith(command) ? 'Only this command' : visibleText(pattern);
 }
+
+const withoutVerb = (description: string) => description.replace(/^\S+ /, '');
 
 /** One button for each way to allow it, and one to refuse. */
 export function PermissionPromptCard({
@@ -61,8 +64,9 @@ export function PermissionPromptCard({
       </PermissionRequestCard>
     );
   }
-  // A description that only repeats the command says nothing.
-  const why = reason || (description.endsWith(command) ? '' : description);
+  // A description that only repeats the command, or its beginning, says nothing.
+  const isRepeated = description.endsWith(command) || command.startsWith(withoutVerb(description));
+  const why = reason || (isRepeated ? '' : description);
   return (
     <PermissionRequestCard {...card} command={visibleText(command)} reason={visibleText(why)} />
   );

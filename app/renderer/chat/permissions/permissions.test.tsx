@@ -69,6 +69,15 @@ describe('the card', () => {
     ]);
   });
 
+  it('says a command once, whichever tool runs it', () => {
+    const command = "pr comment 1 --body-file - <<'END'\nFine.\nEND";
+    const lasting = choice({ grantScope: 'thread', pattern: `repository ${command}` });
+    const description = 'Run pr comment 1 --body-file -';
+    const { container } = draw({ command, description, choices: [lasting] });
+    expect(container.textContent?.match(/pr comment/g)).toHaveLength(1);
+    expect(container.textContent).toContain('Only this command');
+  });
+
   it('says who asks, what changes, and how far each answer goes', () => {
     const patch = '--- a.sh\n+++ a.sh\n@@ -1 +1 @@\n-ls\n+ls\u00a0# rm x\n';
     const lasting = choice({ choiceId: 'all', label: 'Allow in this chat', grantScope: 'thread' });
