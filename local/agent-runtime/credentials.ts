@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { SIGN_IN_TOKEN } from '../../base/common/git-token-form';
 
 export interface DeliveredCredentials {
   accessToken: string;
@@ -74,6 +75,7 @@ export class Credentials {
     for (const secret of this.#secrets) {
       if (clean.includes(secret)) clean = clean.replaceAll(secret, '[redacted]');
     }
-    return clean;
+    // Commands get these without this process: git asks the desktop, and `gh` has its own.
+    return clean.replace(SIGN_IN_TOKEN, '[redacted]');
   }
 }

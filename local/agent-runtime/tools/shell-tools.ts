@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
+import { SIGN_IN_TOKEN } from '../../../base/common/git-token-form';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
 import type { ProjectTask } from './project-task';
@@ -11,8 +12,9 @@ const USUAL_WAIT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
 const PROGRESS_EVERY_MS = 500;
 
-/** Colours mean nothing to a model, and their codes spoil the transcript. */
-const readable = (text: string): string => stripVTControlCharacters(text).trimEnd();
+/** Colours mean nothing to a model, and their codes spoil the transcript; credentials are not its to know. */
+const readable = (text: string): string =>
+  stripVTControlCharacters(text).replace(SIGN_IN_TOKEN, '[redacted]').trimEnd();
 
 function lastLine(text: string): string {
   return readable(text.slice(-1_000)).split('\n').at(-1)?.trim().slice(0, 120) ?? '';

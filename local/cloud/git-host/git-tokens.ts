@@ -1,4 +1,5 @@
 import { jwtVerify, SignJWT } from 'jose';
+import { GIT_TOKEN_HEADER } from '../../../base/common/git-token-form';
 import type { Caller, CloudContext } from '../area';
 
 const TOKEN_SECONDS = 60 * 60;
@@ -26,7 +27,7 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
       const issuedAt = Math.floor(now() / 1000);
       const expiresAt = issuedAt + TOKEN_SECONDS;
       const token = await new SignJWT({ sid: sessionId, project: projectId, push: mayPush })
-        .setProtectedHeader({ alg: 'HS256' })
+        .setProtectedHeader(GIT_TOKEN_HEADER)
         .setAudience(AUDIENCE)
         .setSubject(userId)
         .setIssuedAt(issuedAt)
