@@ -55,7 +55,8 @@ function refusalOf(code: unknown): RepositoryFailure {
   switch (code) {
     case 'GITHUB_CONNECTION_REQUIRED':
     case 'CONNECTION_REQUIRED': {
-      const message = 'Connect the host GitHub App before retrying.';
+      const message =
+        'Connect the host GitHub App before retrying. The user does that in Settings > Code Backup. Until then, gh in project_shell uses the sign-in of the user’s own gh.';
       return new RepositoryFailure('CONNECTION_REQUIRED', message);
     }
     case 'ACCESS_DENIED': {

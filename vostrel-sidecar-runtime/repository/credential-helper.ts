@@ -25,6 +25,8 @@ async function main(): Promise<void> {
 }
 
 main().catch((error) => {
-  console.error(`Vostrel has no credential for this repository: ${error.message}`);
+  const isOver = error.code === 'ENOENT' || error.code === 'ECONNREFUSED';
+  const reason = isOver ? 'the agent’s turn that began this command is over.' : error.message;
+  console.error(`Vostrel has no credential for this repository: ${reason}`);
   process.exitCode = 1;
 });

@@ -187,7 +187,7 @@ it("lets the agent's own git in, until its command has ended", async () => {
     });
   expect(await push()).toMatchObject({ code: 0 });
   await call({ git_release: true });
-  expect(await push()).toMatchObject({ code: 128 });
+  expect(await push()).toMatchObject({ code: 128, stderr: expect.stringContaining('turn') });
 });
 
 it.each<[string, () => unknown, string]>([
