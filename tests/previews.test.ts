@@ -91,7 +91,8 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   const browser = (operation: string, request: object) =>
     working.call(`browserWorkspace.${operation}`, request);
   const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
-  const command = `echo By a shell; exec "${process.execPath}" "${VITE}" --port ${PORT}`;
+  // Programs for many packages start servers in sessions of their own.
+  const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${PORT}`;
   const chooser = await FolderChooser.install(application.home);
   const asked = browser('requestShellApproval', { workspaceId, cwd: folder, command });
   expect(await chooser.opened()).toBe('Approve preview shell command');

@@ -11,9 +11,28 @@ while read -r sign group; do
     -) groups="\${groups%% $group *} \${groups#* $group }" ;;
   esac
 done
+# As process, parent and group.
+list() {
+  if [ -r /proc/self/stat ]; then
+    cat /proc/[0-9]*/stat 2>/dev/null | sed 's/^\\([0-9]*\\) .*) [A-Za-z] /\\1 /'
+  else
+    ps -Ao pid=,ppid=,pgid=
+  fi
+}
+# While they still have their parents, those that left their group are known by them.
+found=$(list | awk -v "groups=$groups" '
+  { parent[$1] = $2; if (index(groups, " " $3 " ")) ours[$1] = 1 }
+  END {
+    do {
+      more = 0
+      for (one in parent) if (!(one in ours) && (parent[one] in ours)) { ours[one] = 1; more = 1 }
+    } while (more)
+    for (one in ours) print one
+  }')
 for group in $groups; do kill -s KILL -- "-$group"; done
+for process in $found; do kill -s KILL "$process"; done
 [ -n "$1" ] || exit 0
-# Those that left their group are known by their environment; one may have just started another.
+# Without its parent one is known by its environment; it may have just started another.
 for round in 1 2 3 4 5; do
   found=$(grep -lasF -- "$1" /proc/[0-9]*/environ)
   [ -n "$found" ] || break
