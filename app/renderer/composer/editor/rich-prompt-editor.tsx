@@ -196,6 +196,9 @@ export function RichPromptEditor({
     };
   }, [text]);
 
+  // The editor draws all of its text anew before it goes: out of the page that costs no layout.
+  useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
+
   return (
     <div className="prompt-markdown" title={props.title} onPasteCapture={props.onPaste}>
       <EditorContent editor={editor} />
