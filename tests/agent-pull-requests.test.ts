@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -94,16 +96,32 @@ async function onVostrelGit(): Promise<void> {
   await expectNotesIn(folder);
 }
 
-/** Nothing that a turn has started outlives it. */
-async function stopWhileGhWaits(chat: string): Promise<void> {
-  const line = ['pr', 'list', '--search', 'for-ever'];
+/** Whatever ends its turn also ends a `gh` that still waits for GitHub. */
+async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promise<void> {
+  const line = ['pr', 'list', '--search', randomUUID()];
   const programs = () => processesWith(line.join('\0'));
   github.onRequest = (request) => (request === 'POST /graphql' ? new Promise(() => {}) : undefined);
   await working.submit(chat, use('github', line));
   await eventually(async () => expect(await programs()).not.toEqual([]));
-  await working.call('sidecar.cancelConversation', chat, '');
+  await end();
   await eventually(async () => expect(await programs()).toEqual([]));
   github.onRequest = () => undefined;
+}
+
+/** It can't say any more that its turn is over, and what the turn has started may live on. */
+async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
+  const note = join(working.application.home, 'socket');
+  const find = "env | grep -om1 '/[^ ]*credential.sock'";
+  await working.submit(chat, `run git fetch -q; ${find} > ${note}; sleep 1000`);
+  await allow({ toolName: 'project_shell' });
+  const socket = await eventually(async () => {
+    const path = (await readFile(note, 'utf8')).trim();
+    expect(existsSync(path)).toBe(true);
+    return path;
+  });
+  process.kill(Number(await working.runtimeProcess()), 'SIGKILL');
+  await eventually(async () => expect(existsSync(socket)).toBe(false));
+  await working.isReady();
 }
 
 async function onGitHub(): Promise<void> {
@@ -123,12 +141,14 @@ async function onGitHub(): Promise<void> {
   await expectNotesIn(place.projectPath);
   expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
 
-  await stopWhileGhWaits(chat);
+  await endWhileGhWaits(chat, () => working.call('sidecar.cancelConversation', chat, ''));
 
   const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);
   expect(tokens).toHaveLength(1);
   const files = [...(await application.files())].filter(([, text]) => text.includes(`${tokens}`));
   expect(files.map(([path]) => path)).toEqual([]);
+  await loseRuntimeWhileGitIsSignedIn(chat);
+  await endWhileGhWaits(chat, () => application.kill());
 }
 
 it.runIf(hasGh)(

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import type { CommandGuard } from './command-guard';
 
 export interface RunOptions {
   cwd?: string;
@@ -12,6 +13,8 @@ export interface RunOptions {
   maxOutputBytes?: number;
   /** The same of both streams together. */
   maxBothBytes?: number;
+  /** Ends the program also when this process is killed. */
+  guard?: CommandGuard;
 }
 
 /** Why a program did not come to its own end. */
@@ -74,6 +77,7 @@ export function runProgram(
     timeoutMs = USUAL_TIMEOUT_MS,
     maxOutputBytes = USUAL_OUTPUT_BYTES,
     maxBothBytes = Number.POSITIVE_INFINITY,
+    guard,
   }: RunOptions = {},
 ): Promise<RunResult> {
   if (signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
@@ -90,6 +94,8 @@ export function runProgram(
       resolve({ ...NOTHING, failure: 'not-started', reason: code ?? message });
       return;
     }
+    const group = isGroup ? child.pid : undefined;
+    if (group) guard?.begun(group);
     const stdout = new Collected(maxOutputBytes);
     const stderr = new Collected(maxOutputBytes);
     let chunks = 0;
@@ -100,7 +106,7 @@ export function runProgram(
 
     const send = (name: NodeJS.Signals) => {
       try {
-        if (isGroup && child.pid) process.kill(-child.pid, name);
+        if (group) process.kill(-group, name);
         else child.kill(name);
       } catch {
         // Gone already.
@@ -126,6 +132,7 @@ export function runProgram(
       signal?.removeEventListener('abort', cancel);
       // Those it started may ignore a polite end.
       if (failure) send('SIGKILL');
+      if (group) guard?.ended(group);
       child.stdout?.destroy();
       child.stderr?.destroy();
       resolve({

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { messageOf } from '../../../base/common/message-of';
+import { CommandGuard } from '../../../base/node/command-guard';
 import { withGitSettings } from '../../../base/node/git';
 import { type RunResult, runProgram } from '../../../base/node/run-program';
 import { GITHUB_API_VERSION, type ProviderFetch } from '../github/http';
@@ -145,6 +146,7 @@ export function createGitHubCliTransport({
 }: GitHubCliOptions): GitHubCliTransport {
   const program = new GitHubCliProgram(resourceRoot, executablePath);
   const saved = new SavedOutputs();
+  const guard = new CommandGuard();
   const sweep = sweepExpiredGitHubCliContexts().catch((error) => {
     console.warn('[repository] old folders of gh could not be removed:', messageOf(error));
   });
@@ -166,7 +168,7 @@ export function createGitHubCliTransport({
       const [first, ...words] = command;
       return await runProgram(first, words, {
         ...{ cwd: workspace, env: environmentFor(invocation, home, git), input: stdin, signal },
-        ...{ timeoutMs: TIMEOUT_MS, maxBothBytes: MOST_OUTPUT_BYTES },
+        ...{ timeoutMs: TIMEOUT_MS, maxBothBytes: MOST_OUTPUT_BYTES, guard },
       });
     } finally {
       await rm(home, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
