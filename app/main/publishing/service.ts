@@ -10,6 +10,7 @@ import { publishCurrentWorkspace } from '../../features/project-source/main/publ
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/publishing/publisher-options';
 import { registerGithubSyncRepository } from '../../features/project-source/main/publishing/register-synced-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
@@ -29,6 +30,7 @@ export const publisherOptions: Service<
     backendLifecycle: BackendLifecycle<Backend>;
     github: GitHub;
     managedGitConnection: GetManagedGitConnection;
+    pullRequests: PullRequests;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -42,6 +44,7 @@ export const publisherOptions: Service<
     getSourceStorageProvider: services.github.integration.sourceProvider,
     getManagedGitConnection: services.managedGitConnection,
     commands: services.github.connection.commands,
+    pullRequests: services.pullRequests,
     async registerRepository(project, repository, assertCurrent) {
       const runtime = services.backendLifecycle.current()?.getRuntimeSessionIdentity();
       if (!runtime) throw new Error('This computer is not connected yet.');

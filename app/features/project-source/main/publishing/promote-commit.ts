@@ -28,6 +28,8 @@ export interface Promotion {
   commit: string;
   /** The branch from which the project is deployed. */
   branch: string;
+  /** What of the commit this branch has already, though perhaps as a commit of its own. */
+  mergedHead: string | null;
   remote: PinnedRemote;
   /** How the remote is called to the user. */
   host: 'GitHub' | 'Vostrel Git';
@@ -53,10 +55,18 @@ class Merging {
       () => false,
     );
 
-  /** One commit with both; null when they change the same in different ways. */
-  async combine(ours: string, theirs: string, message: string): Promise<string | null> {
+  /**
+   * One commit with both; null when they change the same in different ways. Of theirs only what follows
+   * the known commit is new: the rest may have been changed again since, or taken back.
+   */
+  async combine(
+    ours: string,
+    theirs: string,
+    message: string,
+    known: string | null = null,
+  ): Promise<string | null> {
     if (!ours || (theirs && (await this.contains(theirs, ours)))) return theirs;
-    if (!theirs || (await this.contains(ours, theirs))) return ours;
+    if (!theirs || theirs === known || (await this.contains(ours, theirs))) return ours;
     const { root, identity } = this.promotion;
     const { name, email } = await identity();
     const env = {
@@ -66,7 +76,11 @@ class Merging {
     };
     const gitFolder = resolve(root, await runGit(['rev-parse', '--git-common-dir'], root));
     const repository = { gitPath: resolvedGitPath, gitFolder, env };
-    const merged = await mergeTrees(repository, { base: ours, head: theirs });
+    const isNews = known && (await this.contains(theirs, known));
+    const base = isNews
+      ? await runGit(['commit-tree', `${ours}^{tree}`, '-p', known, '-m', message], root, { env })
+      : ours;
+    const merged = await mergeTrees(repository, { base, head: theirs });
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
     return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });
@@ -139,7 +153,7 @@ async function push(promotion: Promotion, merged: string): Promise<void> {
  * nothing there.
  */
 export async function promoteCommit(promotion: Promotion): Promise<string> {
-  const { branch, commit, host, signal } = promotion;
+  const { branch, commit, mergedHead, host, signal } = promotion;
   const merging = new Merging(promotion);
   const there = await fetchBranch(promotion);
   const own = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
@@ -151,7 +165,7 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
       `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`,
     );
   }
-  const merged = await merging.combine(trunk, commit, `Publish into ${branch}`);
+  const merged = await merging.combine(trunk, commit, `Publish into ${branch}`, mergedHead);
   if (merged === null) {
     throw new WorktreePromotionError(
       'WORKTREE_MERGE_CONFLICT',

@@ -66,6 +66,7 @@ async function openProject(trunk = 'main') {
     getSourceStorageProvider: async () => 'vostrel',
     openExternal: async () => {},
     registerRepository: async () => {},
+    pullRequests: { lookUp: async () => null },
     commands: {
       githubCommandEnvironment: async () => process.env,
       githubGitCommandEnvironment: async () => process.env,
@@ -180,6 +181,28 @@ it('goes on where a publish was cut off', async () => {
   expect(await shop.livePage()).toBe('Two');
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
   expect(await shop.git('status', '--porcelain')).toBe('');
+});
+
+it("takes back nothing that was changed after a chat's pull request was merged", async () => {
+  const shop = await openProject();
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  await shop.git('-C', shop.chat, 'commit', '-qam', 'Two');
+  const headSha = await shop.git('rev-parse', 'idea');
+  const merged = { number: 1, url: '', state: 'MERGED', baseBranch: 'main', headSha };
+  shop.options.pullRequests.lookUp = async () => ({ success: true, pr: merged });
+  // As one commit of its own, and then somebody else went on.
+  for (const text of ['Two', 'Three']) {
+    await writeFile(join(shop.folder, 'index.html'), text);
+    await shop.git('commit', '-qam', text);
+  }
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  expect(await shop.livePage()).toBe('Three');
+
+  await writeFile(join(shop.chat, 'about.html'), 'About');
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  expect(await shop.livePage()).toBe('Three');
+  expect(await readFile(join(shop.folder, 'about.html'), 'utf8')).toBe('About');
 });
 
 it('keeps to the trunk that the project has', async () => {

@@ -16,6 +16,7 @@ import {
   PublishPreparationError,
   resolveGithubPublishState,
 } from './github-publish-state';
+import { findMergedHead } from './merged-head';
 import {
   assertPromoted,
   type Promotion,
@@ -122,12 +123,13 @@ async function prepare(
   const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
   const request = { folder: workspace, purpose: 'write' as const, repositoryId: repository?.id };
   const writing = withGhSignIn(await commands.githubCommandEnvironment([url], request));
+  const branch = TRUNKS.includes(state.branch)
+    ? state.branch
+    : await findDeploymentBranch(workspace, state, writing);
   const promotion: Promotion = {
     ...{ root: workspace, commit, signal, host: 'GitHub', env: writing },
     ...{ remote: { name, url }, identity },
-    branch: TRUNKS.includes(state.branch)
-      ? state.branch
-      : await findDeploymentBranch(workspace, state, writing),
+    ...{ branch, mergedHead: await findMergedHead(workspace, branch, options) },
   };
   const merged = await promoteCommit(promotion).catch((error) => {
     throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;

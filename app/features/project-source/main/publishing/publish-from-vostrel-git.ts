@@ -3,6 +3,7 @@ import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/gi
 import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
 import type { Publishing, PublishSource } from './deployment-source';
 import { PublishPreparationError } from './github-publish-state';
+import { findMergedHead } from './merged-head';
 import { promoteCommit, WorktreePromotionError } from './promote-commit';
 import { preparePublishableCommit } from './publishable-commit';
 import { GitBranchSyncError } from './push';
@@ -33,6 +34,7 @@ async function prepare(publishing: Publishing) {
   const { projectFolder, remote: name } = await readyManagedCheckout(workspace, connection);
   const branch =
     (await detectDefaultBranch(projectFolder)) ?? (await checkedOutBranch(projectFolder)) ?? 'main';
+  const mergedHead = await findMergedHead(workspace, branch, options);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
     const remote = { name, url: connection.remoteUrl };
@@ -40,7 +42,7 @@ async function prepare(publishing: Publishing) {
     const expected_sha = await withoutGitHooks(() =>
       promoteCommit({
         ...{ root: workspace, host: 'Vostrel Git' },
-        ...{ commit, branch, remote, identity, signal },
+        ...{ commit, branch, mergedHead, remote, identity, signal },
       }),
     );
     return { branch, expected_sha, source_provider: 'vostrel' as const };

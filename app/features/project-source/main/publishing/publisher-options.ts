@@ -1,6 +1,7 @@
 import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { GetManagedGitConnection } from '../custody/managed-connection';
+import type { PullRequests } from '../workspace/observation/pull-requests';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import type { InstallationOptions } from './github-installation';
 
@@ -13,6 +14,7 @@ export interface DeploymentPublisherOptions extends InstallationOptions {
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   getManagedGitConnection: GetManagedGitConnection;
   commands: GitHubCommands;
+  pullRequests: Pick<PullRequests, 'lookUp'>;
   /** Tells the cloud service of a repository that the project has not known. */
   registerRepository: (
     project: { id: string; name: string; path: string },
