@@ -102,11 +102,12 @@ export function addEnvironmentRoutes(
     const live = liveVersion(project_id);
     if (store.isBusy(project_id)) {
       const text =
-        'Another version is being published, perhaps with other values. Once it has ended, reload these and save again.';
+        'Another version is being published, perhaps with other values. Save yours again once that has ended.';
       throw new CloudError(409, 'publish_under_way', text);
     }
     if (live.id !== id || live.environment_version !== base_version) {
-      const text = 'These values were changed meanwhile. Reload them, then save yours again.';
+      const text =
+        'The app’s values were changed meanwhile. Look at them anew, then save yours again.';
       throw new CloudError(409, 'environment_changed', text);
     }
     const account_id = c.get('caller').userId;

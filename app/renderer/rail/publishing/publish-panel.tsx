@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ConfirmDialog, PanelSkeleton } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
 import type { RightRailBodyProps } from '../../regions';
-import { isPublished } from '../../services/cloud/deployments/deployment-run';
+import { isDeploymentActive, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import { useBrowser } from '../panel-tabs-context';
 import { PublishEnvironmentTab } from './environment/publish-environment-tab';
@@ -21,7 +21,7 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 
 function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPanelProps) {
   const publishing = usePublishing();
-  const { deployments, flow, environmentRevision } = publishing;
+  const { deployments, flow, focus } = publishing;
   const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
   const actions = useRunActions(deployments, listed, publish.isPublishing);
@@ -33,14 +33,13 @@ function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPane
   const ending = find(endingId);
   const asked = useLastShown(ending);
   const live = actions.shown.find(isPublished);
-  const isLive = live !== undefined;
+  const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosen, setChosen] = useState<PublishTab>('overview');
-  const tab = isLive ? chosen : 'overview';
+  const tab = live ? chosen : 'overview';
 
   useEffect(() => {
-    if (!isLive) setChosen('overview');
-    else if (environmentRevision > 0) setChosen('environment');
-  }, [isLive, environmentRevision]);
+    if (focus.projectId === projectId) setChosen(focus.tab);
+  }, [focus, projectId]);
 
   useEffect(() => {
     deployments.setVisible(isPanelActive);
@@ -85,9 +84,8 @@ function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPane
           environment={
             live && (
               <PublishEnvironmentTab
-                key={live.id}
                 projectId={projectId}
-                revision={environmentRevision}
+                revision={`${live.id} ${lastEnded?.id} ${focus.count}`}
                 onUpdateQueued={() => void deployments.refresh()}
               />
             )

@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { DeploymentStore } from './deployment-store';
 import type { PublishFlow } from './publish-flow';
+import type { PublishTab } from './publish-panel-tabs';
 import type { PublishHelp } from './remedies/use-publish-failure-remedy';
 import type { AllowanceState } from './use-publish-allowance';
 
@@ -16,8 +17,8 @@ export interface Publishing {
   isOnGitHub: boolean;
   /** Who publishes here; null where others do it too, and no run says who it was. */
   publisher: { label: string; seed?: string; avatarUrl?: string } | null;
-  /** Grows whenever an agent has named variables that the app reads. */
-  environmentRevision: number;
+  /** What the user is to see now. Another count is another wish. */
+  focus: { projectId: string | null; tab: PublishTab; count: number };
   help: PublishHelp;
 }
 

@@ -17,7 +17,7 @@ export function createPublishing(changes: Partial<Publishing> = {}) {
     flow: new PublishFlow(inputs),
     allowance: { allowance: undefined, error: null },
     ...{ isOffered: false, canPublish: false, isOnGitHub: false, publisher: { label: 'Ada' } },
-    ...{ environmentRevision: 0, help: {} },
+    ...{ focus: { projectId: null, tab: 'overview', count: 0 }, help: {} },
     ...changes,
   };
   return { publishing, inputs };

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { useLatest } from '../../kit/use-latest';
 import type { DeploymentTool } from '../../regions';
@@ -9,6 +9,7 @@ import { useAuth } from '../../services/session/auth-provider';
 import type { RightRailOwner } from '../state/rail-owner';
 import { DeploymentStore } from './deployment-store';
 import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publish-flow';
+import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
 import type { PublishHelp } from './remedies/use-publish-failure-remedy';
 import { sendWorkspace } from './send-workspace';
@@ -56,7 +57,15 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const { surface, project, conversation, rail, confirm, help } = inputs;
   const projectId = surface.projectId ?? null;
   const { allowance, refetch } = usePublishAllowance(projectId !== null);
-  const latest = useLatest({ confirm, allowance: allowance.allowance, refetch });
+  const [focus, setFocus] = useState<Publishing['focus']>({
+    ...{ projectId, count: 0 },
+    tab: 'overview',
+  });
+  const show = (tab: PublishTab) => {
+    setFocus(({ count }) => ({ projectId, tab, count: count + 1 }));
+    rail.openTab('deployments');
+  };
+  const latest = useLatest({ confirm, allowance: allowance.allowance, refetch, show });
 
   const [deployments] = useState(() => new DeploymentStore(() => latest().refetch()));
   const [flow] = useState(
@@ -64,7 +73,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
       new PublishFlow({
         deployments,
         confirm: (...question) => latest().confirm(...question),
-        reveal: () => rail.openTab('deployments'),
+        reveal: () => latest().show('overview'),
         refusalFor: (id) => slotRefusal(latest().allowance, id),
         send: sendWorkspace,
       }),
@@ -90,39 +99,18 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   );
   const canPublish = place !== null;
   const isOffered = canPublish || Boolean(projectId && surface.projectPath);
-  const [named, setNamed] = useState({ projectId, count: 0 });
-  const environmentRevision = named.projectId === projectId ? named.count : 0;
   /** What an agent does here the user follows in the panel, as his own publishes. */
-  const heedAgent = useCallback(
-    (tool: DeploymentTool) => {
-      if (!isOffered) return;
-      if (tool === 'update_deployment_environment') {
-        setNamed((last) => ({
-          projectId,
-          count: last.projectId === projectId ? last.count + 1 : 1,
-        }));
-      }
-      void deployments.refresh();
-      rail.openTab('deployments');
-    },
-    [isOffered, projectId, deployments, rail],
-  );
+  const heedAgent = (tool: DeploymentTool) => {
+    if (!isOffered) return;
+    void deployments.refresh();
+    show(tool === 'update_deployment_environment' ? 'environment' : 'overview');
+  };
   const publishing = useMemo(
     (): Publishing => ({
       ...{ deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher },
-      ...{ environmentRevision, help },
+      ...{ focus, help },
     }),
-    [
-      deployments,
-      flow,
-      allowance,
-      isOffered,
-      canPublish,
-      isOnGitHub,
-      publisher,
-      environmentRevision,
-      help,
-    ],
+    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher, focus, help],
   );
   return { publishing, heedAgent };
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarOperations } from './sidebar-operations';
@@ -54,6 +55,7 @@ beforeEach(() => {
   vi.spyOn(cloudApi, 'deleteProject').mockResolvedValue(undefined as never);
   vi.spyOn(cloudApi, 'leaveProject').mockResolvedValue(undefined as never);
   vi.spyOn(cloudApi, 'listProjects').mockResolvedValue([]);
+  vi.spyOn(deploymentsApi, 'list').mockResolvedValue([{ status: 'live' } as never]);
 });
 
 it('asks before it removes a chat for good, and then offers no way back', async () => {
@@ -73,7 +75,7 @@ it('removes a project that is gone in part, and lists what is left when it canâ€
   vi.mocked(cloudApi.deleteProject).mockRejectedValue(notFound());
   await operations.removeProject(project);
   expect(inputs.confirm.mock.calls[0]?.[0]).toMatch(
-    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. .* cannot be recovered\.$/,
+    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. Its published app will go offline, .* cannot be recovered\.$/,
   );
   await letItClose();
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('p');

@@ -7,6 +7,7 @@ import {
 import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
@@ -18,6 +19,9 @@ import { disconnectLocalProject } from '../../services/placement/disconnect-loca
 import { announceProjectLeft } from '../../services/placement/project-left';
 import { showAlert } from '../../services/show-alert';
 import type { SidebarState } from '../sidebar-state';
+
+const LOOK_MS = 5000;
+const APP_GOES = 'Its published app will go offline, and what that has saved will be deleted.';
 
 /** What the operations need of the sidebar and the frame at the moment in which they run. */
 export interface SidebarOperationInputs {
@@ -56,9 +60,20 @@ async function deleteProject({ id }: Project): Promise<void> {
   }
 }
 
+/** It goes with its project, and with it what it has saved. */
+async function wasPublished({ id }: Project): Promise<boolean> {
+  // A service that can't say it won't remove the project either.
+  const runs = await deploymentsApi.list(id, AbortSignal.timeout(LOOK_MS)).catch(() => []);
+  return runs.some(({ status }) => status === 'live');
+}
+
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
-  const sandboxes = await Promise.all(chats.map(({ id }) => hasActiveRuntimeHandoff(id)));
-  const left = 'Your local project folder and any remote Git repository will remain.';
+  const [isPublished, ...sandboxes] = await Promise.all([
+    wasPublished(project),
+    ...chats.map(({ id }) => hasActiveRuntimeHandoff(id)),
+  ]);
+  const remaining = 'Your local project folder and any remote Git repository will remain.';
+  const left = isPublished ? `${APP_GOES} ${remaining}` : remaining;
   const heading = `Remove project "${project.name}"?`;
   if (chats.length === 0) {
     return `${heading}\nThis will remove the project from Vostrel. ${left}`;

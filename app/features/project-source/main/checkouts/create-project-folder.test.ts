@@ -36,6 +36,8 @@ describe('an empty project', () => {
     // The second one joins in, or hears that it is there.
     expect(await Promise.all([create(), create()])).toContainEqual(answer);
     expect(await historyOf(folder)).toBe('Initialize project starter');
+    // Keys can be asked for at once.
+    expect(await runGit(['check-ignore', '.env', '.env.example'], folder)).toBe('.env');
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);
     // Deleted and made anew it is another folder, which is trusted as well.

@@ -1,4 +1,5 @@
-import { realpath } from 'node:fs/promises';
+import { appendFile, mkdir, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 import {
   ensureProjectGitRepository,
   hasGitEntry,
@@ -10,6 +11,13 @@ import type { ProjectRoots } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 
 export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
+
+/** Agents ask for keys early, and those are written only where no commit can take them along. */
+async function ignoreEnvironmentFiles(folder: string): Promise<void> {
+  const information = join(folder, '.git', 'info');
+  await mkdir(information, { recursive: true });
+  await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\n');
+}
 
 /** Gives a project its repository, and a new one its first commit. */
 export async function initializeProjectGit(
@@ -27,7 +35,10 @@ export async function initializeProjectGit(
     if (!isAllowed || roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
     if (isNew && !hasGitEntry(folder)) await prepareStarterBaseline(folder);
     const isMade = await ensureProjectGitRepository(folder);
-    if ((await ensureStarterBaseline(folder)) || isMade) origins.noteOurGit(folder);
+    if ((await ensureStarterBaseline(folder)) || isMade) {
+      await ignoreEnvironmentFiles(folder);
+      origins.noteOurGit(folder);
+    }
   });
 }
 

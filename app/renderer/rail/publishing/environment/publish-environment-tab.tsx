@@ -15,8 +15,8 @@ import './environment.css';
 
 interface PublishEnvironmentTabProps {
   projectId: string;
-  /** Grows whenever an agent has named variables. */
-  revision: number;
+  /** Another one is read anew; what is being typed stays. */
+  revision: string;
   onUpdateQueued(): void;
 }
 
@@ -75,7 +75,7 @@ function Notes({ inventory, isQueued }: { inventory: EnvironmentInventory; isQue
   );
 }
 
-/** What the live app reads from its environment. Another live version is another list. */
+/** What the live app reads from its environment. */
 export function PublishEnvironmentTab(props: PublishEnvironmentTabProps) {
   const environment = useAppEnvironment(props);
   const { inventory, isLoading, loadError, isQueued, isSaving, saveError, save } = environment;

@@ -8,8 +8,8 @@ import { failureText } from '../../../services/cloud/errors/failure-text';
 
 interface AppEnvironmentInputs {
   projectId: string;
-  /** Another number says that more names may be known. */
-  revision: number;
+  /** Another one says that the service may know more, or other values may be in use. */
+  revision: string;
   /** A new run has begun, or may have. */
   onUpdateQueued(): void;
 }
