@@ -108,5 +108,7 @@ it('gives a project for GitHub its repository, and says what did not go well', a
     ...{ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p' },
     ...{ expectedAccount: 'ada', allowPush: true },
   });
-  expect(alerts).toHaveBeenCalledExactlyOnceWith('Taken.');
+  expect(alerts).toHaveBeenCalledExactlyOnceWith(
+    'Taken. Press Sync GitHub in a chat of this project to finish.',
+  );
 });

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -188,11 +187,11 @@ describe('a push', () => {
     localBranch: 'main',
     sha: await git('rev-parse', 'HEAD'),
   });
-  const frozenFolders = async () =>
-    (await readdir(tmpdir())).filter((name) => name.startsWith('vostrel-git-transport-'));
-
   it.each([false, true])('to a pinned target is proven (strict: %s)', async (strictRemoteUrl) => {
-    const before = await frozenFolders();
+    const temporary = join(folder, 'temporary');
+    await mkdir(temporary);
+    vi.stubEnv('TMPDIR', temporary);
+    onTestFinished(() => void vi.unstubAllEnvs());
     const stale = await target();
     await commitFile(project, 'a', 'a');
     const push = async (pushed: GitPushTarget, setUpstream?: boolean) =>
@@ -215,7 +214,7 @@ describe('a push', () => {
       phase: 'push',
       message: expect.stringContaining('Closed'),
     });
-    expect(await frozenFolders()).toEqual(before);
+    expect(await readdir(temporary)).toEqual([]);
   });
 
   it.each(['insteadOf', 'pushInsteadOf'])('is not led elsewhere by a rule (%s)', async (rule) => {
