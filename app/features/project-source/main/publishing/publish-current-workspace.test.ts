@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs';
 import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
 import {
@@ -11,6 +13,7 @@ import {
 } from '../../../../../local/cloud/test-service';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { DeploymentToolAdapter } from './deployment-tool';
 import { publishCurrentWorkspace } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
@@ -239,4 +242,44 @@ it('publishes a workspace once at a time, and says why it does not', async () =>
   });
   shop.options.getDeviceId = () => 'elsewhere';
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
+});
+
+it('publishes for an agent as for the user, and leaves nothing behind when the agent is stopped', async () => {
+  const shop = await openProject();
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  let project_id: string | null = 'p';
+  const { execute } = new DeploymentToolAdapter({
+    getConversation: async () => ({ project_id }),
+    publish: ({ projectPath }, signal) => shop.publish(projectPath, signal),
+  });
+  const call = async (signal = new AbortController().signal, projectPath = shop.chat) => {
+    const params = { $case: 'publishCurrentWorkspace' as const, publishCurrentWorkspace: {} };
+    const context = { requestId: 'r', conversationId: 'c', projectPath, signal };
+    const result = await execute({ toolCallId: 't', params } as ToolRequest, context);
+    const outcome = Object(result?.outcome).publishCurrentWorkspace;
+    return outcome as PublishCurrentWorkspaceResult;
+  };
+
+  const stopped = new AbortController();
+  const { getManagedGitConnection } = shop.options;
+  shop.options.getManagedGitConnection = async (...asked) => {
+    stopped.abort();
+    return getManagedGitConnection(...asked);
+  };
+  expect((await call(stopped.signal)).errorMessage).toBe('Deployment request was cancelled.');
+  shop.options.getManagedGitConnection = getManagedGitConnection;
+  for (const place of [shop.folder, shop.chat]) {
+    expect(await shop.git('-C', place, 'status', '--porcelain')).toBe('');
+  }
+
+  const [agents, users] = await Promise.all([call(), shop.publish(shop.chat)]);
+  expect([agents.success, users.success].sort()).toEqual([false, true]);
+  expect(agents.errorMessage || (!users.success && users.error)).toMatch(/Wait for it to finish/);
+  expect(await shop.livePage()).toBe('Two');
+  project_id = null;
+  expect(await call()).toMatchObject({
+    ...{ success: false, deploymentId: '', status: '' },
+    errorMessage: 'The current chat is not attached to a project.',
+  });
 });

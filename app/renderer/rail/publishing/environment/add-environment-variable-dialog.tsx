@@ -44,7 +44,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
         />
       </Field>
       <WriteOnlyField
-        name="Value"
+        title="Value"
         label={`Value for ${name || 'new environment variable'}`}
         placeholder="Enter value"
         value={value}

@@ -38,7 +38,7 @@ function ReplaceForm({
       {replaceable.map(({ name }) => (
         <WriteOnlyField
           key={name}
-          name={name}
+          title={<code>{name}</code>}
           label={`New value for ${name}`}
           placeholder="Enter replacement"
           value={values[name] ?? ''}

@@ -44,7 +44,7 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
         {names.map((name) => (
           <WriteOnlyField
             key={name}
-            name={name}
+            title={<code>{name}</code>}
             label={`Value for ${name}`}
             value={values[name] ?? ''}
             disabled={isSubmitting}

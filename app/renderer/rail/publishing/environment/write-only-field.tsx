@@ -1,9 +1,9 @@
-import { useId, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { Input } from '../../../kit';
 
 interface WriteOnlyFieldProps {
-  /** The variable's name. */
-  name: string;
+  /** Stands above it. */
+  title: ReactNode;
   label: string;
   placeholder?: string;
   value: string;
@@ -13,12 +13,12 @@ interface WriteOnlyFieldProps {
 }
 
 /** Takes a value that nobody gets to see again. */
-export function WriteOnlyField({ name, label, value, onChange, ...input }: WriteOnlyFieldProps) {
+export function WriteOnlyField({ title, label, value, onChange, ...input }: WriteOnlyFieldProps) {
   const id = useId();
   const [hasLines, setHasLines] = useState(false);
   return (
     <div className="write-only-field">
-      <label htmlFor={id}>{name}</label>
+      <label htmlFor={id}>{title}</label>
       <Input
         id={id}
         type="password"

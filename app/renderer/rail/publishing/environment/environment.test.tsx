@@ -1,0 +1,84 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { reply, stubService } from '../../../services/cloud/service-fixture';
+import { PublishEnvironmentTab } from './publish-environment-tab';
+import { RequiredEnvironmentInputForm } from './required-environment-input-form';
+import { variableNameError } from './variable-name';
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const variable = (name: string, configured: boolean, source = 'user') => ({
+  ...{ name, configured, source },
+  required: true,
+});
+const run = {
+  ...{ id: 'r1', project_id: 'p1', status: 'queued' },
+  ...{ created_at: '2026-05-01T10:00:00Z', updated_at: '2026-05-01T10:00:00Z' },
+};
+
+it('sends only what was typed, keeps that where it can’t be saved, and forgets it then', async () => {
+  const user = userEvent.setup();
+  let isRefused = true;
+  const sent: unknown[] = [];
+  stubService(({ method, body }) => {
+    if (method !== 'PUT') {
+      const variables = [
+        variable('A', true),
+        variable('B', false),
+        variable('C', true, 'generated'),
+      ];
+      return { project_id: 'p1', verified_version: 3, modules: [{ service: 'app', variables }] };
+    }
+    sent.push(body);
+    return isRefused ? reply({ detail: 'The disk is full.' }, 507) : { deployment: run };
+  });
+  const onUpdateQueued = vi.fn();
+  render(<PublishEnvironmentTab projectId="p1" revision="" onUpdateQueued={onUpdateQueued} />);
+  await user.click(await screen.findByRole('button', { name: 'Replace B' }));
+  expect(screen.queryByLabelText('New value for C')).toBeNull();
+  const field = () => screen.getByLabelText<HTMLInputElement>('New value for B');
+  expect(document.activeElement).toBe(field());
+  const save = () => user.click(screen.getByRole('button', { name: 'Save and publish' }));
+  await user.type(field(), 'key');
+  await save();
+  await screen.findByText('The disk is full.');
+  expect(field().value).toBe('key');
+  isRefused = false;
+  await save();
+  await screen.findByText(/^Environment update queued\. Version 3 remains/);
+  expect(sent).toEqual(Array(2).fill({ project_id: 'p1', base_version: 3, values: { B: 'key' } }));
+  expect(onUpdateQueued).toHaveBeenCalledTimes(2);
+
+  await user.click(screen.getByRole('button', { name: 'Replace B' }));
+  expect(field().value).toBe('');
+});
+
+it('asks for all that a publish needs', async () => {
+  const user = userEvent.setup();
+  const submit = vi.fn(async () => {});
+  render(<RequiredEnvironmentInputForm names={['A', 'B']} submit={submit} />);
+  const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Continue publishing' });
+  await user.type(screen.getByLabelText('Value for A'), '1');
+  expect(button.disabled).toBe(true);
+  // A field would join the lines of a key, and nobody could see it.
+  await user.click(screen.getByLabelText('Value for B'));
+  await user.paste('-----BEGIN\nKEY-----');
+  expect(screen.getByRole('alert').textContent).toContain('base64');
+  await user.paste('2\n');
+  await user.click(button);
+  expect(submit).toHaveBeenCalledWith({ A: '1', B: '2' });
+});
+
+it.each([
+  ['_1', null],
+  ['1A', 'Use letters'],
+  ['A-B', 'Use letters'],
+  ['A'.repeat(257), 'Use letters'],
+  ['KNOWN', 'That variable is already declared.'],
+])('a variable can be called %s: %s', (name, error) => {
+  expect(variableNameError(name, ['KNOWN'])).toEqual(error && expect.stringContaining(error));
+});
