@@ -54,7 +54,7 @@ async function until(step: () => Promise<boolean>, patienceMs: number, failure: 
   }
 }
 
-export interface ProcessLockOptions {
+interface ProcessLockOptions {
   /** What the lock's file is called until it is whole; a mark of its own is added. */
   draft?: string;
   /** How long to wait for another one to finish. */

@@ -5,7 +5,7 @@ import type { CloudArea } from './area';
 export const refuseWebsocket = (socket: Duplex, status: string) =>
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
 
-export interface WebsocketDoor {
+interface WebsocketDoor {
   isRefused?(request: IncomingMessage): boolean;
   /** True for what belongs to a published app. */
   takeFirst?(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;

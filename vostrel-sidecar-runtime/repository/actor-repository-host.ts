@@ -21,7 +21,7 @@ type RuntimeProof = Pick<
   'proof' | 'runtimeId' | 'runtimeGeneration' | 'processEpoch'
 >;
 
-export interface ActorRepositoryHostOptions
+interface ActorRepositoryHostOptions
   extends Omit<RepositoryHostOptions, 'backendCall' | 'gitPath' | 'runGit'> {
   apiBaseUrl: string;
   getAccessToken: () => Promise<string | null>;

@@ -3,7 +3,7 @@ import type { NormalizedPullRequest } from './pull-request-records';
 import type { CreatedPullRequest, CreatePullRequest } from './repository-adapter';
 import { RepositoryFailure, unknownWrite } from './repository-failure';
 
-export interface PullRequestCreation {
+interface PullRequestCreation {
   /** The open one between these branches; null for none. */
   findOpen: () => Promise<NormalizedPullRequest | null>;
   create: () => Promise<unknown>;

@@ -18,7 +18,7 @@ import { type AskCloud, type CredentialKind, RepositorySession } from './reposit
 import type { RunGit } from './verify-checkout';
 
 /** Which command of an agent asks. Two payloads with the same five members belong together. */
-export interface RepositoryCommandIdentity {
+interface RepositoryCommandIdentity {
   origin_runtime_id?: unknown;
   runtime_generation?: unknown;
   process_epoch?: unknown;

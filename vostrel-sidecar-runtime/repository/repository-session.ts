@@ -21,7 +21,7 @@ export type AskCloud = (
   fields?: { credential_kind?: CredentialKind },
 ) => Promise<unknown>;
 
-export interface SessionCredential {
+interface SessionCredential {
   username: string;
   password: string;
   /** By the clock that nobody can set. */
@@ -30,7 +30,7 @@ export interface SessionCredential {
 }
 
 /** With which git works on the repository, and no other program has to know of a credential. */
-export interface GitExecution {
+interface GitExecution {
   environment: NodeJS.ProcessEnv;
   program: string;
   socket: string;

@@ -9,7 +9,7 @@ export interface RepositoryToolPayload extends ToolCallPayload {
   git_environment?: boolean;
 }
 
-export interface RepositoryToolCall {
+interface RepositoryToolCall {
   /** The conversation's checkout; empty for a release. */
   root: string;
   conversationId: string;

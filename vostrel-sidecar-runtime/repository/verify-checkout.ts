@@ -19,7 +19,7 @@ async function linkedWorktrees(ask: Ask): Promise<string[]> {
 }
 
 /** Answers the checkout's git folders, once it is certain that they are its own. */
-export async function verifyCheckoutGitDirectory(
+async function verifyCheckoutGitDirectory(
   ask: Ask,
 ): Promise<{ topLevel: string; gitDirectory: string; commonDirectory: string }> {
   const folders = await readCheckoutFolders(ask);

@@ -2,7 +2,7 @@ import { readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 /** Where a checkout and its git data lie, without links. */
-export interface CheckoutFolders {
+interface CheckoutFolders {
   topLevel: string;
   /** The checkout's own git folder; a linked worktree has one inside the common one. */
   own: string;

@@ -1,6 +1,5 @@
 export {
   belongsToCheckout,
-  type CheckoutFolders,
   readCheckoutFolders,
 } from './checkout-folders';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';

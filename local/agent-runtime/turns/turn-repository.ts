@@ -8,7 +8,7 @@ import { onlyForRepository } from '../tools/git-sign-in';
 import type { Reach } from './permission-rules';
 
 /** By which the desktop knows the process that asks. */
-export interface RuntimeIdentity {
+interface RuntimeIdentity {
   origin_runtime_id: string;
   runtime_generation: number;
   process_epoch: string;

@@ -84,7 +84,7 @@ export interface ConversationActors {
 }
 
 /** What whoever works for a command says of it. */
-export interface ClaimedCommand {
+interface ClaimedCommand {
   userId: string;
   commandId: string;
   originRuntimeId: string;

@@ -9,13 +9,13 @@ import type { EnvironmentStore } from './environment-store';
 export type Values = Record<string, string>;
 
 /** What the programs of one version get. */
-export interface AppEnvironment {
+interface AppEnvironment {
   variables: Values;
   /** The user's own values: no log may show them. */
   secrets: string[];
 }
 
-export interface EnvironmentOptions {
+interface EnvironmentOptions {
   store: Pick<DeploymentStore, 'read' | 'change'>;
   known: EnvironmentStore;
   /** Seals the values. */

@@ -1,6 +1,6 @@
 import type { Deployment } from './deployment-store';
 
-export interface DeploymentView {
+interface DeploymentView {
   projectName: string;
   /** Where the project is published. */
   address: string | null;

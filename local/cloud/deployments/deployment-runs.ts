@@ -12,7 +12,7 @@ import { RunLog } from './run-log';
 import { startSite } from './site';
 import type { StartCommand } from './version-commands';
 
-export interface DeploymentRunOptions {
+interface DeploymentRunOptions {
   store: DeploymentStore;
   sites: LiveSites;
   startCommand: StartCommand;
@@ -177,5 +177,3 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     },
   };
 }
-
-export type DeploymentRuns = ReturnType<typeof createDeploymentRuns>;

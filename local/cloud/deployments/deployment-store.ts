@@ -36,7 +36,7 @@ export interface Deployment {
   updated_at: string;
 }
 
-export type NewDeployment = Pick<
+type NewDeployment = Pick<
   Deployment,
   'project_id' | 'account_id' | 'source_provider' | 'commit_sha'
 >;

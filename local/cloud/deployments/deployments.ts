@@ -18,7 +18,7 @@ import { startSite } from './site';
 import { labelFrom, labelOfHost } from './site-label';
 import { createVersionCommands } from './version-commands';
 
-export interface DeploymentServices {
+interface DeploymentServices {
   context: CloudContext;
   projects: ProjectStore;
   dataFolder: string;

@@ -7,7 +7,7 @@ import { OWN_VARIABLES } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 
-export interface EnvironmentRouteOptions {
+interface EnvironmentRouteOptions {
   store: DeploymentStore;
   known: EnvironmentStore;
   environments: AppEnvironments;

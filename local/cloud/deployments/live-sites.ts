@@ -5,7 +5,7 @@ import { servicePage, servicePageHeaders } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
-export interface LiveSiteOptions {
+interface LiveSiteOptions {
   store: Pick<DeploymentStore, 'deployedAt'>;
   /** Starts a version that was built before. */
   start(deployment: Deployment, signal: AbortSignal): Promise<Site>;

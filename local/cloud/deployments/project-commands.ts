@@ -11,7 +11,7 @@ const packageFile = z.looseObject({
 });
 
 /** How a project is made ready, as its own files say it; null where there is nothing to do. */
-export interface ProjectCommands {
+interface ProjectCommands {
   install: string | null;
   build: string | null;
   start: string | null;

@@ -18,7 +18,7 @@ export interface Site {
   end(): Promise<void>;
 }
 
-export interface SiteStart {
+interface SiteStart {
   folder: string;
   variables: Record<string, string>;
   startCommand: StartCommand;

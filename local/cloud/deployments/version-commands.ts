@@ -4,14 +4,14 @@ import { CommandGuard } from '../../../base/node/command-guard';
 import { endProcessTree } from '../../../base/node/process-tree';
 import { versionEnvironment } from './version-environment';
 
-export interface VersionCommand {
+interface VersionCommand {
   script: string;
   folder: string;
   env?: NodeJS.ProcessEnv;
   onOutput(text: string): void;
 }
 
-export interface RunningCommand {
+interface RunningCommand {
   /** The exit code, once the command and all that it started are gone; null after a signal. */
   ended: Promise<number | null>;
   end(): Promise<void>;

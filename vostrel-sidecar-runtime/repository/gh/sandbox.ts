@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-export interface GitHubCliPlaces {
+interface GitHubCliPlaces {
   program: string;
   home: string;
   workspace: string;

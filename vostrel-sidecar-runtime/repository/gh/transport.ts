@@ -14,7 +14,7 @@ import { GitHubCliProgram, unavailableProgram } from './packaged-program';
 import { commandFor } from './sandbox';
 import { SavedOutputs } from './saved-output';
 
-export interface GitHubCliOptions {
+interface GitHubCliOptions {
   /** The application's own folder, with the program that it brings along. */
   resourceRoot: string;
   executablePath: string;

@@ -16,9 +16,9 @@ const STATES = [...FAILING, ...PASSING, 'pending', 'unknown'] as const;
 const WAITING: readonly unknown[] = ['IN_PROGRESS', 'PENDING', 'QUEUED', 'REQUESTED', 'WAITING'];
 
 type CheckState = (typeof STATES)[number];
-export type CiState = 'none' | 'failed' | 'unknown' | 'pending' | 'passed';
+type CiState = 'none' | 'failed' | 'unknown' | 'pending' | 'passed';
 
-export interface CiCheck {
+interface CiCheck {
   name: string;
   state: CheckState;
   required: boolean;
@@ -119,7 +119,7 @@ export function normalize(node: unknown): { id: string; check: CiCheck } {
   return { id: string(found.id), check: { ...check, required, ...(url && { url }) } };
 }
 
-export function aggregate(checks: readonly CiCheck[]): CiState {
+function aggregate(checks: readonly CiCheck[]): CiState {
   const has = (...states: readonly CheckState[]) =>
     checks.some(({ state }) => states.includes(state));
   if (checks.length === 0) return 'none';

@@ -7,7 +7,7 @@ import { isRefusal, RepositoryFailure, unknownWrite } from '../repository-failur
 type Effect = 'read' | 'write';
 
 /** Which repository on GitHub is worked on, and in whose name. */
-export interface GitHubRepositorySession {
+interface GitHubRepositorySession {
   /** "owner/name". */
   fullName: string;
   repositoryId: string;

@@ -13,7 +13,7 @@ import type { CiSnapshot } from './checks';
 import type { GitHubRepositoryHttp } from './http';
 import type { MergePolicyEvidence } from './merge-policy';
 
-export interface GitHubMerge {
+interface GitHubMerge {
   http: GitHubRepositoryHttp;
   number: number;
   expectedHead: string;

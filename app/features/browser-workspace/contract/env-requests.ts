@@ -7,7 +7,7 @@ export interface EnvVarSpec {
 }
 
 /** What the window is told of a variable: never its value. */
-export interface AskedEnvVar extends EnvVarSpec {
+interface AskedEnvVar extends EnvVarSpec {
   /** Stands in the file already, or in that of the project's own folder. */
   isKnown: boolean;
 }

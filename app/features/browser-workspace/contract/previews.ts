@@ -40,7 +40,7 @@ export interface PreviewConfig {
   shell?: { enabled: boolean; command: string; approval?: PreviewShellApproval };
 }
 
-export type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'failed';
+type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'failed';
 
 /** What becomes of a workspace's dev server. */
 export interface PreviewRuntimeRecord {

@@ -28,7 +28,7 @@ import { BrowserPageRuntime } from './tools/page-runtime';
 import { WorkspaceState } from './workspace-state';
 import { WorkspaceTabs } from './workspace-tabs';
 
-export interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
+interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
   userDataPath: string;
   images: ShellImages;
   sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;

@@ -1,7 +1,7 @@
 import { request } from '../../../shared/channels/channel';
 import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
-export interface PublishWorkspaceRequest {
+interface PublishWorkspaceRequest {
   projectId: string;
   /** The folder whose work is to be published: the project's own, or a chat's worktree. */
   projectPath: string;
@@ -15,7 +15,7 @@ export type PublishWorkspaceResult = IpcResult<{
   notice?: string;
 }>;
 
-export interface GitHubDeploymentRequest {
+interface GitHubDeploymentRequest {
   projectId: string;
   repositoryFullName: string;
 }

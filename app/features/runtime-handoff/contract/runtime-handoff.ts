@@ -37,7 +37,7 @@ export type CloudPreviewSnapshot =
     }
   | HandoffFailure;
 
-export type CloudPreviewConnectAnswer =
+type CloudPreviewConnectAnswer =
   | {
       success: true;
       previewUrl: string;

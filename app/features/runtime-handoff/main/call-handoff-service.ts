@@ -69,7 +69,7 @@ export const readHandoffStatus = async (
     }),
   );
 
-export interface ReadinessAnswer {
+interface ReadinessAnswer {
   status: number;
   /** Null unless the cloud service has said whether it is ready. */
   readiness: RuntimeHandoffReadiness | null;

@@ -5,7 +5,7 @@ import { handoffPath } from './call-handoff-service';
 /** Answers the parsed body of a route, or fails with a sentence. */
 export type ReadRoute = (path: string) => Promise<Record<string, unknown> | null>;
 
-export interface HandoffProject {
+interface HandoffProject {
   id: string;
   name: string | null;
   repository_full_name: string | null;
@@ -63,7 +63,7 @@ function readBaseBranch(metadata: unknown): string | null | undefined {
   return isTextOrNothing(branch) ? (branch ?? null) : undefined;
 }
 
-export interface ContextQuestion {
+interface ContextQuestion {
   /** All at once, where the cloud service can answer that. */
   isCompact: boolean;
   /** Its project is read together with the conversation. */

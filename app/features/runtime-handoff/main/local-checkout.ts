@@ -34,7 +34,7 @@ interface PendingLocalCheckout {
 
 export type LocalCheckoutHandle = Pick<PendingLocalCheckout, 'root' | 'restoredSha' | 'checkoutId'>;
 
-export interface CloudLocalCheckoutOptions extends CheckoutServices {
+interface CloudLocalCheckoutOptions extends CheckoutServices {
   gitStateDirectory: string;
   /** The chat works in the folder from now on, also after a restart. */
   persistConversationPath: (conversationId: string, projectPath: string) => Promise<void>;

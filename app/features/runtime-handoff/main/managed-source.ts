@@ -7,7 +7,7 @@ import { vostrelGitHost } from './source/source-host';
 import { type HandoffWorkspace, openWorkspace } from './source/workspace';
 import { statePath } from './source-state';
 
-export interface ManagedSourceRequest {
+interface ManagedSourceRequest {
   conversationId: string;
   projectPath: string;
   projectId: unknown;

@@ -3,7 +3,7 @@ import type { RuntimeHandoffPhase } from '../../../shared/runtime-handoff';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { Icon } from '../../kit';
 
-export type HandoffFacts = Pick<
+type HandoffFacts = Pick<
   RuntimeHandoffView,
   | 'phase'
   | 'direction'
@@ -39,7 +39,7 @@ export function handoffNotice(handoff: HandoffFacts, own: string | null): string
   return phase === 'idle' && localPreviewError ? `Local preview: ${localPreviewError}` : null;
 }
 
-export interface HandoffStatusProps {
+interface HandoffStatusProps {
   handoff: HandoffFacts;
   /** Something else is said over the prompt. */
   hasNotice: boolean;

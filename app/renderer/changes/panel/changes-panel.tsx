@@ -18,7 +18,7 @@ import { autoSelectedChangeKey, detailsOf } from './checkout-states';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
-export type ChangesPanelProps = Omit<
+type ChangesPanelProps = Omit<
   RightRailBodyProps,
   'projectId' | 'projectName' | 'onAskAgent' | 'pageMarking' | 'onHeaderMetaChange'
 >;

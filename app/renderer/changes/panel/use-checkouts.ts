@@ -7,7 +7,7 @@ import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { type CheckoutState, chatCheckouts, checkoutState } from './checkout-states';
 
 /** One of the chat's checkouts, with what is known of its changes. */
-export interface ShownCheckout {
+interface ShownCheckout {
   source: ChangeSource;
   state: CheckoutState;
 }

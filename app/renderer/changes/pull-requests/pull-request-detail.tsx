@@ -20,7 +20,7 @@ const NOT_FOUND = 'This pull request can’t be read from here. Open it in your 
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-export function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
+function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
   return (
     <ErrorBanner
       tone="warning"

@@ -22,7 +22,7 @@ async function readSummaries(
   return answer;
 }
 
-export interface LinkedPullRequests {
+interface LinkedPullRequests {
   entries: LinkedPullRequest[];
   /** Some of them may be out of date. */
   warning: string | null;

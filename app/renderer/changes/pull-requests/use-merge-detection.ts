@@ -4,7 +4,7 @@ import { useLatest } from '../../kit/use-latest';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 
 /** The id of a call by which an agent has merged a pull request; null for everything else. */
-export function readMergeCall(toolCall: unknown): string | null {
+function readMergeCall(toolCall: unknown): string | null {
   if (!isRecord(toolCall)) return null;
   if (toolCall.tool_name !== 'repository' || toolCall.status !== 'completed') return null;
   const id = toolCall.inner_tool_call_id || toolCall.tool_call_id;

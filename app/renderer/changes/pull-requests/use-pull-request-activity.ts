@@ -22,7 +22,7 @@ export interface PullRequestCommit extends Written {
 }
 
 /** What was said of a pull request, and what it is made of. */
-export interface PullRequestActivity {
+interface PullRequestActivity {
   comments: PullRequestComment[];
   commentsHasMore: boolean;
   commits: PullRequestCommit[];

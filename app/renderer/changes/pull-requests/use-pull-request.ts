@@ -64,7 +64,7 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
   };
 }
 
-export interface PullRequestFiles {
+interface PullRequestFiles {
   files: RepositoryPullRequestFile[];
   warning: string | null;
   error: string | null;

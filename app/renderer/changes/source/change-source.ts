@@ -46,7 +46,7 @@ export type ActionRequest = Omit<
   'conversationId' | 'projectPath' | 'remoteConversationId'
 > & { conversationTitle: string | null };
 
-export type ActionAnswer = ActionViewNews & {
+type ActionAnswer = ActionViewNews & {
   success: boolean;
   message?: string;
   error?: string;

@@ -32,7 +32,7 @@ const STAGES = DEPLOYMENT_STATUSES.filter(
 export const isProvisioningUrl = (run: DeploymentRun): boolean =>
   run.status === 'live' && run.deployed && run.platformUrlExpected && !run.productionUrl;
 
-export function deploymentStepState(
+function deploymentStepState(
   { status, failureStage }: DeploymentRun,
   stage: DeploymentStatus,
 ): StepState {

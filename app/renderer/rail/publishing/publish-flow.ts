@@ -14,7 +14,7 @@ export interface PublishPlace {
   mergesInto: string | null;
 }
 
-export interface PublishFlowState {
+interface PublishFlowState {
   isPublishing: boolean;
   failure: { message: string; latestRunId: string | undefined } | null;
   /** What the user has to know although the publish goes on. */

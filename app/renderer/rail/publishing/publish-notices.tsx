@@ -23,7 +23,7 @@ export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   return <ErrorBanner tone="info" title={title} />;
 }
 
-export interface PublishFailure {
+interface PublishFailure {
   /** Another failure has another key, and is shown again. */
   key: string;
   text: string;

@@ -19,7 +19,7 @@ import type { Publishing } from './publishing-context';
 import type { RunContext } from './run-texts';
 import { hasFreeSlot } from './use-publish-allowance';
 
-export interface PublishOverviewProps extends RunHandlers {
+interface PublishOverviewProps extends RunHandlers {
   projectId: string;
   publishing: Publishing;
   isPublishing: boolean;

@@ -54,7 +54,7 @@ export function unpublishRefusal(run: DeploymentRun, context: RunContext): strin
   return run.targetLocked ? LOCKED : undefined;
 }
 
-export interface RunEnding {
+interface RunEnding {
   kind: 'cancel' | 'undeploy';
   label: string;
   /** Why it can't be chosen now. */

@@ -34,7 +34,7 @@ function trunkBeyond(conversation: Conversation | null): string | null {
 }
 
 /** Null where nothing can be published: the files are elsewhere, or nobody knows yet where. */
-export function findPublishPlace(
+function findPublishPlace(
   surface: ProjectSurface,
   conversation: Conversation | null,
 ): PublishPlace | null {

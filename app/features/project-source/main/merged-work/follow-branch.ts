@@ -5,7 +5,7 @@ import { readHead } from '../workspace/worktrees/take-over-state';
 import { keepingPrivateFiles } from './keep-private-files';
 
 /** Brings a checkout to a commit that follows its own. */
-export type MoveForward = (root: string, commit: string) => Promise<unknown>;
+type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
 /** As git does it, which refuses rather than touch a file that has changes. */
 export const fastForward: MoveForward = (root, commit) => {

@@ -11,7 +11,7 @@ import { listWorktrees } from '../workspace/worktrees/branches';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 
 /** Where a conversation goes on whose pull request is closed. */
-export interface FreshStart {
+interface FreshStart {
   commit: string;
   baseBranch: string;
 }

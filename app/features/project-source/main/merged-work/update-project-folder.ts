@@ -9,7 +9,7 @@ import { findMergeRemote } from './merge-remote';
 import { replaceCarriedFiles } from './replace-carried-files';
 
 /** What became of the project's own folder after a merge. */
-export type ProjectFolderUpdate =
+type ProjectFolderUpdate =
   | { isUpdated: true }
   /** For the user: why, and what to do. */
   | { isUpdated: false; reason: string; wayOn: string };

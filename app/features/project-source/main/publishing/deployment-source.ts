@@ -24,9 +24,9 @@ export interface DeploymentSource {
 }
 
 /** Asks for the deployment; answers the service's record of it. */
-export type SendDeployment = (source: DeploymentSource) => Promise<ServiceRecord>;
+type SendDeployment = (source: DeploymentSource) => Promise<ServiceRecord>;
 
-export interface PublishedSource {
+interface PublishedSource {
   /** The branch that has the work now. */
   branch: string;
   /** The request was sent while nothing could change the source. */

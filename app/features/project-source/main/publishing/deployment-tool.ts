@@ -7,7 +7,7 @@ import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 
-export interface DeploymentToolOptions {
+interface DeploymentToolOptions {
   getConversation(conversationId: string, signal: AbortSignal): Promise<ConversationRecord | null>;
   publish(
     request: { projectId: string; projectPath: string },

@@ -2,7 +2,7 @@ import type { GitPublishState } from '../../contract/publish-state';
 import type { GitRunner } from './legacy-hooks';
 import type { PullRequestText } from './pull-request-text';
 
-export interface PublishPullRequest<Result> {
+interface PublishPullRequest<Result> {
   branch: string;
   /** Where the branch has to be already; absent: "origin". */
   remote?: string;

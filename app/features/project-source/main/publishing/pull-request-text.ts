@@ -42,7 +42,7 @@ export function generatedPrTextUpdate(
 }
 
 /** What a model is told of the branch. */
-export interface PullRequestEvidence {
+interface PullRequestEvidence {
   branch_diff_summary?: string;
   working_tree_diff?: string;
   latest_user_text: string | null;

@@ -7,7 +7,7 @@ import {
   readCheckoutSettings,
 } from './managed-remote';
 
-export interface ReadyCheckout {
+interface ReadyCheckout {
   /** The project's own folder, of which the checkout may be a worktree. */
   projectFolder: string;
   /** The name of the remote that leads to Vostrel Git. */

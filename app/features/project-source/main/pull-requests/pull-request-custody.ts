@@ -7,7 +7,7 @@ import { parseGitSettings } from '../publishing/frozen-transport';
  * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
  * other place for them.
  */
-export type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
+type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
 
 const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url)$';
 

@@ -3,7 +3,7 @@ import type { PublicationBranchChanges } from '../publishing/publication-drafts'
 import { draftPublicationPr, type PullRequestText } from '../publishing/pull-request-text';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 
-export interface PullRequestDraftRequest extends PublicationBranchChanges {
+interface PullRequestDraftRequest extends PublicationBranchChanges {
   branch: string;
   base_branch: string;
   working_tree_diff: string;

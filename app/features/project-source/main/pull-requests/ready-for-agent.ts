@@ -7,7 +7,7 @@ import { readManagedCheckout } from './managed-checkout';
 import { findPullRequestCustody } from './pull-request-custody';
 import { sendBaseBranch } from './send-base-branch';
 
-export interface ReadyForAgentServices {
+interface ReadyForAgentServices {
   /** Null for a folder of no project. */
   projectId: (checkout: string) => Promise<string | null>;
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;

@@ -18,7 +18,7 @@ import {
   type ReviewComment,
 } from './checkpoint';
 
-export interface GitHubCheckpointServices {
+interface GitHubCheckpointServices {
   commands: Pick<GitHubCommands, 'githubCommandEnvironment'>;
   create: PullRequests['create'];
 }

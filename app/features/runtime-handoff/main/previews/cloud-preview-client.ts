@@ -5,14 +5,14 @@ import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
 import type { CloudPreviewSnapshot, PortablePreviewConfig } from '../../contract/runtime-handoff';
 
-export interface CloudPreviewClientOptions {
+interface CloudPreviewClientOptions {
   apiBaseUrl: string;
   getAccessToken: () => Promise<string | null>;
   /** From now on the address is known as this conversation's preview. */
   registerPreviewUrl: (conversationId: string, url: string) => void;
 }
 
-export interface CloudPreviewConnection {
+interface CloudPreviewConnection {
   previewUrl: string;
   expiresAt: string;
   reused: boolean;

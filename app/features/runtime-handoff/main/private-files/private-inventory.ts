@@ -142,7 +142,7 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
 /** By path, what an installation found and what it was about to write; null for no file. */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 
-export interface SecretInstallation {
+interface SecretInstallation {
   /** The paths that are expected, and no others. */
   selected: readonly string[];
   /** The files as this computer last sent or got them. */

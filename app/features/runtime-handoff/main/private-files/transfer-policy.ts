@@ -7,7 +7,7 @@ import { safePath, validateProjectSecretPaths } from './safe-path';
 const FILE = 'vostrel-handoff.json';
 
 /** By which a project steers what of its ignored files moves along. */
-export interface ProjectTransferPolicy {
+interface ProjectTransferPolicy {
   version: 1;
   include: string[];
   /** An entry that ends in "/" stands for a folder. */

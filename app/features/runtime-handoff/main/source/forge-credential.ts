@@ -4,7 +4,7 @@ import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { ForgeCustodyCapability } from '../../../project-source/main/custody/forge-custody-client';
 import type { ForgeCredential } from './source-host';
 
-export interface ForgeCredentialOptions {
+interface ForgeCredentialOptions {
   apiBaseUrl: string;
   /** Where Vostrel Git is, as the cloud service says it now. */
   readCustody: () => Promise<ForgeCustodyCapability>;

@@ -1,5 +1,5 @@
 /** What keeps a chat's code from moving, as a sentence for its user. */
-export class GitHubHandoffError extends Error {
+class GitHubHandoffError extends Error {
   override readonly name = 'GitHubHandoffError';
 }
 

@@ -30,7 +30,7 @@ export interface GitHubPreparation {
   warnings: string[];
 }
 
-export interface GitHubPreparationOptions {
+interface GitHubPreparationOptions {
   commands: GitHubCommands;
   /** The repository that the project is bound to. */
   knownRepository: string | null;

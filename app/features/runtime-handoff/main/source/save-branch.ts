@@ -8,7 +8,7 @@ import type { CommitIdentity } from './source-host';
 import { rulesOf } from './source-rules';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 
-export interface SaveOptions {
+interface SaveOptions {
   /** Where a pull request of the branch would go. */
   base?: string | null;
   /** Who commits where git knows nobody. */

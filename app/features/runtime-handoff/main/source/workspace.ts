@@ -9,7 +9,7 @@ import {
 import { refuse } from './handoff-error';
 import type { SourceHost } from './source-host';
 
-export interface HandoffGitOptions {
+interface HandoffGitOptions {
   input?: string;
   /** Another list of files than the checkout's own. */
   index?: string;

@@ -7,7 +7,7 @@ import { PullRequestCommentCard } from './comment-card';
 import { type Commenter, PullRequestCommentComposer } from './comment-composer';
 
 /** One text for all fields of a pull request. */
-export interface CommentDraft {
+interface CommentDraft {
   text: string;
   set(text: string): void;
   post(): Promise<boolean>;

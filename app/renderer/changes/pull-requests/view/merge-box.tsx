@@ -18,7 +18,7 @@ interface MergeStatus {
   icon: IconGlyph;
 }
 
-export function describeMergeStatus(
+function describeMergeStatus(
   { state, mergeable }: Pick<PullRequestDetails, 'state' | 'mergeable'>,
   base: string,
 ): MergeStatus {

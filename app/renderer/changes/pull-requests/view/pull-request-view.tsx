@@ -21,7 +21,7 @@ import { PullRequestMergeBox, type PullRequestMergeControl } from './merge-box';
 import { PullRequestHeader } from './pull-request-header';
 import './pull-request.css';
 
-export interface PullRequestDetailViewProps {
+interface PullRequestDetailViewProps {
   place: PullRequestPlace;
   /** Null for one that is not on GitHub. */
   githubUrl: string | null;

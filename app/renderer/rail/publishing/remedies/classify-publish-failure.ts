@@ -1,4 +1,4 @@
-export type PublishRemedyKind =
+type PublishRemedyKind =
   | 'wait'
   | 'support'
   | 'github-cli'

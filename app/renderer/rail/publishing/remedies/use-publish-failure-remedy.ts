@@ -15,7 +15,7 @@ export interface PublishHelp {
   publish?(): void;
 }
 
-export interface PublishFailureRemedy {
+interface PublishFailureRemedy {
   visible: boolean;
   action?: BannerAction;
   secondaryAction?: BannerAction;

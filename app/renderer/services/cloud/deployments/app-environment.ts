@@ -27,7 +27,7 @@ export interface EnvironmentInventory {
   modules: EnvironmentModule[];
 }
 
-export interface EnvironmentUpdateResult {
+interface EnvironmentUpdateResult {
   configuredNames: string[];
   deployment: DeploymentRun;
 }

@@ -11,7 +11,7 @@ export type DeploymentSource = { branch: string; expectedSha: string } & (
   | { repositoryFullName: string }
 );
 
-export interface DeploymentCapabilities {
+interface DeploymentCapabilities {
   /** New projects can begin as an app that can be published. */
   isLeanPublishEnabled: boolean;
   /** Projects on GitHub need the GitHub App for it; the service may not say. */

@@ -27,7 +27,7 @@ export class EnvFileError extends Error {
 }
 
 /** A file as it was read, so that nobody else's change is lost. */
-export interface EnvFileSnapshot {
+interface EnvFileSnapshot {
   content: string;
   identity: Pick<Stats, 'dev' | 'ino' | 'size' | 'mtimeMs' | 'ctimeMs'>;
 }

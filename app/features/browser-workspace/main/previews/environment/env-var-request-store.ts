@@ -23,12 +23,12 @@ import { type PreviewSecretSource, type SecretSources, secretValueFault } from '
 
 const MOST_REQUESTS = 128;
 
-export interface EnvWorkspace {
+interface EnvWorkspace {
   workspaceId: string;
   projectRoot: string | null;
 }
 
-export interface EnvVarRequestStoreOptions {
+interface EnvVarRequestStoreOptions {
   sources: SecretSources;
   /** The workspace that is the chat's at this moment. */
   workspaceOf(conversationId: string): EnvWorkspace | null;

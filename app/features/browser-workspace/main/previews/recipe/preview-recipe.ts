@@ -24,7 +24,7 @@ const DENIED_VARIABLES = new Set([
 ]);
 const DENIED_BEGINNINGS = ['DYLD_', 'LD_', 'NPM_CONFIG_'];
 
-export function isDeniedPreviewEnvKey(name: string): boolean {
+function isDeniedPreviewEnvKey(name: string): boolean {
   const upper = name.toUpperCase();
   return DENIED_VARIABLES.has(upper) || DENIED_BEGINNINGS.some((start) => upper.startsWith(start));
 }

@@ -16,7 +16,7 @@ interface Grant extends Pick<PreviewShellApproval, 'fingerprint' | 'shellType' |
   expiresAt: number;
 }
 
-export const shellTypeOf = (platform = process.platform): ShellType =>
+const shellTypeOf = (platform = process.platform): ShellType =>
   platform === 'win32' ? 'cmd' : 'sh';
 
 /** Stands for one command in one folder. */

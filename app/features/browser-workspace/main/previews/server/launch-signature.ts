@@ -7,7 +7,7 @@ import type { PreviewProcessIdentity } from '../system/operating-system';
 export type LaunchEnvironment = Readonly<Record<string, string>>;
 
 /** The program's real path, and its arguments. */
-export type LaunchSignature = readonly [program: string, ...args: string[]];
+type LaunchSignature = readonly [program: string, ...args: string[]];
 
 /** What a command's name stands for in the folder; null for nothing. */
 async function executable(

@@ -31,7 +31,7 @@ export interface AttachedPreviewSession {
 type ProcessReader = (pid: number) => Promise<PreviewProcessIdentity | null>;
 
 /** Stands for all that decides which server a recipe starts. */
-export const recipeIdentity = ({ cwd, command, args, env, shell }: PreviewConfig): string =>
+const recipeIdentity = ({ cwd, command, args, env, shell }: PreviewConfig): string =>
   JSON.stringify([cwd, command, args, env ?? {}, shell ?? null]);
 
 const isSameProcess = (one: PreviewProcessIdentity | null, other: PreviewProcessIdentity) =>

@@ -1,6 +1,6 @@
 import { Redaction } from '../../../../../../base/node/redaction';
 
-export const LOG_LINE_LIMIT = 2000;
+const LOG_LINE_LIMIT = 2000;
 export const LOG_TAIL_LIMIT = 200;
 const MOST_PENDING = 28_672;
 

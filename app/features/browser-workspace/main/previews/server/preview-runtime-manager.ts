@@ -10,7 +10,7 @@ import { PreviewServer, type PreviewServerTools } from './preview-server';
 
 const DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS = 5000;
 
-export interface PreviewRuntimeManagerOptions {
+interface PreviewRuntimeManagerOptions {
   /** Hears every change, the newest lines of the log included. */
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
   env?: NodeJS.ProcessEnv;

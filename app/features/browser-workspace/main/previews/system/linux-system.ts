@@ -14,7 +14,7 @@ interface Socket {
 }
 
 /** The kernel writes addresses in words of four bytes, each backwards. */
-export function procAddress(hex: string): string {
+function procAddress(hex: string): string {
   const bytes = (hex.match(/.{8}/g) ?? []).flatMap((word) => (word.match(/../g) ?? []).reverse());
   if (bytes.length === 4) return bytes.map((byte) => Number.parseInt(byte, 16)).join('.');
   const groups = bytes.join('').match(/.{4}/g) ?? [];

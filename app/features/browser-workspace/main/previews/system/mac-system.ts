@@ -8,7 +8,7 @@ const TIMEOUT_MS = 2000;
 const PS = '/bin/ps';
 const LSOF = '/usr/sbin/lsof';
 
-export function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
+function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
   const listeners: Omit<PreviewListener, 'group'>[] = [];
   let pid = 0;
   let family = '';

@@ -79,7 +79,7 @@ export interface GitHubCommands {
 }
 
 /** The session of a checkout whose project is kept in this very repository; null without one. */
-export type FindRepositorySession = (
+type FindRepositorySession = (
   folder: string,
   repository: string,
 ) => Promise<Pick<RepositoryClient, 'environment'> | null>;

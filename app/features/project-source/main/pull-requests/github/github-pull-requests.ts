@@ -11,7 +11,7 @@ import { GitHubHost, type GitHubHostOptions } from './github-host';
 import { infoOf } from './github-pull-request';
 import { findMergeObstacle, mergeGitHubPr } from './merge-github-pr';
 
-export interface GitHubPullRequestsOptions extends GitHubHostOptions {
+interface GitHubPullRequestsOptions extends GitHubHostOptions {
   writing: PullRequestWriting;
 }
 
