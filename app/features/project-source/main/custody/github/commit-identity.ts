@@ -1,6 +1,8 @@
+import { withAbortSignal } from '../../../../../../base/common/deadline';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { hasText } from '../../../../../../base/common/non-empty-text';
+import { repositoryApplication } from '../../host-actions/repository-application';
 import type { GitIdentity } from '../../publishing/commit';
 import { isGitHubAccountId, isGitHubLogin, noReplyAddress } from './github-account';
 import { atGitHub, runGithubCommand } from './github-commands';
@@ -19,11 +21,20 @@ export class GithubCliAuthenticationError extends Error {
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
 const FORBIDDEN = /[<>\x00-\x1f\x7f]/;
 
+/** Of the account for which the checkout's own session acts. */
+async function readSessionProfile(folder: string): Promise<unknown> {
+  const session = await repositoryApplication(folder);
+  return session?.profile().finally(() => session.close());
+}
+
 async function readProfile(
   folder: string,
   env: NodeJS.ProcessEnv,
   signal: AbortSignal,
 ): Promise<unknown> {
+  // One on Vostrel Git knows nobody on GitHub.
+  const own = await withAbortSignal(() => readSessionProfile(folder), signal).catch(() => null);
+  if (own) return own;
   try {
     return JSON.parse(
       await runGithubCommand(['api', ...atGitHub(), 'user'], folder, { env, signal }),
