@@ -37,6 +37,7 @@ it('a new user reads that an AI is missing, connects one, and asks it what none 
   await field.fill('sk-ant-key-of-the-user', WAIT);
   await field.press('Enter');
   await card.waitFor({ state: 'detached', ...WAIT });
+  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
   await press('Ask again');
   await page.locator(':focus', { hasText: 'Build a shop' }).press('Enter', WAIT);
   await page.getByText('Good day from /anthropic').waitFor(WAIT);

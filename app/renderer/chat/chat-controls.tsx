@@ -100,8 +100,9 @@ export function ChatControls(props: ChatControlsProps) {
   return (
     <div ref={props.ref} className="chat-controls">
       <SearchHistoryBar history={history} />
-      {composer.showChatLanding && !isReadOnly && (
+      {!isReadOnly && (
         <MissingProvider
+          isBeforeFirstPrompt={composer.showChatLanding}
           onNavigateToSettings={page.onNavigateToSettings}
           focusComposer={composing.focusComposer}
         />

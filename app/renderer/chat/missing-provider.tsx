@@ -4,14 +4,20 @@ import type { ChatPageProps } from '../regions';
 import { useAuth } from '../services/session/auth-provider';
 import { useFocusAfterCard } from './use-focus-after-card';
 
-/** Says before the first prompt that no AI would read it. */
+/** Says before the first prompt that no AI would read it. Later the sidebar does. */
 export function MissingProvider({
+  isBeforeFirstPrompt,
   onNavigateToSettings,
   focusComposer,
-}: Pick<ChatPageProps, 'onNavigateToSettings'> & { focusComposer(): void }) {
-  const { isNeededFirst, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
-  useNudgeInChat(isNeededFirst);
-  useFocusAfterCard(isNeededFirst, focusComposer);
-  if (!isNeededFirst) return null;
+}: Pick<ChatPageProps, 'onNavigateToSettings'> & {
+  isBeforeFirstPrompt: boolean;
+  focusComposer(): void;
+}) {
+  const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
+  const isHere = isNeededFirst && isBeforeFirstPrompt;
+  useNudgeInChat(isHere);
+  // After the sidebar's card, too: nothing near it is what one would go on with.
+  useFocusAfterCard(isHere || isShown, focusComposer);
+  if (!isHere) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;
 }

@@ -118,7 +118,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    refetchInterval: RECHECK_MS,
+    // Where the account has no Auto, a new provider brings it: asked at once, it needs no clock.
+    refetchInterval: ({ state }) => (state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
   // Not the providers alone: credits may have opened one of them already, for other models.

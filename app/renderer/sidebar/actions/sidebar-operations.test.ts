@@ -125,17 +125,19 @@ it('ends the browsers beside the chats first, and keeps a project whose browser 
   expect(waitingAlerts.getSnapshot()).toEqual(['Failed to stop the project preview.']);
 });
 
-it('leaves a project once, however often it is asked', async () => {
+it('asks once before it leaves a project, and then offers no way back', async () => {
   await operations.leaveProject(project);
   expect(inputs.confirm).not.toHaveBeenCalled();
-  await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
-  expect(inputs.confirm).toHaveBeenCalledTimes(1);
-  void snackbar?.onUndo();
+  inputs.confirm.mockResolvedValueOnce(false);
   await operations.leaveProject(shared);
+  expect(cloudApi.leaveProject).not.toHaveBeenCalled();
+
   vi.stubGlobal('DesktopBridge', {
     disconnectProject: async () => ({ success: false, error: 'Busy' }),
   });
-  await letItClose();
+  await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
+  expect(inputs.confirm).toHaveBeenCalledTimes(2);
+  expect(snackbar).toBeNull();
   expect(cloudApi.leaveProject).toHaveBeenCalledExactlyOnceWith('s');
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('s');
   expect(waitingAlerts.getSnapshot()[0]).toMatch(/Local cleanup is pending/);

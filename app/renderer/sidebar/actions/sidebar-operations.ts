@@ -185,8 +185,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const stay = () => void leaving.delete(id);
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.`;
     if (!(await confirm(question, 'Leave project'))) return stay();
-    const leave = () => endMembership(project).finally(stay);
-    scheduleUndoableAction(`Leaving project “${name}”…`, leave, stay);
+    await endMembership(project).finally(stay);
   }
 
   return {

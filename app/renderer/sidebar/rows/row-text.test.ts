@@ -31,6 +31,15 @@ it.each([
     expect.stringMatching(/^Updated .*5/),
     false,
   ],
+  [
+    'its prompt on two lines',
+    chat('Mend the totals', 'Mend the totals and add a test'),
+    null,
+    { isBusy: false, hasAttention: false },
+    'Mend the totals',
+    'and add a test',
+    false,
+  ],
   ['new, with its last prompt', chat(null, 'Mend'), null, running, 'New chat', 'Mend', false],
   [
     'nothing but that a title comes',

@@ -19,6 +19,10 @@ const isSameText = (title: string, prompt: string): boolean =>
   prompt.startsWith(title.endsWith('…') ? title.slice(0, -1) : title) &&
   (title.endsWith('…') || prompt.length === title.length);
 
+/** The second line goes on where the first ends, when that is the prompt's first line. */
+const afterTitle = (title: string, prompt: string): string =>
+  prompt.startsWith(`${title} `) ? prompt.slice(title.length).trim() : prompt;
+
 const moment = new Intl.DateTimeFormat(undefined, {
   month: 'short',
   day: 'numeric',
@@ -57,7 +61,7 @@ export function rowText(
     title: shownTitle,
     preview:
       prompt && !isSameText(shownTitle, prompt)
-        ? prompt
+        ? afterTitle(shownTitle, prompt)
         : withoutPrompt(conversation, prompt, state),
     isGeneratingTitle,
     showsBusy,
