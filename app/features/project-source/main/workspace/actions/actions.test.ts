@@ -156,7 +156,9 @@ describe('an action', () => {
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\necho "Run the formatter first."\nexit 1\n', { mode: 0o755 });
     await write('new.txt');
-    expect(await act('commit')).toMatchObject({ error: 'Run the formatter first.' });
+    expect(await act('commit')).toMatchObject({
+      error: 'Nothing was committed. Run the formatter first.',
+    });
     await rm(hook);
     await write('new.txt', 'formatted');
     expect(await act('commit')).toMatchObject({ success: true });

@@ -139,7 +139,8 @@ class GitActionRun {
         return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
       },
       stagedOnly ? 'staged' : 'all',
-    );
+      // A hook's words alone don't say what they are about.
+    ).catch((error) => refuse(`Nothing was committed. ${messageOf(error)}`));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return null;
