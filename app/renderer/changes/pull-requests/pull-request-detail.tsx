@@ -170,7 +170,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           </>
         )
       }
-      actions={isOpen && !needsSync && missing ? actions[missing]() : undefined}
+      // Also while it conflicts: what resolves that may be what is missing.
+      actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
         available:
           isFresh && isOfCheckout && !missing && !needsSync && isOpen && !view.mergePrDisabled,

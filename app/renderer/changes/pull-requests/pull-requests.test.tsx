@@ -87,10 +87,10 @@ const details = {
   ...{ baseBranch: 'main', headBranch: 'work', headSha: 'b' },
 };
 
-function open() {
+function open(actionView = view({})) {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
   const runGitAction = vi.fn(async () => null);
-  const git = { actionView: view({}), activeAction: null, runGitAction };
+  const git = { actionView, activeAction: null, runGitAction };
   const shown = (conversationId: string) => (
     <QueryClientProvider client={client}>
       <PlatformProvider service={platformService}>
@@ -123,6 +123,15 @@ it('keeps what was seen while the host is away, and merges nothing then', async 
   screen.getByText('All of them.');
   expect(screen.queryByRole('button', { name: 'Squash and merge', hidden: false })).toBeNull();
   expect(runGitAction).not.toHaveBeenCalled();
+});
+
+it('sends what resolves a conflict', async () => {
+  const pullRequest = { ...details, mergeable: false, mergeableState: 'dirty' };
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest });
+  const { runGitAction } = open(view({}, { ahead: 1 }));
+  fireEvent.click(await screen.findByRole('button', { name: 'Update pull request' }));
+  expect(runGitAction).toHaveBeenCalledWith('create-pr', { prHeadSha: 'b' });
 });
 
 it('shows nothing of a chat that was left while its pull request loaded', async () => {
