@@ -83,8 +83,10 @@ export function GitContextRefreshProvider({
   const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
   const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
+  // Another computer says nothing by itself: each step of the chat may have changed something there.
+  const chatNews = source?.followActionView ? null : open.conversation?.updated_at;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what has come back is followed anew
-  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing]);
+  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing, chatNews]);
 
   const value = useMemo<GitContextValue>(
     () => ({

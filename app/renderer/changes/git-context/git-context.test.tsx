@@ -1,4 +1,4 @@
-import { act, renderHook, waitFor } from '@testing-library/react';
+import { act, render, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -102,6 +102,30 @@ describe('the view of a checkout', () => {
   });
 });
 
+it('is looked at anew on another computer when the chat has gone on', async () => {
+  const read = vi
+    .spyOn(hostOperationClient, 'readGitActionView')
+    .mockResolvedValue({ success: true, snapshot: { git }, conversation: null } as never);
+  const conversation = (updated_at: string) => chat({ access_role: 'collaborator', updated_at });
+  const shown = (updated_at: string) => (
+    <PlatformProvider service={platformService}>
+      <GitContextRefreshProvider
+        conversation={conversation(updated_at)}
+        projectPath={null}
+        remoteConversationId="chat"
+        onConversationUpdated={() => {}}
+      >
+        {null}
+      </GitContextRefreshProvider>
+    </PlatformProvider>
+  );
+  const { rerender } = render(shown('1'));
+  await waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+  rerender(shown('1'));
+  rerender(shown('2'));
+  await waitFor(() => expect(read).toHaveBeenCalledTimes(2));
+});
+
 describe('an action', () => {
   const runGitAction = vi.fn();
   beforeEach(() => void runGitAction.mockReset());
@@ -128,7 +152,7 @@ describe('an action', () => {
       </GitContextRefreshProvider>
     </PlatformProvider>
   );
-  const render = async (conversation: Conversation, latestUserText = '') => {
+  const renderActions = async (conversation: Conversation, latestUserText = '') => {
     const inputs = { conversation, projectPath: '/p', latestUserText };
     const { result } = renderHook(
       () => ({
@@ -142,7 +166,7 @@ describe('an action', () => {
   };
 
   it('runs once however fast one clicks, on the branch that was seen', async () => {
-    const result = await render(chat(), ` ${'x'.repeat(9000)}`);
+    const result = await renderActions(chat(), ` ${'x'.repeat(9000)}`);
     runGitAction.mockResolvedValue({ success: true, message: 'Committed.' });
     const outcomes = await act(() =>
       Promise.all([
@@ -162,7 +186,7 @@ describe('an action', () => {
     const onHost = vi
       .spyOn(hostOperationClient, 'runGitAction')
       .mockResolvedValue({ success: false, error: 'fatal: index.lock exists' });
-    const result = await render(chat({ access_role: 'collaborator' }));
+    const result = await renderActions(chat({ access_role: 'collaborator' }));
     expect(await act(() => result.current.actions.runGitAction('commit'))).toEqual({
       ok: false,
       message: 'index.lock exists',
