@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -120,6 +120,16 @@ describe('changes nothing', () => {
     const merged = await merge(await beginChat(), { page: 'done' });
     await git('update-ref', 'MERGE_HEAD', 'HEAD');
     await stays(merged, 'is not finished there.');
+  });
+
+  it('when a folder is to come where the user has a file that git ignores', async () => {
+    const chat = await beginChat();
+    await mkdir(join(chat, 'data'));
+    const merged = await merge(chat, { page: 'done', 'data/list': 'new' });
+    await writeFile(join(folder, '.git/info/exclude'), 'data\n');
+    await write('data', 'in no commit');
+    await stays(merged, 'it has another file data.');
+    expect(await read('data')).toBe('in no commit');
   });
 
   it('but what somebody saves at the last moment', async () => {

@@ -1,4 +1,5 @@
-import { resolve } from 'node:path';
+import { lstat } from 'node:fs/promises';
+import { resolve, sep } from 'node:path';
 import {
   assertNoGitOperationInProgress,
   GIT_HOOK_TIMEOUT_MS,
@@ -54,6 +55,27 @@ function listNames(names: readonly string[]): string {
   return others.length > 0 ? `${first} and ${others.length} more` : first;
 }
 
+const foldersOf = (name: string): string[] =>
+  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
+
+/**
+ * The files of the user's own where a folder is to come. Git removes them without a word when it
+ * ignores them, and they are in no commit.
+ */
+async function findFilesInTheWay(
+  folder: string,
+  added: readonly string[],
+  isTracked: (name: string) => boolean,
+): Promise<string[]> {
+  const names = [...new Set(added.flatMap(foldersOf))].filter((name) => !isTracked(name));
+  const found = names.map(async (name) => {
+    const path = Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
+    const status = await lstat(path).catch(() => null);
+    return status && !status.isDirectory() ? [name] : [];
+  });
+  return (await Promise.all(found)).flat();
+}
+
 const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 const KEPT = 'Your files before merged work replaced them';
 
@@ -96,6 +118,8 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   const range = ['-r', '--no-renames', '-z', head, merged];
   const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
+  const inTheWay = await findFilesInTheWay(folder, added, (name) => coming.has(name));
+  if (inTheWay.length > 0) throw new Error(`it has another file ${listNames(inTheWay)}.`);
   const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
   const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
 
