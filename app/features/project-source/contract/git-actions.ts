@@ -58,6 +58,8 @@ export interface GitActionRequest extends GitActionViewRequest {
 export type GitActionResult = IpcResult<{
   /** A sentence for the user. */
   message: string;
+  /** It is done, and the sentence says what is left to the user. */
+  hasMoreToDo?: boolean;
   pr?: PullRequestInfo;
 }>;
 

@@ -20,6 +20,8 @@ const FAILED = 'Git action failed.';
 export interface GitActionOutcome {
   ok: boolean;
   message: string;
+  /** Something is left to the user. */
+  hasMoreToDo?: boolean;
   /** The one that the action was about, as it is now. */
   pullRequest?: PullRequestInfo;
 }
@@ -73,7 +75,12 @@ export function useGitActions(inputs: GitActionInputs) {
       // Also brings the chat's record as it is now.
       void context.refreshGitContext();
       const message = answer.message || 'Git action completed.';
-      return { ok: true, message, ...(answer.pr && { pullRequest: answer.pr }) };
+      const { hasMoreToDo, pr } = answer;
+      return {
+        ...{ ok: true, message },
+        ...(hasMoreToDo && { hasMoreToDo }),
+        ...(pr && { pullRequest: pr }),
+      };
     } catch (error) {
       return { ok: false, message: rewordGitError(messageOf(error), FAILED) };
     } finally {

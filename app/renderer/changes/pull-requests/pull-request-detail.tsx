@@ -16,6 +16,9 @@ import { PullRequestDetailView } from './view/pull-request-view';
 
 const NOT_FOUND = 'This pull request can’t be read from here. Open it in your code host.';
 
+const toneOf = ({ ok, hasMoreToDo }: GitActionOutcome) =>
+  hasMoreToDo ? 'warning' : ok ? 'success' : 'error';
+
 /** What the agent is asked to do. */
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
@@ -162,7 +165,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
             )}
             {outcome && (
               <ErrorBanner
-                tone={outcome.ok ? 'success' : 'error'}
+                tone={toneOf(outcome)}
                 title={outcome.message}
                 onDismiss={() => setOutcome(null)}
               />

@@ -49,6 +49,7 @@ export type ActionRequest = Omit<
 type ActionAnswer = ActionViewNews & {
   success: boolean;
   message?: string;
+  hasMoreToDo?: boolean;
   error?: string;
   pr?: PullRequestInfo;
 };

@@ -105,9 +105,10 @@ async function keepInStash(git: Git, { head, files, staged }: State): Promise<()
 /**
  * Brings a folder to a commit that follows its own, though files lie open there that the commit changes:
  * those that a chat took along, and whose newer version has come back with its work. The old version
- * goes into the stash. Fails, and changes nothing, when any of them has been changed since.
+ * goes into the stash. Fails, and changes nothing, when any of them has been changed since. Answers the
+ * names of those, for the user.
  */
-export async function replaceCarriedFiles(folder: string, merged: string): Promise<void> {
+export async function replaceCarriedFiles(folder: string, merged: string): Promise<string> {
   await assertNoGitOperationInProgress(
     folder,
     'a merge, rebase or the like is not finished there.',
@@ -144,4 +145,5 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', merged, head]);
+  return listNames(replaced.map(([name]) => name));
 }

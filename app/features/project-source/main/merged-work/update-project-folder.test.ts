@@ -73,7 +73,9 @@ it('gets the merged version of what lay open there when the chat began', async (
   const bound = { sourceStorageProvider: 'vostrel', managedRemoteUrl: hosted.place.url };
   const { number } = await run('github.pr.post_code', { ...bound, action: 'open', branch });
   const merge = { ...bound, number, method: 'squash' };
-  expect(await run('github.pr.merge', merge)).toMatchObject({ message: `Merged PR #${number}.` });
+  expect(await run('github.pr.merge', merge)).toMatchObject({
+    message: `Merged PR #${number}. It has taken the place of what you had begun in a.txt; git stash list has your version.`,
+  });
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
   expect(await git('status', '--porcelain')).toBe('');
   expect(await git('show', 'stash:a.txt')).toBe('begun');
@@ -93,7 +95,7 @@ it('keeps the file with secrets that the work has taken out of git alone', async
   await project.commit('.gitignore', '.env\n');
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', tracked);
-  expect(await update()).toEqual({ isUpdated: true });
+  expect(await update()).toMatchObject({ isUpdated: true });
   expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=1');
   expect(existsSync(join(folder, 'old.key'))).toBe(false);
   expect(await git('status', '--porcelain')).toBe('');

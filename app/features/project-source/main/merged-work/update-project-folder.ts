@@ -10,7 +10,8 @@ import { replaceCarriedFiles } from './replace-carried-files';
 
 /** What became of the project's own folder after a merge. */
 type ProjectFolderUpdate =
-  | { isUpdated: true }
+  /** `replaced` names the user's files that the merged work has taken further. */
+  | { isUpdated: true; replaced: string }
   /** For the user: why, and what to do. */
   | { isUpdated: false; reason: string; wayOn: string };
 
@@ -42,17 +43,20 @@ export async function updateProjectFolder(
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
       }
       const { commit: before } = await readHead(repoRoot);
+      let replaced = '';
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
         if (!(await follows(root, commit))) throw new Error('it has commits of its own.');
-        await fastForward(root, commit).catch(() => replaceCarriedFiles(root, commit));
+        await fastForward(root, commit).catch(async () => {
+          replaced = await replaceCarriedFiles(root, commit);
+        });
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];
       if (left) {
         wayOn = 'Run git submodule update --init there.';
         throw new Error(`its submodule ${left} has stayed as it was.`);
       }
-      return { isUpdated: true };
+      return { isUpdated: true, replaced };
     });
   } catch (error) {
     return { isUpdated: false, reason: messageOf(error), wayOn };
@@ -60,7 +64,11 @@ export async function updateProjectFolder(
 }
 
 /** How a merge is told to the user, such as "Merged PR #7." */
-export const tellOfMerge = (merged: string, update: ProjectFolderUpdate): string =>
-  update.isUpdated
-    ? merged
-    : `${merged} Your project folder was not updated: ${update.reason} ${update.wayOn}`;
+export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string {
+  if (!update.isUpdated) {
+    return `${merged} Your project folder was not updated: ${update.reason} ${update.wayOn}`;
+  }
+  const { replaced } = update;
+  if (!replaced) return merged;
+  return `${merged} It has taken the place of what you had begun in ${replaced}; git stash list has your version.`;
+}

@@ -97,6 +97,10 @@ describe('the pull request of a branch', () => {
     const request = { number, branch, baseBranch: 'master' };
     const state = await pullRequests.readMergeState(project.work, request);
     expect(state).toMatchObject({ canMerge: true, reason: null });
+    const old = { number, method: 'squash' as const, expectedHead: 'a'.repeat(40) };
+    expect(await pullRequests.merge(project.work, old)).toMatchObject({
+      error: expect.stringContaining('has new commits since you looked at it'),
+    });
 
     expect(await merge(number)).toMatchObject({ success: true, pr: { state: 'MERGED' } });
     await git('fetch', '--quiet');

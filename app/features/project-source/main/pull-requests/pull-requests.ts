@@ -35,7 +35,8 @@ export function createPullRequests(hosts: {
       const base = merged.success && merged.pr?.state === 'MERGED' && merged.pr.baseBranch;
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
-      return { ...merged, message: tellOfMerge(merged.message, update) };
+      const message = tellOfMerge(merged.message, update);
+      return { ...merged, message, hasMoreToDo: !update.isUpdated };
     },
     review: async (checkout, checkpoint) => (await hostOf(checkout)).review(checkout, checkpoint),
     list: async (checkout, numbers) => (await hostOf(checkout)).list(checkout, numbers),

@@ -163,7 +163,8 @@ class GitActionRun {
     const result = await pullRequests.merge(this.checkout, request);
     if (!result.success) return result;
     this.forgetWhatWasSeen();
-    return { success: true, pr: result.pr, message: result.message };
+    const { pr, message, hasMoreToDo } = result;
+    return { success: true, pr, message, hasMoreToDo };
   }
 
   private async createPr(

@@ -66,7 +66,7 @@ export interface PullRequests {
   merge(
     checkout: string,
     request: MergePullRequest,
-  ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>>;
+  ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string; hasMoreToDo?: boolean }>>;
   /** One step of the cloud service's own review. */
   review(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
   list(
