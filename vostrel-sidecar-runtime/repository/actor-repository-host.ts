@@ -4,7 +4,7 @@ import { sendToCloud } from '../../base/node/cloud-request';
 import { resolvedGitPath, runGitCommand } from '../../base/node/git';
 import type { RepositoryRuntimeProofResponse } from '../proto/generated/vostrel/local_runtime';
 import type { RepositoryInvocationResult } from './invocation';
-import { runManaged } from './managed-command-line';
+import { answerHelp, runManaged } from './managed-command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
   ownerOf,
@@ -65,7 +65,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     }
     case 'REPOSITORY_UNAVAILABLE': {
       const message =
-        'The project has no repository yet that Vostrel may use. On GitHub, press “Sync GitHub”, or see Settings > Code Backup > Manage repositories.';
+        'The project has no repository yet that Vostrel may use. On Vostrel Git it gets one with its first “pr create”. On GitHub, press “Sync GitHub”, or see Settings > Code Backup > Manage repositories.';
       return new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
     default: {
@@ -178,6 +178,8 @@ export class ActorRepositoryHost extends RepositoryHost {
     request: RepositoryRequest,
     { provider, ...line }: ReturnType<typeof repositoryInput>,
   ): Promise<RepositoryInvocationResult> {
+    const help = provider === 'managed' && answerHelp(line.argv);
+    if (help) return help;
     const { http, adapter } = await this.connect(root, payload, request);
     if ((provider === 'github') !== (http !== null)) {
       const message = 'The provider differs from the bound repository.';

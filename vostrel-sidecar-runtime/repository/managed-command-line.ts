@@ -164,6 +164,12 @@ const completed = (exit_code: number, stdout: string, stderr = ''): RepositoryIn
   invocation_status: 'completed',
 });
 
+/** What a line that asks for help is answered, in whatever state the repository is; else null. */
+export function answerHelp(argv: readonly string[]): RepositoryInvocationResult | null {
+  const usage = usageFor(argv);
+  return usage ? completed(0, usage) : null;
+}
+
 /**
  * The "pr" command of agents for Vostrel's own host. What is wrong with the line is answered like a
  * program's usage error; the host's failures are thrown.
@@ -172,8 +178,8 @@ export async function runManaged(
   adapter: ForgeRepositoryAdapter,
   { argv, stdin }: Pick<RepositoryInput, 'argv' | 'stdin'>,
 ): Promise<RepositoryInvocationResult> {
-  const usage = usageFor(argv);
-  if (usage) return completed(0, usage);
+  const help = answerHelp(argv);
+  if (help) return help;
   try {
     const [first, second, ...args] = argv;
     const command = first === 'pr' ? commandNamed(second) : undefined;

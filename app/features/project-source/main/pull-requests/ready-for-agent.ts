@@ -35,7 +35,9 @@ export async function readyForAgent(
     if ((await findPullRequestCustody(checkout)) !== 'vostrel') return;
     const argv = wordsOf(args);
     const isReady = (await readManagedCheckout(checkout)) !== null;
-    if (isReady && !(argv[0] === 'pr' && argv[1] === 'create')) return;
+    const isCreation = argv[0] === 'pr' && argv[1] === 'create';
+    // Without a command line it is his own git that wants to go there. To look changes nothing.
+    if (args ? !isCreation : isReady) return;
     let folder = checkout;
     if (!isReady) {
       const id = await projectId(checkout);

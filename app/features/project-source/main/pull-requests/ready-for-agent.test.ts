@@ -1,0 +1,19 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { makeFolder, makeRepository } from '../project-fixture';
+import { readyForAgent } from './ready-for-agent';
+
+it('leaves a project alone that Vostrel Git does not know, until something is to go there', async () => {
+  const folder = await makeFolder(onTestFinished);
+  await makeRepository(folder);
+  const connect = vi.fn().mockRejectedValue(new Error('Not now'));
+  const ready = (args?: object) =>
+    readyForAgent(folder, args, { projectId: async () => 'proj_1', connect });
+  const line = (...argv: string[]) => ({ provider: 'managed', argv });
+  for (const looks of [line('pr', 'list'), line('pr', 'view', '1'), line('help')]) {
+    await ready(looks);
+  }
+  expect(connect).not.toHaveBeenCalled();
+  await ready(line('pr', 'create', '--head', 'a'));
+  await ready();
+  expect(connect).toHaveBeenCalledTimes(2);
+});
