@@ -1,14 +1,9 @@
 import { createHash } from 'node:crypto';
-import { rename, stat } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isProjectId } from '../../../base/common/forge-remote';
+import { isThere } from '../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
-
-const exists = (path: string) =>
-  stat(path).then(
-    () => true,
-    () => false,
-  );
 
 /** The id comes from a token: one that is more than a name would lead out of the folder. */
 const isPlainName = (id: string) => !/^\.{0,2}$|[\\/\0]/.test(id);
@@ -22,16 +17,16 @@ export function createAccountFolders(homeFolder: string) {
   const accountDir = async (accountId: string): Promise<string> => {
     const digest = createHash('sha256').update(accountId).digest('hex');
     const folder = join(accounts, digest.slice(0, 32));
-    if (!isPlainName(accountId) || (await exists(folder))) return folder;
+    if (!isPlainName(accountId) || (await isThere(folder))) return folder;
     // Earlier versions named it by the plain id.
     const earlier = join(accounts, accountId);
-    if (!(await exists(earlier))) return folder;
+    if (!(await isThere(earlier))) return folder;
     try {
       await ensurePrivateDirectory(accounts);
       await rename(earlier, folder);
     } catch {
       // Another operation may have been faster.
-      if (!(await exists(folder))) return earlier;
+      if (!(await isThere(folder))) return earlier;
     }
     return folder;
   };

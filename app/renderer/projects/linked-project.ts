@@ -1,3 +1,4 @@
+import { succeeds } from '../../../base/common/succeeds';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
 import { saveOfflineProjectCopy } from '../services/session/offline-read-cache';
@@ -32,8 +33,5 @@ export async function keepLinkedProject(
   { projects, onProjectUpdated }: LinkedProjectInputs,
 ): Promise<boolean> {
   onProjectUpdated(project);
-  return saveOfflineProjectCopy(project, projects()).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(saveOfflineProjectCopy(project, projects()));
 }

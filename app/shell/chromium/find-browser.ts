@@ -1,5 +1,6 @@
 import { access, constants } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
+import { succeeds } from '../../../base/common/succeeds';
 
 /** Names the browser's path when it is not found by itself. */
 export const BROWSER_SETTING = 'VOSTREL_CHROMIUM';
@@ -18,10 +19,7 @@ const HOW_TO =
   `or name its path in the setting ${BROWSER_SETTING}.`;
 
 async function isExecutable(path: string): Promise<boolean> {
-  return access(path, constants.X_OK).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(access(path, constants.X_OK));
 }
 
 async function firstExecutable(paths: string[]): Promise<string | null> {

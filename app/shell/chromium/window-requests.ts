@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { succeeds } from '../../../base/common/succeeds';
 import type { Unsubscribe } from '../events';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
 import { ProtocolError } from './protocol';
@@ -16,12 +17,6 @@ export interface WindowRequestsOptions {
 
 export const headerList = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
-
-const succeeds = (promise: Promise<unknown>) =>
-  promise.then(
-    () => true,
-    () => false,
-  );
 
 /**
  * Everything that a window's page asks of the network and of the user's rights: the interface's own

@@ -1,9 +1,10 @@
 import { createReadStream } from 'node:fs';
-import { access, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
+import { isThere } from '../../../base/node/is-there';
 
 const PLACES = ['dist', 'build', 'out', ''];
 
@@ -11,10 +12,7 @@ const PLACES = ['dist', 'build', 'out', ''];
 export async function findPages(folder: string): Promise<string | null> {
   for (const place of PLACES) {
     const pages = join(folder, place);
-    const found = await access(join(pages, 'index.html')).then(
-      () => true,
-      () => false,
-    );
+    const found = await isThere(join(pages, 'index.html'));
     if (found) return pages;
   }
   return null;

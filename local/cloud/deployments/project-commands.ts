@@ -1,6 +1,7 @@
-import { access, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { z } from 'zod';
+import { isThere } from '../../../base/node/is-there';
 
 const named = z.record(z.string(), z.unknown()).default({});
 const packageFile = z.looseObject({
@@ -17,12 +18,6 @@ interface ProjectCommands {
   start: string | null;
 }
 
-const exists = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
-
 /** `next` would listen to the whole network. */
 const toThisComputer = (script: string) =>
   script.replace(/\bnext start\b(?!.*(?:\s-H|--hostname))/, 'next start -H "$HOST"');
@@ -37,7 +32,7 @@ export async function readProjectCommands(folder: string): Promise<ProjectComman
     throw new Error('The file package.json of this project cannot be read.');
   }
   const { scripts, dependencies, devDependencies, optionalDependencies } = content;
-  const isPnpm = await exists(join(folder, 'pnpm-lock.yaml'));
+  const isPnpm = await isThere(join(folder, 'pnpm-lock.yaml'));
   const packages = { ...dependencies, ...devDependencies, ...optionalDependencies };
   const manager = isPnpm ? 'npx --yes pnpm' : 'npm';
   // A lockfile that lags behind the packages is no reason to keep an app offline.

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { connect, credsAuthenticator, type NatsConnection } from 'nats';
+import { succeeds } from '../../../base/common/succeeds';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -65,12 +66,7 @@ export async function findMessageServer(): Promise<string> {
   const folders = [...(process.env.PATH ?? '').split(delimiter), ...USUAL_FOLDERS];
   for (const folder of folders.filter((name) => name !== '')) {
     const path = join(folder, 'nats-server');
-    if (
-      await access(path, constants.X_OK).then(
-        () => true,
-        () => false,
-      )
-    ) {
+    if (await succeeds(access(path, constants.X_OK))) {
       return path;
     }
   }

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../base/node/canonical-path';
 import { isFolder } from '../../../../base/node/is-folder';
 import { closeTabShortcut, openSettingsShortcut } from '../../../shared/channels/shortcuts';
@@ -191,10 +192,7 @@ export class BrowserWorkspaceService {
 
   dispose = async (): Promise<void> => {
     this.guests.clearAll('Browser workspace service is shutting down.');
-    const isLoaded = await this.state.ready.then(
-      () => true,
-      () => false,
-    );
+    const isLoaded = await succeeds(this.state.ready);
     if (!isLoaded) return;
     await this.previews.dispose();
     this.state.schedulePersist();

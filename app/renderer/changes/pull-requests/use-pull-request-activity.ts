@@ -1,5 +1,6 @@
 import { keepPreviousData, useMutation, useQuery } from '@tanstack/react-query';
 import { useRef } from 'react';
+import { succeeds } from '../../../../base/common/succeeds';
 import { pullRequestActivityApi } from '../../pull-requests/pull-request-activity-api';
 import type { PullRequestPlace } from './use-pull-request';
 
@@ -65,10 +66,7 @@ export function usePullRequestActivity(
     async postComment(text: string): Promise<boolean> {
       if (!projectId || !text.trim() || isSending.current) return false;
       isSending.current = true;
-      const isPosted = await post.mutateAsync(text).then(
-        () => true,
-        () => false,
-      );
+      const isPosted = await succeeds(post.mutateAsync(text));
       isSending.current = false;
       return isPosted;
     },

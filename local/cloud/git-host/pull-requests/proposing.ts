@@ -1,3 +1,4 @@
+import { succeeds } from '../../../../base/common/succeeds';
 import type { Caller } from '../../area';
 import type { Repositories } from '../repositories';
 import { branchOf, type CommitKeeper, type References } from './commit-keeper';
@@ -15,10 +16,7 @@ export interface ProposingOptions {
 
 export function createProposing({ repositories, store, keeper, followed }: ProposingOptions) {
   const isBranchName = (projectId: string, name: string) =>
-    repositories.git(projectId, ['check-ref-format', branchOf(name)]).then(
-      () => true,
-      () => false,
-    );
+    succeeds(repositories.git(projectId, ['check-ref-format', branchOf(name)]));
 
   /** The commit of a branch that was pushed. */
   async function tipOf(projectId: string, name: string, references: References): Promise<string> {

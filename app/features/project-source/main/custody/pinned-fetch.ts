@@ -1,4 +1,5 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { githubRepositoryFromRemote } from '../host-actions/github-remote';
@@ -52,11 +53,7 @@ async function noteFetched(root: string, ref: string, fetched: string, before: s
     await git('update-ref', ref, fetched, before);
   } catch (error) {
     const now = await git('rev-parse', '--verify', ref).catch(() => '');
-    const isAhead = () =>
-      git('merge-base', '--is-ancestor', fetched, now).then(
-        () => true,
-        () => false,
-      );
+    const isAhead = () => succeeds(git('merge-base', '--is-ancestor', fetched, now));
     if (now !== fetched && !(now && (await isAhead()))) throw error;
   }
 }

@@ -1,6 +1,7 @@
 import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git';
 import { splitPaths } from '../publishing/commit';
 
@@ -19,10 +20,7 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
 
 async function putBack(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
   // Whoever only deleted the file wants it gone. This fails behind a link, too.
-  const isIgnored = await runGit(['check-ignore', '--quiet', '--', name], root).then(
-    () => true,
-    () => false,
-  );
+  const isIgnored = await succeeds(runGit(['check-ignore', '--quiet', '--', name], root));
   if (!isIgnored) return;
   const path = join(root, name);
   await mkdir(dirname(path), { recursive: true });

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
@@ -86,10 +87,7 @@ echo $((left - 1)) > '${left}'`);
   for (let commands = 8; ; commands += 1) {
     await writeFile(left, `${commands}\n`);
     const replacing = withWrapped(() => replaceCarriedFiles(folder, merged));
-    const isDone = await replacing.then(
-      () => true,
-      () => false,
-    );
+    const isDone = await succeeds(replacing);
     if (isDone) break;
     expect(['begun', 'done']).toContain(await read('page'));
     expect(await read('other')).toBe('mine');

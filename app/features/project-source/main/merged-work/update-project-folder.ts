@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { findCheckout } from '../host-actions/checkout';
 import { checkedOutBranch } from '../workspace/git-context';
@@ -16,10 +17,7 @@ type ProjectFolderUpdate =
   | { isUpdated: false; reason: string; wayOn: string };
 
 const follows = (root: string, commit: string): Promise<boolean> =>
-  runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root).then(
-    () => true,
-    () => false,
-  );
+  succeeds(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
 
 /**
  * Brings what was merged into a branch to the project's own folder, when that branch is checked out

@@ -3,6 +3,7 @@ import { basename, resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { isManaged } from '../checkouts/github-connection';
 import { isSameName } from '../checkouts/github-identity';
@@ -89,11 +90,7 @@ class RepositorySetup {
   private gh = (...args: string[]) =>
     runGithubCommand(args, this.root, { env: this.env, signal: this.options.signal });
 
-  private hasOrigin = () =>
-    this.git('remote', 'get-url', 'origin').then(
-      () => true,
-      () => false,
-    );
+  private hasOrigin = () => succeeds(this.git('remote', 'get-url', 'origin'));
 
   async run(): Promise<GitHubRepositoryTarget | null> {
     const { assertCurrent, commands, knownRepository: known, repositoryName } = this.options;

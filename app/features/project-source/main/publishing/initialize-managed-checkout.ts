@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
   ensureProjectGitRepository,
@@ -51,13 +52,8 @@ const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
 const ask = (git: Git, ...args: string[]) => git(args).catch(() => '');
-const succeeds = (git: Git, ...args: string[]) =>
-  git(args).then(
-    () => true,
-    () => false,
-  );
 const isAncestor = (git: Git, one: string, other: string) =>
-  succeeds(git, 'merge-base', '--is-ancestor', one, other);
+  succeeds(git(['merge-base', '--is-ancestor', one, other]));
 const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
@@ -140,7 +136,7 @@ async function mergeHostMain(git: Git, main: string, remote: string, url: string
   if (!there || there === main || (await isAncestor(git, there, main))) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
   await git(['fetch', '--quiet', '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  const isRelated = await succeeds(git, 'merge-base', there, main);
+  const isRelated = await succeeds(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
     await git([...AS_VOSTREL, 'merge', '--no-edit', ...flags, there]);

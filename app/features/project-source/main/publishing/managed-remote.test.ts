@@ -1,6 +1,7 @@
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { makeFolder, makeRepository } from '../project-fixture';
@@ -79,10 +80,7 @@ echo $((left - 1)) > '${left}'; exec ${stdout.toString().trim()} "$@"`;
     await writeFile(gitPath, script, { mode: 0o755 });
     for (let commands = 1, isDone = false; !isDone; commands += 1) {
       await writeFile(left, `${commands}\n`);
-      isDone = await configureManagedRemote(root, connection, gitPath).then(
-        () => true,
-        () => false,
-      );
+      isDone = await succeeds(configureManagedRemote(root, connection, gitPath));
       expect(await findPullRequestCustody(root)).toBe('vostrel');
     }
     expect(await git('config', 'vostrel.managed')).toBe('true');

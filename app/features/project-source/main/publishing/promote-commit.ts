@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
@@ -50,10 +51,7 @@ class Merging {
   ask = (...args: string[]) => runGit(args, this.promotion.root, READ).catch(() => NOWHERE);
 
   contains = (commit: string, other: string) =>
-    runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root, READ).then(
-      () => true,
-      () => false,
-    );
+    succeeds(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root, READ));
 
   /**
    * One commit with both; null when they change the same in different ways. Of theirs only what follows

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../../../base/common/succeeds';
 import { GIT_HOOK_TIMEOUT_MS, runGit, withoutGitHooks } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';
@@ -31,10 +32,7 @@ export async function sendBaseBranch(
   if (there) {
     const known = await fetchPinnedGitBranch(root, remote, base, { returnCommit: true });
     const contains = (whole: string, part: string) =>
-      managedGit(root, ['merge-base', '--is-ancestor', part, whole]).then(
-        () => true,
-        () => false,
-      );
+      succeeds(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
     if (await contains(known, local)) return true;
     if (!(await contains(local, known))) return false;
   }

@@ -1,6 +1,6 @@
-import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runGit } from '../../../../../base/node/git';
+import { isThere } from '../../../../../base/node/is-there';
 import { isCommitId, isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
 
@@ -26,12 +26,9 @@ async function maySetBranch(
  */
 export async function importLegacyStore(workspace: HandoffWorkspace, store: string): Promise<void> {
   const { root, git, ask, gitPath } = workspace;
-  const isThere = await access(join(store, 'HEAD')).then(
-    () => true,
-    () => false,
-  );
+  const hasStore = await isThere(join(store, 'HEAD'));
   const isDone = () => ask('config', '--local', '--get', 'vostrel.migrationComplete');
-  if (!isThere || (await isDone()) === 'true') return;
+  if (!hasStore || (await isDone()) === 'true') return;
   const refs = [`+refs/heads/*:${MIGRATED}/heads/*`, `+refs/vostrel/*:${MIGRATED}/vostrel/*`];
   await git(['fetch', '--quiet', '--no-tags', store, ...refs]);
   const stored = (...args: string[]) =>

@@ -55,10 +55,7 @@ async function assertNoObstacle(
   const tracked = new Set(await list('ls-files', '-z'));
   for (const path of incoming) {
     if (tracked.has(path)) continue;
-    const isTaken = await lstat(join(root, path)).then(
-      () => true,
-      () => false,
-    );
+    const isTaken = (await lstat(join(root, path)).catch(() => null)) !== null;
     if (isTaken) {
       refuse('A local file conflicts with the managed checkpoint. No checkout was performed.');
     }

@@ -1,5 +1,6 @@
 import { devNull } from 'node:os';
 import { isAbsolute } from 'node:path';
+import { succeeds } from '../../../../../base/common/succeeds';
 import {
   type GitSetting,
   resolvedGitPath,
@@ -85,11 +86,7 @@ export function openWorkspace(
     ...{ root, host, gitPath, git, read },
     ask: (...args) => read(...args).catch(() => ''),
     list: async (...args) => splitList(await git(args)),
-    succeeds: (...args) =>
-      git(args).then(
-        () => true,
-        () => false,
-      ),
+    succeeds: (...args) => succeeds(git(args)),
   };
 }
 

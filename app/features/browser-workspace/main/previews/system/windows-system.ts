@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import type { runProgram } from '../../../../../../base/node/run-program';
 import { hasExited, type OperatingSystem, type PreviewListener } from './operating-system';
 
@@ -8,10 +9,7 @@ const EXIT_TIMEOUT_MS = 1000;
 
 async function waitForProcessExit(child: ChildProcess, limitMs: number): Promise<boolean> {
   if (hasExited(child)) return true;
-  return once(child, 'exit', { signal: AbortSignal.timeout(limitMs) }).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(once(child, 'exit', { signal: AbortSignal.timeout(limitMs) }));
 }
 
 const listenersScript = (port?: number) =>

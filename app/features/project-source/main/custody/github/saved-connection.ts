@@ -1,4 +1,5 @@
 import { createFence } from '../../../../../../base/common/fence';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection-store';
 
 /** The account for which something is done; `check` fails once another one is signed in. */
@@ -60,10 +61,7 @@ export class SavedConnection {
 
   /** Begins anew where the file is damaged. Only for whom the cloud service knows the way to GitHub. */
   async mend(account: CurrentAccount): Promise<void> {
-    const isSound = await this.store.read(account.key).then(
-      () => true,
-      () => false,
-    );
+    const isSound = await succeeds(this.store.read(account.key));
     if (!isSound) await this.note(account, (record) => record, { beginsAnew: true });
   }
 

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../../../../base/common/succeeds';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import {
   type PublicationBranchChanges,
@@ -18,10 +19,7 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
     ...(await listed('--format=%(refname:short)', `refs/remotes/*/${base}`)),
   ].filter(Boolean);
   for (const candidate of new Set(candidates)) {
-    const exists = await git('rev-parse', '--verify', '--quiet', candidate).then(
-      () => true,
-      () => false,
-    );
+    const exists = await succeeds(git('rev-parse', '--verify', '--quiet', candidate));
     if (exists) return candidate;
   }
   return base;

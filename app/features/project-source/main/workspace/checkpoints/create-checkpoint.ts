@@ -2,6 +2,7 @@ import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
   isolatedFromInheritedRepository,
@@ -63,10 +64,7 @@ async function writeExcludes(path: string, rules: string): Promise<void> {
  * to a whole one, all files are read again.
  */
 async function stageFromLast(staging: Staging, tip: string | null, kept: string, index: string) {
-  const isKept = await rename(kept, index).then(
-    () => true,
-    () => false,
-  );
+  const isKept = await succeeds(rename(kept, index));
   if (isKept) {
     const staged = await stageProject(staging, tip).catch(() => null);
     if (staged && !staged.isPartial) return staged;

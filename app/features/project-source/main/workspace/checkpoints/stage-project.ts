@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
 import { isSensitiveProjectPath } from '../../../../../../base/common/sensitive-project-path';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import { type CommandResult, GIT_HOOK_TIMEOUT_MS } from '../../../../../../base/node/git';
 import {
   answerOf,
@@ -57,11 +58,7 @@ async function listTrackedButIgnored({ project, inProject, excludesFile }: Stagi
   if (result.spawnError) throw new Error(describeGitFailure(result, UNREADABLE));
   if (result.code !== 0) return [];
   const paths = split(result.stdout);
-  const exists = (path: string) =>
-    lstat(join(project, readablePath(path))).then(
-      () => true,
-      () => false,
-    );
+  const exists = (path: string) => succeeds(lstat(join(project, readablePath(path))));
   const areThere = await Promise.all(paths.map(exists));
   return paths.filter((_, place) => areThere[place]);
 }

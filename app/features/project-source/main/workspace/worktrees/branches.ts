@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import { assertNoGitOperationInProgress } from '../../../../../../base/node/git';
 import type {
@@ -91,11 +92,7 @@ export async function listGitBranchesForProject(
 
 /** Where a branch can start that is to begin at another one. */
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
-  const exists = (ref: string) =>
-    run('git', ['show-ref', '--verify', ref], folder).then(
-      () => true,
-      () => false,
-    );
+  const exists = (ref: string) => succeeds(run('git', ['show-ref', '--verify', ref], folder));
   const refs = [LOCAL + branch, `refs/remotes/origin/${branch}`];
   for (const ref of refs) if (await exists(ref)) return ref;
   return branch;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type { GitContext } from '../../../contract/git-context';
@@ -75,12 +76,6 @@ interface Made {
   hasMadeBranch: boolean;
   hasRegistered: boolean;
 }
-
-const succeeds = (answer: Promise<unknown>): Promise<boolean> =>
-  answer.then(
-    () => true,
-    () => false,
-  );
 
 async function undo(
   git: Git,

@@ -1,17 +1,9 @@
-import {
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  readlink,
-  rm,
-  symlink,
-  writeFile,
-} from 'node:fs/promises';
+import { mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { isThere } from '../../../../../../base/node/is-there';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -37,11 +29,6 @@ let services: MoveServices;
 const follow = vi.fn();
 const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
-const exists = (path: string) =>
-  lstat(path).then(
-    () => true,
-    () => false,
-  );
 
 beforeAll(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
@@ -221,7 +208,7 @@ describe('a conversation', () => {
       projectPath: project,
     });
     expect(back).toMatchObject({ success: true, context: { mode: 'local', branch: 'main' } });
-    expect(await exists(worktree)).toBe(true);
+    expect(await isThere(worktree)).toBe(true);
   });
 
   it('carries a first state, too', async () => {
@@ -260,7 +247,7 @@ describe('a conversation', () => {
       throw new Error('Connection lost');
     };
     const worktree = await moved();
-    expect(await exists(worktree)).toBe(true);
+    expect(await isThere(worktree)).toBe(true);
     services.conversations.fetchConversationForPromptContext = async () => null;
     expect(await move()).toMatchObject({
       error: expect.stringMatching(/^Worktree handoff could not confirm.*was unavailable after/),
