@@ -38,6 +38,16 @@ async function merge(...words: string[]): Promise<string> {
   return JSON.parse(result.outcome.repository.content).stderr;
 }
 
+/** The chat works on a branch of its own, which an agent has proposed. */
+async function propose(branch: string): Promise<void> {
+  await runGit(['fetch', '-q'], project.folder);
+  await runGit(['switch', '-q', '--no-track', '-c', branch, 'origin/main'], chat);
+  await commitFile(chat, `${branch}.txt`, 'new');
+  await runGit(['push', '-q', 'origin', branch], chat);
+  await gh('pr', 'create', '--head', branch, '--base', 'main', '--title', branch, '--body', '');
+}
+const isHome = (branch: string) => existsSync(join(project.folder, `${branch}.txt`));
+
 it.runIf(hasGh).each<[string, string[], string]>([
   ['own', ['--squash', '--body', '7'], ''],
   ['named', ['-s', 'named'], ''],
@@ -45,13 +55,20 @@ it.runIf(hasGh).each<[string, string[], string]>([
   // Git can't switch to a branch that the project's own folder has.
   ['deleted', ['--squash', '--delete-branch'], 'PR #4 is merged.'],
 ])('brings home the %s branch that an agent merges by %j', async (branch, words, told) => {
-  const { folder } = project;
-  await runGit(['fetch', '-q'], folder);
-  await runGit(['switch', '-q', '--no-track', '-c', branch, 'origin/main'], chat);
-  await commitFile(chat, `${branch}.txt`, 'new');
-  await runGit(['push', '-q', 'origin', branch], chat);
-  await gh('pr', 'create', '--head', branch, '--base', 'main', '--title', branch, '--body', '');
+  await propose(branch);
   const said = await merge(...words);
-  expect(existsSync(join(folder, `${branch}.txt`))).toBe(true);
+  expect(isHome(branch)).toBe(true);
   expect(said.split('\n').at(-1)).toBe(told);
+});
+
+it.runIf(hasGh)('tells the agent of a merge whose answer was lost', async () => {
+  await propose('lost');
+  const { github } = project;
+  github.afterRequest = () => {
+    if (!github.pullRequests.at(-1)?.merge) return undefined;
+    github.afterRequest = () => undefined;
+    return new Response('', { status: 502 });
+  };
+  expect(await merge('--squash')).toContain('\nPR #5 is merged.');
+  expect(isHome('lost')).toBe(true);
 });
