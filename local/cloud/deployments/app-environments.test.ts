@@ -131,14 +131,14 @@ it('new values count once the app runs with them, and of two that save one is to
     unverified_candidate_version: null,
   });
 
-  // Values and savings outlive the app's time offline; the project takes them along.
+  // Values and what was saved outlive the app's time offline; the project takes them along.
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   await shop.until(await shop.publish(shop.commit({ ...greeter(), 'new.txt': '' })), 'live');
   expect(await seen()).toBe('one Bye 3');
-  const savings = join(service.dataFolder, 'app-data', shop.id);
-  expect(existsSync(savings)).toBe(true);
+  const appData = join(service.dataFolder, 'app-data', shop.id);
+  expect(existsSync(appData)).toBe(true);
   await host.json('DELETE', `/projects/${shop.id}`);
-  await eventually(() => expect(existsSync(savings)).toBe(false));
+  await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
 it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {

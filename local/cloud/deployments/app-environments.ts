@@ -2,7 +2,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';
-import { OWN_VARIABLES, readDeclaredVariables } from './declared-variables';
+import { DATA_VARIABLE, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 
@@ -23,12 +23,12 @@ interface EnvironmentOptions {
   /** Holds a folder for each version. */
   versions: string;
   /** Holds a folder for what each project's app saves. */
-  savings: string;
+  appData: string;
 }
 
 /** The values of published apps, and the place for what the apps save. */
 export function createAppEnvironments(options: EnvironmentOptions) {
-  const { store, known, key, versions, savings } = options;
+  const { store, known, key, versions, appData } = options;
   const seal = (runId: string, values: Values) => sealText(key, runId, JSON.stringify(values));
 
   function valuesOf(run: Deployment | null): Values {
@@ -43,10 +43,10 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       fallback === null ? [] : [[name, fallback]],
     );
     const values = valuesOf(run);
-    const folder = join(savings, run.project_id);
+    const folder = join(appData, run.project_id);
     await mkdir(folder, { recursive: true });
     return {
-      variables: { ...Object.fromEntries(fallbacks), ...values, DATA_DIR: folder },
+      variables: { ...Object.fromEntries(fallbacks), ...values, [DATA_VARIABLE]: folder },
       secrets: Object.values(values),
     };
   }
@@ -99,17 +99,16 @@ export function createAppEnvironments(options: EnvironmentOptions) {
         ...{ name, required: isRequired, source: 'user' },
         configured: name in values || fallback !== null,
       }));
-      const [provisioned = ''] = OWN_VARIABLES;
       return [
         ...variables,
-        { name: provisioned, required: false, source: 'provisioned', configured: true },
+        { name: DATA_VARIABLE, required: false, source: 'provisioned', configured: true },
       ];
     },
 
     /** Removes what the apps of projects have saved that are no more. */
     async tidy(isKnown: (projectId: string) => boolean): Promise<void> {
-      for (const id of await readdir(savings).catch(() => [])) {
-        if (!isKnown(id)) await rm(join(savings, id), { recursive: true, force: true });
+      for (const id of await readdir(appData).catch(() => [])) {
+        if (!isKnown(id)) await rm(join(appData, id), { recursive: true, force: true });
       }
     },
   };

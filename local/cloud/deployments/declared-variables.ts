@@ -10,8 +10,10 @@ interface DeclaredVariable {
   fallback: string | null;
 }
 
+/** Names the folder for what an app saves. */
+export const DATA_VARIABLE = 'DATA_DIR';
 /** What every app gets from the service itself, whatever its files say. */
-export const OWN_VARIABLES: readonly string[] = ['DATA_DIR', 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
+export const OWN_VARIABLES: readonly string[] = [DATA_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
 
 const OPTIONAL = /^#\s*([A-Za-z_]\w*)=/gm;
 

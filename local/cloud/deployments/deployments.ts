@@ -41,7 +41,7 @@ export function createDeployments(services: DeploymentServices) {
   const folder = join(dataFolder, 'deployments');
   const known = createEnvironmentStore(context.database);
   const environments = createAppEnvironments({
-    ...{ store, known, versions: folder, savings: join(dataFolder, 'app-data') },
+    ...{ store, known, versions: folder, appData: join(dataFolder, 'app-data') },
     key: context.keyFor('app-environments'),
   });
   const port = () => Number(new URL(context.address()).port);

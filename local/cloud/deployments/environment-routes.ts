@@ -110,8 +110,8 @@ export function addEnvironmentRoutes(
         'The app’s values were changed meanwhile. Look at them anew, then save yours again.';
       throw new CloudError(409, 'environment_changed', text);
     }
-    const account_id = c.get('caller').userId;
-    const run = store.add({ ...live, account_id }, (runId) => environments.give(runId, given));
+    // The same commit, from where it came: only who published it need have it.
+    const run = store.add(live, (runId) => environments.give(runId, given));
     wake();
     return c.json({ configured_names: Object.keys(given), deployment: describe(run) });
   });
