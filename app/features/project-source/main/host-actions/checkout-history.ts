@@ -60,7 +60,7 @@ export function checkMetadataSize(
   }, 0);
   if (size > LARGEST_METADATA) {
     throw new Error(
-      'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed.',
+      'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed. Go on in a new chat.',
     );
   }
 }
