@@ -1,7 +1,7 @@
 import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
@@ -11,16 +11,23 @@ import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
 
-beforeEach(async () => {
-  working = await WorkingApplication.start(makeRepository);
+beforeAll(async () => {
+  working = await WorkingApplication.startForAll(makeRepository);
   // What was chosen last holds for the next new chat.
   const settings = JSON.stringify({ permissionMode: 'ask_first' });
   await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
-  await working.page.keyboard.press('Control+n');
+});
+afterAll(() => working.stop());
+
+/** Each in a chat of its own. */
+beforeEach(async () => {
+  working.tellWhenTestFails();
+  const { page } = working;
+  await page.keyboard.press('Control+n');
+  await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   // What is written before that is of another new chat.
-  await working.page.getByText('Ask first').waitFor(WAIT);
-}, 120_000);
-afterEach(() => working.stop());
+  await page.getByText('Ask first').waitFor(WAIT);
+});
 
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
@@ -33,52 +40,6 @@ async function transcript(page: Page) {
   const texts = await page.locator(`${PROMPT}, .answer-stream`).allInnerTexts();
   return texts.join(' ').replace(/\s+/g, ' ');
 }
-
-it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
-  const { page } = working;
-  await sendPrompt(page, 'run sleep 4321');
-  await press(page, 'Allow once');
-  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
-
-  await sendPrompt(page, 'write queued.txt: one');
-  await page.getByText('Queued for the next turn').waitFor(WAIT);
-  await sendPrompt(page, 'write steered.txt: two', 'Control+Enter');
-  await page.getByText('Waiting for the next step').waitFor(WAIT);
-  expect(await prompts(page)).toEqual(['run sleep 4321']);
-
-  // Right after a prompt, a click is not taken for a stop.
-  const stop = page.getByRole('button', { name: 'Stop generating' });
-  await eventually(async () => {
-    await stop.click({ timeout: 500 }).catch(() => {});
-    await page.getByText(/^Canceled after/).waitFor({ timeout: 3000 });
-  });
-  // What was steered comes before what was queued.
-  await press(page, 'Allow once');
-  const file = async (name: string) => join(await working.folderOf(shownId(page)), name);
-  await eventually(async () =>
-    expect(await readFile(await file('steered.txt'), 'utf8')).toBe('two\n'),
-  );
-  await expect(access(await file('queued.txt'))).rejects.toThrow();
-  await press(page, "Don't allow");
-  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
-  expect(await prompts(page)).toEqual([
-    'run sleep 4321',
-    'write steered.txt: two',
-    'write queued.txt: one',
-  ]);
-
-  const before = await transcript(page);
-  await working.application.stop();
-  await working.restart();
-  await eventually(async () => expect(await transcript(working.page)).toBe(before));
-
-  // This computer's own copy is enough to read it.
-  await working.application.stop();
-  await working.cloud.interrupt();
-  await working.application.resume();
-  const offline = await working.application.page();
-  await eventually(async () => expect(await transcript(offline)).toBe(before));
-});
 
 it('a user who reads higher up has the whole queue in reach', async () => {
   const { page } = working;
@@ -139,4 +100,51 @@ it('a collaborator prompts the same chat from another computer', async () => {
   await eventually(async () => expect(await transcript(guest)).toContain('Listing ..'));
   await guest.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
+});
+
+// The last one: it ends the service.
+it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
+  const { page } = working;
+  await sendPrompt(page, 'run sleep 4321');
+  await press(page, 'Allow once');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+
+  await sendPrompt(page, 'write queued.txt: one');
+  await page.getByText('Queued for the next turn').waitFor(WAIT);
+  await sendPrompt(page, 'write steered.txt: two', 'Control+Enter');
+  await page.getByText('Waiting for the next step').waitFor(WAIT);
+  expect(await prompts(page)).toEqual(['run sleep 4321']);
+
+  // Right after a prompt, a click is not taken for a stop.
+  const stop = page.getByRole('button', { name: 'Stop generating' });
+  await eventually(async () => {
+    await stop.click({ timeout: 500 }).catch(() => {});
+    await page.getByText(/^Canceled after/).waitFor({ timeout: 3000 });
+  });
+  // What was steered comes before what was queued.
+  await press(page, 'Allow once');
+  const file = async (name: string) => join(await working.folderOf(shownId(page)), name);
+  await eventually(async () =>
+    expect(await readFile(await file('steered.txt'), 'utf8')).toBe('two\n'),
+  );
+  await expect(access(await file('queued.txt'))).rejects.toThrow();
+  await press(page, "Don't allow");
+  await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  expect(await prompts(page)).toEqual([
+    'run sleep 4321',
+    'write steered.txt: two',
+    'write queued.txt: one',
+  ]);
+
+  const before = await transcript(page);
+  await working.application.stop();
+  await working.restart();
+  await eventually(async () => expect(await transcript(working.page)).toBe(before));
+
+  // This computer's own copy is enough to read it.
+  await working.application.stop();
+  await working.cloud.interrupt();
+  await working.application.resume();
+  const offline = await working.application.page();
+  await eventually(async () => expect(await transcript(offline)).toBe(before));
 });

@@ -41,25 +41,39 @@ export class WorkingApplication {
     readonly checkout: { id: string; checkout_binding_id: string },
   ) {}
 
+  /** For one test. */
   static async start(
+    ...options: Parameters<typeof WorkingApplication.startForAll>
+  ): Promise<WorkingApplication> {
+    const working = await WorkingApplication.startForAll(...options);
+    working.tellWhenTestFails();
+    return working;
+  }
+
+  /** For the tests of a file, each of which works in chats of its own. */
+  static async startForAll(
     prepare: (project: string) => Promise<void> = async () => {},
     env: Record<string, string> = {},
   ): Promise<WorkingApplication> {
     const cloud = await TestCloud.start(env);
     const application = await TestApplication.start(cloud.address, env);
-    onTestFailed(() => console.log(application.output));
-    const project = join(application.home, 'shop');
-    await mkdir(project);
-    await prepare(project);
-    const page = await application.page();
-    // The window opens empty: a call there would be lost with it.
-    await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor();
-    const ask = await createCloudClient(cloud);
-    const bound = (await bindProject(page, ask, project)) as WorkingApplication['checkout'];
-    await signIn(application, cloud);
-    const working = new WorkingApplication(cloud, application, ask, project, page, bound);
-    await working.isReady();
-    return working;
+    try {
+      const project = join(application.home, 'shop');
+      await mkdir(project);
+      await prepare(project);
+      const page = await application.page();
+      // The window opens empty: a call there would be lost with it.
+      await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor();
+      const ask = await createCloudClient(cloud);
+      const bound = (await bindProject(page, ask, project)) as WorkingApplication['checkout'];
+      await signIn(application, cloud);
+      const working = new WorkingApplication(cloud, application, ask, project, page, bound);
+      await working.isReady();
+      return working;
+    } catch (error) {
+      console.log(application.output);
+      throw error;
+    }
   }
 
   /** In a repository in which agents may do whatever they like, with a new chat on screen. */
@@ -73,6 +87,8 @@ export class WorkingApplication {
     await working.page.keyboard.press('Control+n');
     return working;
   }
+
+  tellWhenTestFails = () => onTestFailed(() => console.log(this.application.output));
 
   call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
     callBridge<Answer>(this.page, member, ...args);
