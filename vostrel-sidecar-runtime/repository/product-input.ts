@@ -1,3 +1,4 @@
+import { isCommitId } from '../../base/common/commit-id';
 import { RepositoryFailure } from './repository-failure';
 
 const LARGEST_INPUT_BYTES = 65_536;
@@ -16,7 +17,7 @@ const MEMBERS: Readonly<Record<string, Test>> = {
   pr_number: isCount,
   page: isCount,
   limit: (value) => isCount(value) && Number(value) <= MOST_ITEMS,
-  expected_head: (value) => typeof value === 'string' && /^[0-9a-f]{40}$/.test(value),
+  expected_head: isCommitId,
   head: isBranch,
   base: isBranch,
   title: (value) => typeof value === 'string' && /\S/.test(value) && value.length <= LONGEST_TITLE,

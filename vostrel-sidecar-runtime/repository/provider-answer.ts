@@ -1,3 +1,4 @@
+import { isCommitId } from '../../base/common/commit-id';
 import { isRecord } from '../../base/common/is-record';
 import { RepositoryFailure } from './repository-failure';
 
@@ -25,9 +26,6 @@ export function positive(value: unknown): number {
   if (!Number.isSafeInteger(value) || Number(value) < 1) throw incomplete();
   return Number(value);
 }
-
-export const isCommitId = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{40}$/.test(value);
 
 export function sha(value: unknown): string {
   if (!isCommitId(string(value))) throw unavailable('The provider head identity is incomplete.');

@@ -134,7 +134,8 @@ export function normalizeRestFiles(raw: unknown): NormalizedFileChange[] {
   });
 }
 
-const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
+/** On Vostrel's own host a person's login says nothing to anybody. */
+export const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
 
 /** `serviceBacked` says that it comes from Vostrel's own host. */
 export function normalizeRestComment(raw: unknown, serviceBacked = false): NormalizedComment {

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { belongsToCheckout, readCheckoutFolders } from '../../base/node/git';
+import { belongsToCheckout, parseWorktrees, readCheckoutFolders } from '../../base/node/git';
 import { isOnGitHub, type RepositoryContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
 
@@ -11,10 +11,8 @@ const changed = () =>
   new RepositoryFailure('EXECUTION_UNAVAILABLE', 'The conversation checkout changed.');
 
 async function linkedWorktrees(ask: Ask): Promise<string[]> {
-  const start = 'worktree ';
-  const fields = (await ask(['worktree', 'list', '--porcelain', '-z'])).split('\0');
-  const [, ...linked] = fields.filter((field) => field.startsWith(start));
-  const paths = linked.map((field) => realpath(field.slice(start.length)).catch(() => null));
+  const [, ...linked] = parseWorktrees(await ask(['worktree', 'list', '--porcelain', '-z']));
+  const paths = linked.map(({ path }) => realpath(path).catch(() => null));
   return (await Promise.all(paths)).filter((path) => path !== null);
 }
 

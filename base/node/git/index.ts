@@ -4,6 +4,13 @@ export {
 } from './checkout-folders';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
+  type ListedWorktree,
+  parseGitSettings,
+  parseWorktrees,
+  settingOf,
+  splitList,
+} from './git-lists';
+export {
   type GitSetting,
   hookSettings,
   isolatedFromInheritedRepository,

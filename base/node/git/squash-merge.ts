@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { splitList } from './git-lists';
 import { type CommandResult, runCommand } from './run-command';
 
 export interface MergeRepository {
@@ -24,8 +25,6 @@ const MERGE_TIMEOUT_MS = 60_000;
 /** What git ends with when it doesn't know an option. */
 const USAGE = 129;
 
-const listed = (output: string) => output.split('\0').filter(Boolean);
-
 function succeeded({ code, stdout, stderr }: CommandResult): string {
   if (code !== 0) throw new Error(stderr.trim() || 'Git could not merge.');
   return stdout.trim();
@@ -48,7 +47,7 @@ async function mergeInWorktree(
     succeeded(await outside('worktree', 'add', '--quiet', '--detach', files, base));
     const merged = await inside('merge', '--squash', '--allow-unrelated-histories', head);
     const unmerged = succeeded(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
-    if (unmerged) return { conflicts: listed(unmerged) };
+    if (unmerged) return { conflicts: splitList(unmerged) };
     succeeded(merged);
     return { tree: succeeded(await inside('write-tree')) };
   } finally {
@@ -80,7 +79,7 @@ export async function mergeTrees(
     { env, timeoutMs: MERGE_TIMEOUT_MS },
   );
   if (merged.code === USAGE) return mergeInWorktree(repository, merge);
-  const [tree = '', ...conflicts] = listed(merged.stdout);
+  const [tree = '', ...conflicts] = splitList(merged.stdout);
   if (merged.code === 1 && tree) return { conflicts };
   succeeded(merged);
   return { tree };

@@ -1,5 +1,5 @@
+import { isCommitId } from '../../../base/common/commit-id';
 import {
-  isCommitId,
   type ProviderRecord,
   positive,
   record,

@@ -1,5 +1,6 @@
 import { mkdtemp, realpath, rename, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { isCommitId } from '../../../../base/common/commit-id';
 import { githubAddresses } from '../../../../base/common/github-addresses';
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
@@ -13,7 +14,6 @@ import {
   type DesktopScope,
 } from '../../project-source/main/checkouts/desktop-scope';
 import { API_REQUEST_TIMEOUT_MS, callHandoffService } from './call-handoff-service';
-import { isCommitId } from './source/revision';
 import { environmentWithoutGit } from './source/workspace';
 import { statePath, writeHandoffFile } from './source-state';
 

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
-import { resolvedGitPath } from '../../../../../base/node/git';
+import { parseWorktrees, resolvedGitPath } from '../../../../../base/node/git';
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
 import {
   foreignFingerprints,
@@ -67,12 +67,8 @@ export function localOnlyRegistrationFacts(folder: string, device: CheckoutDevic
 
 /** The main checkout, from git's list with zero bytes; null when it is bare. */
 export function primaryWorktreePath(listing: string): string | null {
-  const [first = ''] = listing.split('\0\0');
-  const fields = first.split('\0');
-  if (fields.includes('bare')) return null;
-  const [, path] =
-    /^worktree (.*)$/s.exec(fields.find((f) => f.startsWith('worktree ')) ?? '') ?? [];
-  return path?.trim() || null;
+  const [own] = parseWorktrees(listing);
+  return own && !own.isBare ? own.path : null;
 }
 
 async function readGit(folder: string) {

@@ -4,12 +4,13 @@ import {
   type CommandResult,
   hasGitEntry,
   isolatedFromInheritedRepository,
+  parseGitSettings,
   resolvedGitPath,
   runCommand,
+  settingOf,
 } from '../../../../../base/node/git';
 import type { SourceStorageProvider } from '../../contract/custody';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
-import { parseGitSettings } from '../publishing/frozen-transport';
 import { type CustodyProbe, suggestedRepositoryName } from './custody-route';
 
 export interface CustodyProbeFacts {
@@ -65,7 +66,7 @@ export async function gatherCustodyProbe(
     git('symbolic-ref', '--quiet', '--short', 'HEAD').then(answerOf),
   ]);
   const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
-  const setting = (name: string) => settings.findLast(({ key }) => key === name)?.value || null;
+  const setting = (name: string) => settingOf(settings, name) || null;
 
   const gitDir = answerOf(gitFolder);
   const isPlainFolder =

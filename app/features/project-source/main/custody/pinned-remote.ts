@@ -1,6 +1,5 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { runGitCommand } from '../../../../../base/node/git';
-import { parseGitSettings } from '../publishing/frozen-transport';
+import { parseGitSettings, runGitCommand, settingOf } from '../../../../../base/node/git';
 
 /** Where Vostrel itself keeps the checkout's code. */
 export interface PinnedRemote {
@@ -48,8 +47,8 @@ export async function resolveManagedGitRemote(
   const settings = parseGitSettings(listing);
   const valuesOf = (key: string) =>
     settings.filter((setting) => setting.key === key).map(({ value }) => value);
-  const name = valuesOf('vostrel.remote').at(-1);
-  const pinned = valuesOf('vostrel.remoteurl').at(-1);
+  const name = settingOf(settings, 'vostrel.remote');
+  const pinned = settingOf(settings, 'vostrel.remoteurl');
   if (!name || !pinned) throw new Error('The managed checkout has no pinned remote identity.');
   if (authorizedUrl !== undefined && !isSameUrl(authorizedUrl, pinned)) {
     throw new Error('The managed checkout remote differs from the authorized Forge destination.');

@@ -1,9 +1,13 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
-import { belongsToCheckout, readCheckoutFolders } from '../../../../../base/node/git';
+import {
+  belongsToCheckout,
+  type ListedWorktree,
+  readCheckoutFolders,
+} from '../../../../../base/node/git';
 import { run } from '../workspace/git-context';
-import { type ListedWorktree, listWorktrees } from '../workspace/worktrees/branches';
+import { listWorktrees } from '../workspace/worktrees/branches';
 import { worktreeContainer } from '../workspace/worktrees/worktree-names';
 
 /** One of the checkouts of a repository: its own, or a worktree beside it. */

@@ -5,8 +5,8 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   mergeTrees,
   resolvedGitPath,
+  splitList,
 } from '../../../../../base/node/git';
-import { splitPaths } from '../publishing/commit';
 import {
   answerOf,
   pathInput,
@@ -45,7 +45,7 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
     const changes = await git(['diff', '--name-only', '--no-renames', '-z', `HEAD...${head}`]);
     if (!changes || !(await hasWorkOf(folder, git, merged, head))) continue;
-    for (const name of splitPaths(changes)) known.add(`${name} ${carried.get(name)}`);
+    for (const name of splitList(changes)) known.add(`${name} ${carried.get(name)}`);
   }
   return known;
 }
@@ -115,7 +115,7 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   );
   const git = gitIn(folder);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
-  const list = (...args: string[]) => git(args).then(splitPaths);
+  const list = (...args: string[]) => git(args).then(splitList);
   const range = ['-r', '--no-renames', '-z', head, merged];
   const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);

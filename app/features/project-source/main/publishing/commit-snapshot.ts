@@ -3,8 +3,12 @@ import { createReadStream } from 'node:fs';
 import { lstat, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { GIT_LIST_MAX_OUTPUT_BYTES, runGit, topLevelOf } from '../../../../../base/node/git';
-import { splitPaths } from './commit';
+import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  runGit,
+  splitList,
+  topLevelOf,
+} from '../../../../../base/node/git';
 
 const READ_TIMEOUT_MS = 60_000;
 
@@ -37,7 +41,7 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
   ]);
   const snapshot = createHash('sha256');
   for (const part of [head, branch, index, diff]) snapshot.update(`${part.length}\0`).update(part);
-  for (const path of splitPaths(others).sort()) {
+  for (const path of splitList(others).sort()) {
     const status = await lstat(join(root, path));
     if (status.isDirectory()) {
       throw new Error(

@@ -5,6 +5,7 @@ import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
+  splitList,
   topLevelOf,
 } from '../../../../../base/node/git';
 import { assertExactCommitScope } from './commit-scope';
@@ -38,8 +39,6 @@ const refuse = (error: string) => ({ success: false as const, error });
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
 const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
-
-export const splitPaths = (output: string): string[] => output.split('\0').filter(Boolean);
 
 /** The settings that a commit needs because git lacks them; null when nobody knows them. */
 export async function findMissingIdentity(
@@ -114,7 +113,7 @@ export async function commitWorkspaceChanges(
   const checkout = topLevelOf(project);
   const git = (...args: string[]) => runGit(args, checkout, run);
   const listPaths = async (...args: string[]) =>
-    splitPaths(
+    splitList(
       await runGit([...args, '-z'], checkout, {
         ...run,
         timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,

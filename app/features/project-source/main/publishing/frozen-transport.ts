@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type GitSetting, withGitSettings } from '../../../../../base/node/git';
+import { parseGitSettings, withGitSettings } from '../../../../../base/node/git';
 
 /** Where a checkout's own parts lie, and where its branch stood. */
 export interface FrozenGitSource {
@@ -27,18 +27,6 @@ const LEFT_OUT =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
-
-/** From `git config --list --null`; a setting without a value is a switch that is on. */
-export const parseGitSettings = (listing: string): GitSetting[] =>
-  listing
-    .split('\0')
-    .filter(Boolean)
-    .map((entry) => {
-      const end = entry.indexOf('\n');
-      return end < 0
-        ? { key: entry, value: 'true' }
-        : { key: entry.slice(0, end), value: entry.slice(end + 1) };
-    });
 
 /**
  * A copy of the repository's settings and refs, over its real objects: what is changed there from

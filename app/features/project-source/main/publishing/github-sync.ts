@@ -1,7 +1,7 @@
 import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
-import { runGitCommand } from '../../../../../base/node/git';
+import { parseWorktrees, runGitCommand } from '../../../../../base/node/git';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
@@ -39,11 +39,7 @@ const refuse = (error: string, code?: string) => ({
 async function isWorktreeOf(project: string, workspace: string): Promise<boolean> {
   const list = ['worktree', 'list', '--porcelain', '-z'];
   const { code, stdout } = await runGitCommand(list, project);
-  if (code !== 0) return false;
-  const start = 'worktree ';
-  return stdout
-    .split('\0')
-    .some((line) => line.startsWith(start) && isSameFolder(line.slice(start.length), workspace));
+  return code === 0 && parseWorktrees(stdout).some(({ path }) => isSameFolder(path, workspace));
 }
 
 /** "shop-2" after "shop". */

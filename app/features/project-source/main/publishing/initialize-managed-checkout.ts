@@ -11,6 +11,7 @@ import {
   hasGitEntry,
   resolvedGitPath,
   runGit,
+  settingOf,
   withoutGitHooks,
 } from '../../../../../base/node/git';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
@@ -185,7 +186,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);
   const settings = hasRepository ? await readCheckoutSettings(root, gitPath) : [];
-  const setting = (name: string) => settings.findLast(({ key }) => key === name)?.value;
+  const setting = (name: string) => settingOf(settings, name);
   const head = hasRepository ? await headOf(git) : '';
   const isManaged = setting('vostrel.managed') === 'true';
   // Of the user's own commits none is there yet, or Vostrel may go on with them.

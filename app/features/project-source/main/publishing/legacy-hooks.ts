@@ -1,6 +1,6 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { resolvedGitPath, runGit } from '../../../../../base/node/git';
+import { parseWorktrees, resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** Git in the checkout; it answers what git printed, or fails. */
@@ -48,8 +48,8 @@ async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
     git(['rev-parse', '--path-format=absolute', '--git-common-dir']),
     git(['worktree', 'list', '--porcelain', '-z']),
   ]);
-  const listed = listing.split('\0').flatMap((field) => /^worktree (.*)$/s.exec(field)?.[1] ?? []);
-  const [primary, ...others] = await Promise.all(listed.map(realPathOf));
+  const listed = parseWorktrees(listing).map(({ path }) => realPathOf(path));
+  const [primary, ...others] = await Promise.all(listed);
   if (!primary || ![primary, ...others].includes(root)) {
     throw new Error('Managed Git metadata must belong to the project worktree family.');
   }

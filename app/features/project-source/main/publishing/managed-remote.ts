@@ -1,6 +1,11 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { type GitSetting, resolvedGitPath, runGit } from '../../../../../base/node/git';
-import { parseGitSettings } from './frozen-transport';
+import {
+  type GitSetting,
+  parseGitSettings,
+  resolvedGitPath,
+  runGit,
+  settingOf,
+} from '../../../../../base/node/git';
 
 /** How a project's checkout reaches its repository on Vostrel Git. */
 export interface ManagedGitConnection {
@@ -34,14 +39,14 @@ export async function readCheckoutSettings(
 
 /** The repository that the checkout had before: its project was removed, or the host has moved. */
 function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
-  const url = settings.findLast(({ key }) => key === 'vostrel.remoteurl')?.value;
+  const url = settingOf(settings, 'vostrel.remoteurl');
   return url && !sameRemote(url, remoteUrl) ? url : null;
 }
 
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
   const former = formerUrl(settings, remoteUrl);
   const isFree = (name: string) => {
-    const url = settings.findLast(({ key }) => key === `remote.${name}.url`)?.value;
+    const url = settingOf(settings, `remote.${name}.url`);
     return !url || url === former || sameRemote(url, remoteUrl);
   };
   const name = REMOTE_NAMES.find(isFree);

@@ -4,6 +4,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  parseGitSettings,
   runGit,
   withGitSettings,
 } from '../../../../../base/node/git';
@@ -12,7 +13,6 @@ import {
   type FrozenGitSource,
   type FrozenGitTransport,
   frozenGitTransport,
-  parseGitSettings,
 } from './frozen-transport';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';

@@ -1,4 +1,9 @@
-import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import {
+  resolvedGitPath,
+  runGit,
+  settingOf,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import { listGitWorktrees, worktreesOfRepository } from '../roots/worktree-list';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
@@ -29,7 +34,7 @@ export async function readyManagedCheckout(
 
   return withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
-    const setting = (name: string) => settings.findLast(({ key }) => key === name)?.value;
+    const setting = (name: string) => settingOf(settings, name);
     // First, or the next backup takes the branches for its own and moves them.
     if (setting('vostrel.initialized') !== 'true') {
       await runGit(['config', '--local', 'vostrel.initialized', 'true'], projectFolder, {

@@ -1,7 +1,5 @@
-import {
-  isCommitId,
-  type ProviderRecord,
-} from 'vostrel-sidecar-runtime/repository/provider-answer';
+import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import type { PullRequestInfo } from '../../contract/pull-requests';

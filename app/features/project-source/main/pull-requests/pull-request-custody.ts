@@ -1,7 +1,6 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { runGit } from '../../../../../base/node/git';
+import { parseGitSettings, runGit, settingOf } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
-import { parseGitSettings } from '../publishing/frozen-transport';
 
 /**
  * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
@@ -15,7 +14,7 @@ export async function findPullRequestCustody(checkout: string): Promise<PullRequ
   const read = ['config', '--null', '--get-regexp', FACTS];
   const listing = await runGit(read, checkout, { preserveOutput: true }).catch(() => '');
   const settings = parseGitSettings(listing);
-  const setting = (key: string) => settings.findLast((one) => one.key === key)?.value;
+  const setting = (key: string) => settingOf(settings, key);
   const origin = setting('remote.origin.url');
   const own = setting('vostrel.remoteurl');
   // Also while the checkout is still being set up, or when that was cut off.

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import { MANAGED_LOGIN } from 'vostrel-sidecar-runtime/repository/pull-request-records';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
@@ -19,13 +20,10 @@ const within = (value: unknown, key: string): unknown => (isRecord(value) ? valu
 const stateOf = ({ merged, merged_at, state }: ProviderRecord): string =>
   merged === true || merged_at ? 'merged' : text(state);
 
-const PERSON_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
-
-/** On Vostrel's host a person's login says nothing to anybody. */
 function authorOf({ user }: ProviderRecord): string | null {
   const login = textOrNull(within(user, 'login'));
   const name = textOrNull(within(user, 'full_name'));
-  return login && name && PERSON_LOGIN.test(login) ? name : login;
+  return login && name && MANAGED_LOGIN.test(login) ? name : login;
 }
 
 export const summaryOf = (pr: ProviderRecord): RepositoryPullRequestSummary => ({

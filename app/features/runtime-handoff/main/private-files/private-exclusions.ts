@@ -1,8 +1,9 @@
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
+import { splitList } from '../../../../../base/node/git';
 import { refuse } from '../source/handoff-error';
-import { commonGitFolder, type HandoffWorkspace, splitList } from '../source/workspace';
+import { commonGitFolder, type HandoffWorkspace } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
 import { safePath, validateProjectSecretPaths } from './safe-path';
 

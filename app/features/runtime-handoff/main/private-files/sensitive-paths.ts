@@ -2,9 +2,10 @@ import {
   isSensitiveProjectPath,
   SENSITIVE_STAGED_PATH_PATTERNS,
 } from '../../../../../base/common/sensitive-project-path';
+import { splitList } from '../../../../../base/node/git';
 import { KNOWN_AND_NEW } from '../source/checkout-checks';
 import { refuse } from '../source/handoff-error';
-import { gitWithPaths, type HandoffWorkspace, splitList } from '../source/workspace';
+import { gitWithPaths, type HandoffWorkspace } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
 
 const SOURCE_CODE =

@@ -2,9 +2,9 @@ import { lstat, mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { assertNoGitOperationInProgress } from '../../../../../base/node/git';
+import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
 import { refuse } from './handoff-error';
-import { gitWithPaths, type HandoffWorkspace, splitList } from './workspace';
+import { gitWithPaths, type HandoffWorkspace } from './workspace';
 
 const MOST_BYTES = 100 * 1024 * 1024;
 const FILES_AT_ONCE = 64;

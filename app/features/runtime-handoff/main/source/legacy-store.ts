@@ -1,7 +1,8 @@
 import { join } from 'node:path';
+import { isCommitId } from '../../../../../base/common/commit-id';
 import { runGit } from '../../../../../base/node/git';
 import { isThere } from '../../../../../base/node/is-there';
-import { isCommitId, isHandoffBranch } from './revision';
+import { isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
 
 const MIGRATED = 'refs/vostrel/migration';

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
 import {
   readFileIfPresent,
@@ -11,7 +12,7 @@ import { fetchRevision } from './fetch-revision';
 import { refuse } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import { assertSafeEntry, validateIncomingTree } from './managed-tree';
-import { isCommitId, validateRevision } from './revision';
+import { validateRevision } from './revision';
 import { changedFrom, rulesOf } from './source-rules';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 

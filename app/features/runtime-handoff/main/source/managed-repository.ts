@@ -1,12 +1,12 @@
 import { lstat, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isCommitId } from '../../../../../base/common/commit-id';
 import { hasGitEntry } from '../../../../../base/node/git';
 import type { ManagedGitConnection } from '../../../project-source/main/publishing/managed-remote';
 import { readyManagedCheckout } from '../../../project-source/main/publishing/ready-managed-checkout';
 import { isTopLevel } from './checkout-checks';
 import { refuse } from './handoff-error';
 import { importLegacyStore } from './legacy-store';
-import { isCommitId } from './revision';
 import { type HandoffWorkspace, headOf } from './workspace';
 
 export interface ManagedPlace {

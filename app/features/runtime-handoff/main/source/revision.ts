@@ -1,8 +1,6 @@
+import { isCommitId } from '../../../../../base/common/commit-id';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { refuse } from './handoff-error';
-
-export const isCommitId = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{40}$/.test(value);
 
 /** On which the cloud keeps chats that have no branch of their own. */
 export const isHandoffBranch = (name: string): boolean =>

@@ -1,9 +1,10 @@
+import { isCommitId } from '../../../../../base/common/commit-id';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { leaveOutSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
 import { assertNoPendingOperation, clearIndexVisibilityFlags } from './checkout-checks';
 import { refuse } from './handoff-error';
 import { exclusive } from './handoff-lock';
-import { isAuthor, isCommitId, validHandoffBranch } from './revision';
+import { isAuthor, validHandoffBranch } from './revision';
 import type { CommitIdentity } from './source-host';
 import { rulesOf } from './source-rules';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';

@@ -1,4 +1,5 @@
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { splitList } from '../../../../../base/node/git';
 import {
   assertClean,
   assertRepository,
@@ -8,7 +9,7 @@ import {
 import { refuse } from './handoff-error';
 import { validateTree } from './managed-tree';
 import type { SourceHost } from './source-host';
-import { type HandoffWorkspace, splitList } from './workspace';
+import type { HandoffWorkspace } from './workspace';
 
 /** Of files that git knows or could know: secrets are nobody's but this computer's. */
 export async function changedFrom({ list }: HandoffWorkspace, commit: string): Promise<string[]> {

@@ -5,6 +5,7 @@ import {
   type GitSetting,
   resolvedGitPath,
   runGit,
+  splitList,
   withGitSettings,
 } from '../../../../../base/node/git';
 import { refuse } from './handoff-error';
@@ -44,8 +45,6 @@ export function environmentWithoutGit(): NodeJS.ProcessEnv {
     ...(programs && isAbsolute(programs) && { GIT_EXEC_PATH: programs }),
   };
 }
-
-export const splitList = (output: string): string[] => output.split('\0').filter(Boolean);
 
 /** Nothing of the user's own settings may start a program, ask a question or follow a redirect. */
 function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSetting[] {

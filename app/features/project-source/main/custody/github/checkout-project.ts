@@ -1,5 +1,5 @@
 import { canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
-import { runGitCommand } from '../../../../../../base/node/git';
+import { parseWorktrees, runGitCommand } from '../../../../../../base/node/git';
 
 /** A project as the cloud service lists it; its path is this computer's folder. */
 export interface CloudProject {
@@ -36,11 +36,7 @@ async function listWorktrees(root: string): Promise<string[]> {
     root,
   );
   if (code !== 0) throw new Error(stderr.trim() || 'Git could not list the worktrees.');
-  const start = 'worktree ';
-  return stdout
-    .split('\0')
-    .filter((line) => line.startsWith(start))
-    .map((line) => line.slice(start.length));
+  return parseWorktrees(stdout).map(({ path }) => path);
 }
 
 /** Also for a worktree of the project's folder. */

@@ -1,4 +1,4 @@
-import { isCommitId } from 'vostrel-sidecar-runtime/repository/provider-answer';
+import { isCommitId } from '../../../../../../base/common/commit-id';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';

@@ -1,6 +1,6 @@
+import { splitList } from '../../../../../../base/node/git';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import { splitPaths } from '../../publishing/commit';
 import { draftPublicationCommit } from '../../publishing/publication-drafts';
 import { runGitForAllowedProject } from '../diffs/allowed-git';
 import { readGitDiff } from '../diffs/git-diffs';
@@ -54,7 +54,7 @@ export async function draftGitCommitMessageForProject(
     stagedOnly ? '' : runGitForAllowedProject(['diff', ...names], checkout, roots),
   ]);
   const changed_files = [
-    ...new Set([...splitPaths(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
+    ...new Set([...splitList(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
   ];
   // The names have to do for a diff that is too long to be read.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');

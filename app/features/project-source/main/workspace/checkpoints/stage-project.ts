@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
 import { isSensitiveProjectPath } from '../../../../../../base/common/sensitive-project-path';
 import { succeeds } from '../../../../../../base/common/succeeds';
-import { type CommandResult, GIT_HOOK_TIMEOUT_MS } from '../../../../../../base/node/git';
+import {
+  type CommandResult,
+  GIT_HOOK_TIMEOUT_MS,
+  splitList,
+} from '../../../../../../base/node/git';
 import {
   answerOf,
   type CheckpointGitOptions,
@@ -36,8 +40,6 @@ const UNOPENED_FOLDER = /^warning: could not open directory '(.*?)\/?':/gm;
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
 
-const split = (output: string) => output.split('\0').filter(Boolean);
-
 /** What must not be recorded, of files that are new. Nested repositories are listed as folders. */
 function* findLeftOut(paths: readonly string[]) {
   const found: ExcludedPath[] = [];
@@ -57,7 +59,7 @@ async function listTrackedButIgnored({ project, inProject, excludesFile }: Stagi
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
   if (result.spawnError) throw new Error(describeGitFailure(result, UNREADABLE));
   if (result.code !== 0) return [];
-  const paths = split(result.stdout);
+  const paths = splitList(result.stdout);
   const exists = (path: string) => succeeds(lstat(join(project, readablePath(path))));
   const areThere = await Promise.all(paths.map(exists));
   return paths.filter((_, place) => areThere[place]);
@@ -96,7 +98,7 @@ async function findForbiddenEntries({ inStore }: Staging, tip: string | null) {
   const base =
     tip ?? (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' })));
   const compare = ['diff-index', '--cached', '--raw', '-z', '--no-renames', '--diff-filter=d'];
-  const fields = split(await answerOf(inStore([...compare, base.trim()])));
+  const fields = splitList(await answerOf(inStore([...compare, base.trim()])));
   const paths = fields.flatMap((field, place) => {
     if (place % 2 === 0) return [];
     const isNested = fields[place - 1]?.split(' ')[1] === NESTED_MODE;
@@ -118,9 +120,9 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
   const { inStore } = staging;
   const listNew = ['ls-files', '-z', '--others', '--exclude-standard'];
   const [news, staleEntries, tracked] = await Promise.all([
-    answerOf(inStore(listNew), UNREADABLE).then(split),
+    answerOf(inStore(listNew), UNREADABLE).then(splitList),
     answerOf(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
-      split,
+      splitList,
     ),
     listTrackedButIgnored(staging),
   ]);
@@ -151,7 +153,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     forbidden.map(({ path }) => path),
   );
   const isPartial = added.isPartial || isForcedPartial;
-  const unread = isPartial ? split((await inStore(listNew)).stdout) : [];
+  const unread = isPartial ? splitList((await inStore(listNew)).stdout) : [];
   const unreadable = new Set([...unread, ...added.unopened]);
   for (const { path } of [...leftOut, ...forbidden]) {
     unreadable.delete(path);

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
+import { splitList } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
-import { splitPaths } from '../../publishing/commit';
 import type { AllowedProject } from './allowed-git';
 import { committedDiff, resolveCommittedGitRange } from './committed-range';
 
@@ -24,7 +24,7 @@ export function parseStatusRecords(
   output: string,
   mode: 'staged' | 'unstaged',
 ): GitDiffFileEntry[] {
-  const records = splitPaths(output);
+  const records = splitList(output);
   const isStaged = mode === 'staged';
   const files: GitDiffFileEntry[] = [];
   for (let place = 0; place < records.length; place += 1) {
@@ -80,7 +80,7 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
   const { mergeBase, head, commitCount, baseRef } = range;
   const output = await git(...committedDiff(range, '--name-status', '-z', '--no-ext-diff'));
   return {
-    files: parseNameStatus(splitPaths(output)),
+    files: parseNameStatus(splitList(output)),
     version: `${mergeBase}:${head}`,
     commitCount,
     baseRef,

@@ -1,5 +1,5 @@
+import { splitList } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
-import { splitPaths } from '../../publishing/commit';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
@@ -82,7 +82,7 @@ export async function pathsToCompare(
   if (!isHidden) return [];
   const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--'];
   const names = await git(...WITH_SUBMODULES, ...listed);
-  const hidden = splitPaths(names).filter(isHidden);
+  const hidden = splitList(names).filter(isHidden);
   if (hidden.length === 0) return [];
   return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];
 }

@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
+import { splitList } from '../../../../../../base/node/git';
 import type {
   GitDiffFileStatus,
   GitDiffFileText,
@@ -8,7 +9,6 @@ import type {
   GitDiffText,
 } from '../../../contract/diffs';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import { splitPaths } from '../../publishing/commit';
 import { type AllowedProject, runGitForAllowedProject, withAllowedProject } from './allowed-git';
 import { readChangeList, statusFromCode } from './change-list';
 import {
@@ -52,7 +52,7 @@ export interface DiffLimits {
 }
 
 const listUntracked = async ({ git }: AllowedProject) =>
-  splitPaths(await git('ls-files', '--others', '--exclude-standard', '-z'));
+  splitList(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
 /**
  * All changes of a checkout as one diff. It names all new files, but shows them only until it has so
@@ -116,7 +116,7 @@ export async function readGitDiffFile(
     }
     if (mode !== 'staged') {
       const found = await git('ls-files', '--others', '--exclude-standard', '-z', '--', path);
-      if (splitPaths(found).join('\0') === path) {
+      if (splitList(found).join('\0') === path) {
         return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
       }
     }

@@ -2,7 +2,11 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { assertNoGitOperationInProgress } from '../../../../../../base/node/git';
+import {
+  assertNoGitOperationInProgress,
+  type ListedWorktree,
+  parseWorktrees,
+} from '../../../../../../base/node/git';
 import type {
   GitBranchListing,
   GitBranchSummary,
@@ -29,30 +33,13 @@ const linesOf = (output: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-export interface ListedWorktree {
-  path: string;
-  /** Null while none is checked out. */
-  branch: string | null;
-  /** Only the repository itself, without files. */
-  isBare: boolean;
-  /** Somebody needs it as it is. */
-  isLocked: boolean;
-}
-
 /** "HEAD" while no branch is checked out; fails before the first commit. */
 const currentBranchOf = async (folder: string): Promise<string> =>
   branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
 /** The checkouts that git knows of a repository, its own first; some may be gone from the disk. */
-export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
-  const output = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
-  return output.split('\0\0').flatMap((record) => {
-    const [, path] = /^worktree ([^\0]+)/.exec(record) ?? [];
-    const [, branch = null] = /\0branch refs\/heads\/([^\0]+)/.exec(record) ?? [];
-    const has = (word: string) => new RegExp(`\\0${word}(?:[\\0 ]|$)`).test(record);
-    return path ? [{ path, branch, isBare: has('bare'), isLocked: has('locked') }] : [];
-  });
-}
+export const listWorktrees = async (folder: string): Promise<ListedWorktree[]> =>
+  parseWorktrees(await run('git', ['worktree', 'list', '--porcelain', '-z'], folder));
 
 /** The repository's own checkout, as seen from any of its worktrees. */
 async function primaryCheckoutPath(folder: string): Promise<string> {

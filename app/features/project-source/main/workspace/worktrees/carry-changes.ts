@@ -2,8 +2,12 @@ import { constants, type Stats } from 'node:fs';
 import { copyFile, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
-import { GIT_HOOK_TIMEOUT_MS, hasGitEntry, runGitCommand } from '../../../../../../base/node/git';
-import { splitPaths } from '../../publishing/commit';
+import {
+  GIT_HOOK_TIMEOUT_MS,
+  hasGitEntry,
+  runGitCommand,
+  splitList,
+} from '../../../../../../base/node/git';
 import { parseNameStatus } from '../diffs/change-list';
 import { run } from '../git-context';
 
@@ -19,7 +23,7 @@ async function listOf(folder: string, ...args: string[]): Promise<string[]> {
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
-  if (result.code === 0) return splitPaths(result.stdout);
+  if (result.code === 0) return splitList(result.stdout);
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
 

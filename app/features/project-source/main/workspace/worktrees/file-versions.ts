@@ -1,8 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { isolatedFromInheritedRepository } from '../../../../../../base/node/git';
-import { splitPaths } from '../../publishing/commit';
+import { isolatedFromInheritedRepository, splitList } from '../../../../../../base/node/git';
 import { answerOf, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 
 /** Mode and content of files, by name. That a file is gone is a version, too. */
@@ -12,7 +11,7 @@ export type FileVersions = ReadonlyMap<string, string>;
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
 export function parseRawList(output: string): FileVersions {
-  const fields = splitPaths(output);
+  const fields = splitList(output);
   const versions = new Map<string, string>();
   for (let place = 0; place + 1 < fields.length; place += 2) {
     const [, mode, , content] = (fields[place] ?? '').split(' ');

@@ -1,0 +1,3 @@
+/** Whole, as git and its hosts write it. */
+export const isCommitId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{40}$/.test(value);
