@@ -189,7 +189,7 @@ it('keeps nothing of a conversation that its user deletes', async () => {
   await eventually(async () => expect(await kept()).toEqual([]));
 });
 
-it('runs the prompt of a collaborator, which comes from the service alone', async () => {
+it('runs the prompts of a collaborator on the host’s computer, with the host’s AI', async () => {
   const id = await newConversation();
   const guest = await signIn('collaborator');
   const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
@@ -216,6 +216,18 @@ it('runs the prompt of a collaborator, which comes from the service alone', asyn
   });
   await ended(id);
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
+
+  await configure({ anthropic: 'sk-ant-key-of-the-host' });
+  // His own window offers him nothing better.
+  const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
+  const question = {
+    command_id: 'g2',
+    kind: 'send',
+    content: 'Hello!',
+    metadata: { model_selection },
+  };
+  await request('POST', commands, { command: question }, guest.access_token);
+  await eventually(() => expect(providers.requests).toHaveLength(1));
 });
 
 describe('a first chat, without a project', () => {

@@ -12,6 +12,7 @@ import { leavesComposer } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
+import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
@@ -102,7 +103,7 @@ export function ChatControls(props: ChatControlsProps) {
       <SearchHistoryBar history={history} />
       {!isReadOnly && (
         <MissingProvider
-          isBeforeFirstPrompt={composer.showChatLanding}
+          isBeforeFirstPrompt={composer.showChatLanding && !isOnHostDesktop(page.activeProject)}
           onNavigateToSettings={page.onNavigateToSettings}
           focusComposer={composing.focusComposer}
         />

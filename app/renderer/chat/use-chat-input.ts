@@ -1,16 +1,20 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { permissionModeFor } from '../../../base/common/guest-rights';
 import type { ChatInputProps } from '../composer/chat-input-props';
+import { CLASSIFIER } from '../composer/models/auto-access';
+import type { AutoRouteOption } from '../composer/models/auto-route-option';
 import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts';
 import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
 import { useLatest } from '../kit/use-latest';
 import type { ChatPageProps } from '../regions';
 import {
+  findCatalogModel,
   isSameModel,
   type ModelSelection,
   modelLabel,
   modelProviderOf,
 } from '../services/cloud/credentials/model-selection';
+import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { platformService } from '../services/platform/platform-service';
 import { useAttachmentHandlers } from './use-attachment-handlers';
 import type { ChatSession } from './use-chat-session';
@@ -43,8 +47,19 @@ interface ChatInputInputs
   extends Pick<ReturnType<typeof useComposerGate>, 'composer' | 'sendFacts'> {
   viewerId: string;
   session: ChatSession;
-  page: Pick<ChatPageProps, 'conversationId' | 'isOnScreen' | 'onNavigateToSettings'>;
+  page: Pick<
+    ChatPageProps,
+    'conversationId' | 'activeProject' | 'isOnScreen' | 'onNavigateToSettings'
+  >;
 }
+
+/** Stands for the model where the host's computer chooses it. */
+const HOSTS_AI: AutoRouteOption = {
+  active: true,
+  label: 'Host’s AI',
+  classifier: CLASSIFIER,
+  onSelect() {},
+};
 
 /** What the chat gives to its composer. */
 export function useChatInput(inputs: ChatInputInputs) {
@@ -117,6 +132,9 @@ export function useChatInput(inputs: ChatInputInputs) {
     } satisfies Partial<ChatInputProps>;
   }, [latest]);
 
+  const isNewOnHost = page.conversationId === null && isOnHostDesktop(page.activeProject);
+  const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
+  const isAiChosen = findCatalogModel(model.modelSelection, reach.providers)?.is_ai !== false;
   // All of it stays the same while an answer grows: the composer is not drawn anew for it.
   const input: ChatInputProps = {
     ...handlers,
@@ -140,16 +158,14 @@ export function useChatInput(inputs: ChatInputInputs) {
 
     modelSelection: model.modelSelection,
     availableProviders: reach.providers,
-    localAutoRoute: auto.option,
+    localAutoRoute: isForHost && (isNewOnHost || !isAiChosen) ? HOSTS_AI : auto.option,
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
     onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,
-    permissionMode: permissionModeFor(
-      runtime.isCollaboratorConversation,
-      permission.permissionMode,
-    ),
+    permissionMode: permissionModeFor(isForHost, permission.permissionMode),
     isPermissionModeSaving: permission.isPermissionModeSaving,
-    hostControlsDisabled: runtime.isCollaboratorConversation || !parts.arePreferencesResolved,
+    hostControlsDisabled: isForHost || !parts.arePreferencesResolved,
+    isForHost,
 
     contextPills: pills.contextPills,
     onRemoveContextPill: pills.removeContextPill,

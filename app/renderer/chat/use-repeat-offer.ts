@@ -7,13 +7,14 @@ import type { ChatSession } from './use-chat-session';
 
 /** Offers the last prompt again to the first AI that is connected after it. */
 export function useRepeatOffer(
-  { thread, rows, parts, pendingTurn }: ChatSession,
+  { thread, rows, parts, pendingTurn, runtime }: ChatSession,
   providers: Parameters<typeof isUnheard>[0]['providers'],
   fillIn: (prompt: string) => void,
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   const chatId = thread.conversation?.id;
-  const prompt = latestPrompt(rows);
+  // The AIs of a chat's host are his own to connect.
+  const prompt = runtime.isCollaboratorConversation ? null : latestPrompt(rows);
   const facts = {
     selection: parts.model.modelSelection,
     providers,

@@ -53,6 +53,8 @@ export interface ChatInputProps {
   isPermissionModeSaving?: boolean;
   /** The host is not connected. */
   hostControlsDisabled?: boolean;
+  /** The host is somebody else, who alone says how agents work there. */
+  isForHost?: boolean;
 
   contextPills?: ContextPill[];
   onRemoveContextPill?(id: string): void;

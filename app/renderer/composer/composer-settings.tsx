@@ -4,9 +4,14 @@ import { PermissionModeSelector } from './models/permission-mode-selector';
 
 /** What the next prompt runs with. A new key for each closes menus that are open. */
 
+const HOST_AWAY = 'Connect the host before changing this setting.';
+const HOSTS_CHOICE = 'Agents work on the host’s computer: only the host can change this.';
+
 interface SettingProps extends ChatInputProps {
   isHostLocked: boolean;
 }
+
+const lockedReason = ({ isForHost }: ChatInputProps) => (isForHost ? HOSTS_CHOICE : HOST_AWAY);
 
 export function ComposerPermissions({ isHostLocked, ...props }: SettingProps) {
   const { permissionMode, onPermissionModeChange } = props;
@@ -18,7 +23,7 @@ export function ComposerPermissions({ isHostLocked, ...props }: SettingProps) {
       onChange={onPermissionModeChange}
       isSaving={props.isPermissionModeSaving}
       disabled={isHostLocked}
-      disabledReason={isHostLocked ? 'Connect the host before changing this setting.' : undefined}
+      disabledReason={isHostLocked ? lockedReason(props) : undefined}
     />
   );
 }
@@ -36,7 +41,7 @@ export function ComposerModel({ isHostLocked, ...props }: SettingProps) {
       onOpenBilling={props.onOpenBilling}
       isFreePlan={props.isFreePlan}
       disabled={isHostLocked}
-      hostDisabled={isHostLocked}
+      disabledReason={isHostLocked ? lockedReason(props) : undefined}
       onRefresh={props.onManagedCreditsRefresh}
       autoRoute={props.localAutoRoute}
     />

@@ -7,6 +7,7 @@ import { useProjectAdding } from '../projects/use-project-adding';
 import type { AppSidebarProps } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
+import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { useAuth } from '../services/session/auth-provider';
 import { AccountArea } from './account-area';
 import { SidebarActionList } from './action-list';
@@ -194,7 +195,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       <AccountArea
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
-        isConversationBusy={frame.activeConversationBusy}
+        isConversationBusy={frame.activeConversationBusy && !isOnHostDesktop(frame.activeProject)}
         openSettings={frame.onOpenSettings}
       />
     </div>

@@ -11,8 +11,9 @@ import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/clo
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
+import { chooseForGuest } from '../models/choose-for-guest';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
-import { readModelSelection, TURN_ENDED } from '../models/model';
+import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
@@ -216,11 +217,13 @@ export class RunningTurn {
     const selection = readModelSelection(metadata.model_selection);
     const chatId = this.#chatId;
     const reading = readConversation(requests, chatId, signal);
+    const choose = (wanted: ModelSelection | null) =>
+      this.#guest
+        ? chooseForGuest(wanted, command.content, this.#around, signal)
+        : chooseModel(wanted, this.#around, signal);
     const [conversation, chosen, memory, attachments] = await Promise.all([
       reading,
-      selection
-        ? chooseModel(selection, this.#around, signal)
-        : reading.then(({ modelSelection }) => chooseModel(modelSelection, this.#around, signal)),
+      selection ? choose(selection) : reading.then((known) => choose(known.modelSelection)),
       ConversationMemory.open(this.#around.memory, conversation_id),
       readAttachments(
         this.#around,

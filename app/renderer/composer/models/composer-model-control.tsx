@@ -16,14 +16,11 @@ interface ComposerModelControlProps {
   onOpenBilling?(): void;
   isFreePlan?: boolean;
   disabled?: boolean;
-  /** The chat's host is not connected. */
-  hostDisabled?: boolean;
+  disabledReason?: string;
   /** Before the models are shown. */
   onRefresh?(): void;
   autoRoute?: AutoRouteOption;
 }
-
-const HOST_AWAY = 'Connect the host before changing this setting.';
 
 /** The entry that leaves the choice to the service, once for each way of choosing. */
 function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): void }) {
@@ -59,7 +56,7 @@ export function ComposerModelControl({
   availability,
   onChange,
   disabled = false,
-  hostDisabled = false,
+  disabledReason,
   onRefresh,
   autoRoute,
   ...links
@@ -72,8 +69,8 @@ export function ComposerModelControl({
     onChange,
     onEffortChange: autoRoute?.onEffortChange,
     onOpen: onRefresh,
-    disabled: disabled || hostDisabled,
-    disabledReason: hostDisabled ? HOST_AWAY : undefined,
+    disabled,
+    disabledReason,
     autoActive: isAuto,
     additionalModels:
       autoRoute && ((close: () => void) => <AutoModelOption option={autoRoute} close={close} />),

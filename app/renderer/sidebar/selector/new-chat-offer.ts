@@ -1,5 +1,5 @@
 import type { Project } from '../../services/cloud/projects/project';
-import { canUseProjectHere } from '../../services/placement/can-use-project-here';
+import { canUseProjectHere, isOnHostDesktop } from '../../services/placement/can-use-project-here';
 
 const localCheckoutRequiredLabel = 'Set up a local checkout first';
 
@@ -7,9 +7,8 @@ const localCheckoutRequiredLabel = 'Set up a local checkout first';
 export function newChatOffer(project: Project | null): { label: string; isBlocked: boolean } {
   if (!project) return { label: 'Select a project first', isBlocked: false };
   if (!canUseProjectHere(project)) return { label: localCheckoutRequiredLabel, isBlocked: true };
-  const isElsewhere = project.access_role === 'member' && !project.path;
   return {
-    label: isElsewhere ? 'New chat on host desktop' : 'New chat inside this project',
+    label: isOnHostDesktop(project) ? 'New chat on host desktop' : 'New chat inside this project',
     isBlocked: false,
   };
 }

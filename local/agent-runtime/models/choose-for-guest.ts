@@ -1,0 +1,49 @@
+import { CloudRefusal } from '../cloud/cloud-requests';
+import { chooseModel, type ModelAccess } from './choose-model';
+import { type ModelSelection, readModelSelection } from './model';
+
+const encodeHeader = (state: object) => Buffer.from(JSON.stringify(state)).toString('base64url');
+
+/** Which of the host's models suits the prompt; null where the host has none. */
+async function askService(
+  prompt: string,
+  current_selection: ModelSelection,
+  { credentials, requests }: ModelAccess,
+  signal: AbortSignal,
+): Promise<ModelSelection | null> {
+  const { providerKeys, machineState } = credentials.current;
+  const valid = { validation_status: 'valid' };
+  const providers = Object.keys(providerKeys).map((provider) => [provider, valid]);
+  try {
+    const choice = await requests.json({
+      method: 'POST',
+      path: '/config/model-routing/local-choice',
+      body: { prompt, current_selection },
+      headers: {
+        'X-Vostrel-Provider-State': encodeHeader(Object.fromEntries(providers)),
+        'X-Vostrel-Machine-State': encodeHeader(machineState),
+      },
+      signal,
+    });
+    return readModelSelection(choice.model_selection);
+  } catch (error) {
+    if (error instanceof CloudRefusal) return null;
+    throw error;
+  }
+}
+
+/**
+ * A guest's prompt is answered with the host's accounts, of which the guest's window knows nothing: where
+ * they have no way to the model that it named, another of the host's takes its place.
+ */
+export async function chooseForGuest(
+  selection: ModelSelection | null,
+  prompt: string,
+  access: ModelAccess,
+  signal: AbortSignal,
+): ReturnType<typeof chooseModel> {
+  const chosen = await chooseModel(selection, access, signal);
+  const isMissing = 'code' in chosen || chosen.rehearsal;
+  const other = selection && isMissing && (await askService(prompt, selection, access, signal));
+  return other ? chooseModel(other, access, signal) : chosen;
+}
