@@ -37,9 +37,12 @@ export function createVersionCommands() {
     });
     const { pid } = child;
     if (pid) guard.begun(pid);
-    const endAll = async () => {
-      if (pid) await endProcessTree(pid, `${MARK}=${mark}`);
-    };
+    /** False while something of it goes on, or nobody can tell. */
+    const endAll = async (group: number): Promise<boolean> =>
+      endProcessTree(group, `${MARK}=${mark}`).catch((error) => {
+        console.error('[deployments] what a command has started could not be ended', error);
+        return false;
+      });
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8').on('data', onOutput);
     }
@@ -51,8 +54,7 @@ export function createVersionCommands() {
       child.once('exit', async (code) => {
         const closed = new Promise((done) => child.once('close', done));
         await Promise.race([closed, new Promise((done) => setTimeout(done, DRAIN_MS))]);
-        await endAll();
-        if (pid) guard.ended(pid);
+        if (pid && (await endAll(pid))) guard.ended(pid);
         child.stdout.destroy();
         child.stderr.destroy();
         resolve(code);
@@ -61,7 +63,9 @@ export function createVersionCommands() {
     return {
       ended,
       async end() {
-        await endAll();
+        // Of one that has ended, the number may be another's.
+        const isRunning = child.exitCode === null && child.signalCode === null;
+        if (pid && isRunning) await endAll(pid);
         await ended;
       },
     };

@@ -1,0 +1,13 @@
+import { tmpdir } from 'node:os';
+import { expect, it, vi } from 'vitest';
+import * as processes from '../../../base/node/processes';
+import { createVersionCommands } from './version-commands';
+
+it('tells how a command ended also when the system does not list its processes', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(processes, 'listProcesses').mockRejectedValue(new Error('ps took too long'));
+  const start = createVersionCommands();
+  const { ended, end } = start({ script: 'exit 3', folder: tmpdir(), onOutput() {} });
+  await expect(ended).resolves.toBe(3);
+  await end();
+});
