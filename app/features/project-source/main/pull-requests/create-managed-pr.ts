@@ -3,6 +3,7 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';
+import { joinMergedWork } from '../merged-work/join-merged-work';
 import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readGitPublishState } from '../publishing/publish-state';
@@ -32,7 +33,13 @@ export async function createManagedPr(
   const { repository, root } = checkout;
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
-  await prepareManagedPr(checkout, request, writing);
+  await prepareManagedPr(checkout, request, writing, async () => {
+    const earlier = await host.find(target, 'closed');
+    const { state, headSha } = earlier ? infoOfManagedPr(earlier, repository) : {};
+    if (state !== 'MERGED' || !headSha || (await host.find(target))) return;
+    const work = { mergedHead: headSha, remote: checkout.remote, trunk: base };
+    await joinMergedWork(root, work, writing.resolveIdentity);
+  });
 
   /** One that was made although the answer was lost counts as made. */
   const create = (text: PullRequestText) =>

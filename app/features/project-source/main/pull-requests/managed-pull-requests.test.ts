@@ -248,6 +248,46 @@ describe('creating', () => {
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
   });
 
+  it('goes on from a merged one, and brings back nothing that was changed since', async () => {
+    const file = `${branch}.txt`;
+    const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
+    const number = await propose(file, lines('first'));
+    await createManagedPullRequests(optionsOf(service)).merge(project.work, {
+      ...{ number, method: 'squash' },
+    });
+    await git('fetch', '--quiet');
+    await git('checkout', '--quiet', '-B', 'master', 'origin/master');
+    await project.commit(file, lines('taken back'));
+    await git('push', '--quiet', 'origin', 'master');
+    await git('checkout', '--quiet', branch);
+    await writeFile(join(project.work, file), lines('first').replace('last', 'more'));
+
+    const next = pr(await open({ allowCreateAfterClosed: true }));
+    expect(next.number).not.toBe(number);
+    const shown = await createManagedPullRequests(optionsOf(service)).readMergeState(project.work, {
+      number: next.number,
+      branch,
+      baseBranch: 'master',
+    });
+    expect(shown).toMatchObject({ canMerge: true });
+    expect(await git('show', `HEAD:${file}`)).toBe(
+      lines('taken back').replace('last', 'more').trim(),
+    );
+    expect(await git('status', '--porcelain')).toBe('');
+
+    // Where the two do change the same, it is for the user to say.
+    await createManagedPullRequests(optionsOf(service)).merge(project.work, {
+      ...{ number: next.number, method: 'squash' },
+    });
+    await git('fetch', '--quiet');
+    await git('checkout', '--quiet', '-B', 'master', 'origin/master');
+    await project.commit(file, 'theirs');
+    await git('push', '--quiet', 'origin', 'master');
+    await git('checkout', '--quiet', branch);
+    const own = await project.commit(file, 'ours');
+    expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
+  });
+
   it.each<[string, Partial<CreatePullRequest>, string]>([
     ['the trunk itself', { baseBranch: 'BRANCH' }, 'Create a feature branch'],
     ['an option', { baseBranch: '--all' }, 'A valid PR branch is required.'],

@@ -20,6 +20,8 @@ export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
   request: CreatePullRequest,
   writing: PullRequestWriting,
+  /** For a branch that may have had a pull request before, once all is committed. */
+  joinMerged: () => Promise<void>,
 ): Promise<void> {
   const { branch, baseBranch, requireAlreadyPushed } = request;
   const git = (...args: string[]) => managedGit(root, args);
@@ -36,6 +38,7 @@ export async function prepareManagedPr(
     throw new Error(COMMIT_FIRST);
   }
   if (state.hasChanges) await commitForPr(root, state, request, writing);
+  if (remoteHead && !requireAlreadyPushed) await joinMerged();
   await readExpectedBranch(root, branch);
   const sha = await git('rev-parse', 'HEAD');
   if (sha === remoteHead) return;

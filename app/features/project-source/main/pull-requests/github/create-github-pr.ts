@@ -1,6 +1,7 @@
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { isSameName } from '../../checkouts/github-identity';
+import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
@@ -57,10 +58,17 @@ export async function createGitHubPr(
   ).split(/\s/);
   if (state.hasChanges || remoteHead !== state.localHeadSha) {
     if (requireAlreadyPushed) throw new Error(COMMIT_FIRST);
-    const open = (await host.list(branch)).find(isOpen);
+    const listed = await host.list(branch);
+    const open = listed.find(isOpen);
     // Nothing is committed for one that could not take it.
     if (open) assertReusable(open);
     if (state.hasChanges) await commitForPr(root, state, request, writing);
+    const merged = listed.find((pr) => pr.state === 'MERGED' && pr.baseBranch === base);
+    if (!open && merged?.headSha) {
+      const remote = { name: 'origin', url: host.url };
+      const work = { mergedHead: merged.headSha, remote, trunk: base };
+      await joinMergedWork(root, work, writing.resolveIdentity);
+    }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
     await pushToGitHub(
       root,
