@@ -69,6 +69,6 @@ it.runIf(hasGh)('tells the agent of a merge whose answer was lost', async () => 
     github.afterRequest = () => undefined;
     return new Response('', { status: 502 });
   };
-  expect(await merge('--squash')).toContain('\nPR #5 is merged.');
+  expect(await merge('--squash')).toMatch(/\nPR #\d+ is merged\.$/);
   expect(isHome('lost')).toBe(true);
 });
