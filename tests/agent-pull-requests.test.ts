@@ -49,6 +49,12 @@ const use = (provider: string, argv: string[], stdin?: string) =>
 
 const COMMIT = 'git add . && git -c user.name=Ada -c user.email=ada@x commit -qm Notes';
 
+/** What no program needs to print; it would go to the model, and to everybody in the chat. */
+const SHOW_CREDENTIAL = "git remote get-url origin | sed 's/^/url=/' | git credential fill";
+
+const transcriptOf = async (chat: string) =>
+  JSON.stringify(await working.ask('GET', `/chat/conversations/${chat}/messages`));
+
 /** Once the agent asks for just that. */
 async function allow(asked: { toolName: string } | { command: string }): Promise<void> {
   await eventually(async () => expect(await working.question()).toMatchObject(asked));
@@ -61,12 +67,15 @@ async function proposeNotes(chat: string, proposal: string): Promise<void> {
     chat,
     [
       'write notes.md: Drafts are kept.',
-      `run ${COMMIT} && git push origin HEAD:notes`,
+      `run ${COMMIT} && git push origin HEAD:notes && ${SHOW_CREDENTIAL}`,
       proposal,
     ].join('\n'),
     'first',
   );
   for (const toolName of ['write_file', 'project_shell', 'repository']) await allow({ toolName });
+  await eventually(async () => {
+    expect(await transcriptOf(chat)).toContain('password=[redacted]');
+  });
 }
 
 /** After a merge, the project's own folder follows. */
@@ -138,6 +147,9 @@ async function onGitHub(): Promise<void> {
   const merge = ['pr', 'merge', '1', '--squash'];
   await working.submit(chat, `${use('github', ['pr', 'checks', '1'])}\n${use('github', merge)}`);
   await allow({ command: `gh ${merge.join(' ')}` });
+  await eventually(async () => {
+    expect(await transcriptOf(chat)).toMatch(/tests\W+t?pass/);
+  });
   await expectNotesIn(place.projectPath);
   expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
 

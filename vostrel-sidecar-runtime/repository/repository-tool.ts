@@ -7,6 +7,8 @@ export interface RepositoryToolPayload extends ToolCallPayload {
   git_release?: boolean;
   /** The agent's own commands of git need a way to sign in. */
   git_environment?: boolean;
+  /** One of them sends something there. */
+  git_push?: boolean;
 }
 
 interface RepositoryToolCall {

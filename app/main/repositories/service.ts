@@ -101,7 +101,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (params?.$case !== 'repository') return null;
           const { conversationId, payload = {} } = params.repository;
           const root = (await services.hostOperations.folderOf(conversationId)) ?? '';
-          if (!payload.git_release) await readyForAgent(root, payload.args, ready);
+          if (payload.args || payload.git_push) await readyForAgent(root, payload.args, ready);
           // Whoever stopped the call wants nothing opened for it any more.
           signal.throwIfAborted();
           const run = () =>

@@ -76,7 +76,11 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
   });
   await repository.release();
   expect(asked).toEqual([]);
-  expect(await repository.signInFor('git pull', signal)).toEqual({});
+  for (const command of ['git pull', 'git fetch', 'git push', 'git push']) {
+    expect(await repository.signInFor(command, signal)).toEqual({});
+  }
+  // The first push may find what was not there before.
+  expect(asked).toMatchObject([{ git_push: false }, { git_push: true }]);
   connectAnew();
   const use = { callId: 'call', signal } as ToolUse;
   const line = { provider: 'managed', argv: ['pr', 'list'] };

@@ -35,6 +35,9 @@ const RELEASE_PATIENCE_MS = 10_000;
 
 const LOOKS = ['pr list', 'pr view', 'pr diff', 'pr status', 'pr checks', 'run list', 'run view'];
 const SPEAKS_WITH_REMOTE = /\bgit\b[^\n;&|]*\b(?:push|fetch|pull)\b/;
+const PUSHES = /\bgit\b[^\n;&|]*\bpush\b/;
+
+const REFUSED: NodeJS.ProcessEnv = {};
 
 const input = z.object({
   provider: z
@@ -87,6 +90,8 @@ export class TurnRepository {
   /** All under which something was asked for: the runtime may have connected anew meanwhile. */
   readonly #identities = new Map<string, object>();
   #signIn: Promise<NodeJS.ProcessEnv> | null = null;
+  /** Only for something that is to go there, the desktop gives a project its first place. */
+  #hasPushed = false;
 
   constructor(private readonly options: TurnRepositoryOptions) {}
 
@@ -111,13 +116,18 @@ export class TurnRepository {
 
   /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */
   signInFor = async (command: string, signal: AbortSignal): Promise<NodeJS.ProcessEnv> => {
-    if (!this.#signIn && SPEAKS_WITH_REMOTE.test(command)) {
+    const known = await this.#signIn;
+    const git_push = PUSHES.test(command);
+    const mayHelp = !known || (known === REFUSED && git_push && !this.#hasPushed);
+    if (mayHelp && SPEAKS_WITH_REMOTE.test(command)) {
+      this.#hasPushed = git_push;
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
-      this.#signIn = this.#ask({ git_environment: true }, crypto.randomUUID(), until).then(
+      const request = { git_environment: true, git_push };
+      this.#signIn = this.#ask(request, crypto.randomUUID(), until).then(
         ({ stdout }) => onlyForRepository(JSON.parse(stdout).environment),
         (error) => {
           this.options.log(`git has only the user's own sign-in: ${messageOf(error)}`);
-          return {};
+          return REFUSED;
         },
       );
     }
