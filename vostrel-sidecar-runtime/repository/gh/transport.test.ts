@@ -29,6 +29,7 @@ const PROGRAM = `#!${process.execPath}
 const [word, size] = process.argv.slice(2);
 const { env, stdout } = process;
 if (word === 'print') stdout.write('x'.repeat(Number(size)) + env.GH_TOKEN);
+if (word === 'api') stdout.write('HTTP/2.0 200 OK\\n\\n' + 'x'.repeat(900_000));
 if (word === 'env') stdout.write(JSON.stringify(env));
 if (word === 'wait') {
   require('node:fs').writeFileSync(size, String(process.pid));
@@ -72,6 +73,14 @@ it('keeps long output beside the work, where git does not see it and no token is
   const saved: Record<'stdout' | 'stderr', string[]> = JSON.parse(await readFile(path, 'utf8'));
   expect(saved.stdout.join('')).toBe(`${'x'.repeat(70_000)}[REDACTED]`);
   expect(await runGit(['status', '--porcelain'], workspace)).toBe('');
+});
+
+it('takes no half of a long response, and keeps none of it', async () => {
+  const signal = new AbortController().signal;
+  const request = { method: 'GET', headers: { Authorization: `Bearer ${TOKEN}` }, signal };
+  const response = transport.fetch('https://api.github.com/repos/ada/shop/pulls', request);
+  await expect(response).rejects.toThrow('Incomplete GitHub product response');
+  await expect(access(join(folder, '.vostrel_tmp'))).rejects.toThrow();
 });
 
 it('ends a program that writes without end, and shows how it began', async () => {

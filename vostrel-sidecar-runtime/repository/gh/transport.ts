@@ -37,10 +37,7 @@ export interface GitHubCliTransport {
   /** One request to GitHub's API. */
   fetch: ProviderFetch;
   /** A whole command line. */
-  run: (
-    invocation: GitHubCliInvocation,
-    inlineLimit?: number,
-  ) => Promise<RepositoryInvocationResult>;
+  run: (invocation: GitHubCliInvocation) => Promise<RepositoryInvocationResult>;
 }
 
 const HOME_PREFIX = 'vostrel-repository-gh-';
@@ -48,7 +45,7 @@ const LEFT_BEHIND_AFTER_MS = 600_000;
 const TIMEOUT_MS = 240_000;
 const MOST_OUTPUT_BYTES = 10 * 1024 * 1024;
 const INLINE_BYTES = 65_536;
-const INLINE_RESPONSE_BYTES = 802_816;
+const LARGEST_RESPONSE_BYTES = 802_816;
 const INLINE_STDOUT = 24_000;
 const INLINE_STDERR = 8000;
 /** Of a GitHub App, for a user or for where it is installed. */
@@ -138,6 +135,9 @@ function environmentFor(
   );
 }
 
+const sizeOf = ({ stdout, stderr }: RepositoryInvocationResult): number =>
+  Buffer.byteLength(stdout) + Buffer.byteLength(stderr);
+
 /** Runs the `gh` that comes with the application, with a credential that reaches nothing else. */
 export function createGitHubCliTransport({
   resourceRoot,
@@ -175,10 +175,7 @@ export function createGitHubCliTransport({
     }
   }
 
-  async function run(
-    invocation: GitHubCliInvocation,
-    inlineLimit = INLINE_BYTES,
-  ): Promise<RepositoryInvocationResult> {
+  async function perform(invocation: GitHubCliInvocation): Promise<RepositoryInvocationResult> {
     const { argv, stdin = '', token } = invocation;
     checkGitHubInvocation(argv);
     if (!APP_TOKEN.test(token)) {
@@ -192,21 +189,26 @@ export function createGitHubCliTransport({
     if (ended.failure === 'not-started') throw unavailableProgram();
 
     const redact = (text: string) => text.replaceAll(token, '[REDACTED]');
-    const output = { stdout: redact(ended.stdout.toString()), stderr: redact(ended.stderr) };
-    const result: RepositoryInvocationResult = {
-      ...output,
+    return {
+      stdout: redact(ended.stdout.toString()),
+      stderr: redact(ended.stderr),
       exit_code: ended.code,
       invocation_status: ended.code === null ? 'unknown' : 'completed',
     };
-    const size = Buffer.byteLength(output.stdout) + Buffer.byteLength(output.stderr);
-    if (size <= inlineLimit) return result;
+  }
+
+  async function run(invocation: GitHubCliInvocation): Promise<RepositoryInvocationResult> {
+    const result = await perform(invocation);
+    if (sizeOf(result) <= INLINE_BYTES) return result;
+    const { stdout, stderr } = result;
     const shown = {
       ...result,
-      stdout: output.stdout.slice(0, INLINE_STDOUT),
-      stderr: output.stderr.slice(0, INLINE_STDERR),
+      stdout: stdout.slice(0, INLINE_STDOUT),
+      stderr: stderr.slice(0, INLINE_STDERR),
     };
     try {
-      const { path, size: bytes } = await saved.save(await realpath(invocation.workspace), output);
+      const workspace = await realpath(invocation.workspace);
+      const { path, size: bytes } = await saved.save(workspace, { stdout, stderr });
       return { ...shown, persisted_output_path: path, persisted_output_size: bytes };
     } catch {
       return { ...shown, stderr: `${shown.stderr}\n${NOT_SAVED}` };
@@ -239,11 +241,13 @@ export function createGitHubCliTransport({
         ...{ token: (headers.Authorization ?? '').replace(/^Bearer /, ''), repository: '' },
         ...{ workspace: resourceRoot, signal },
       };
-      const { stdout, ...ended } = await run(invocation, INLINE_RESPONSE_BYTES);
-      if (ended.invocation_status !== 'completed' || ended.persisted_output_path) {
+      // Half a response is none: of a long one nothing is kept in the application's folder.
+      const response = await perform(invocation);
+      const isWhole = sizeOf(response) <= LARGEST_RESPONSE_BYTES;
+      if (response.invocation_status !== 'completed' || !isWhole) {
         throw new Error('Incomplete GitHub product response');
       }
-      return parseGitHubCliResponse(stdout, ended.exit_code);
+      return parseGitHubCliResponse(response.stdout, response.exit_code);
     },
   };
 }
