@@ -4,6 +4,7 @@ import {
   useContext,
   useEffect,
   useMemo,
+  useState,
   useSyncExternalStore,
 } from 'react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
@@ -54,6 +55,9 @@ export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
   return { projectPath, remoteConversationId, conversationId: conversation?.id ?? null };
 }
 
+/** A folder that can't be read is often one that the application does not know yet. */
+const AGAIN_MS = 5_000;
+
 const nothingHeld = { view: null, isReading: false };
 const noOwner: Pick<ActionViewOwner, 'subscribe' | 'getSnapshot' | 'refresh'> = {
   subscribe: () => () => {},
@@ -85,8 +89,16 @@ export function GitContextRefreshProvider({
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
   // Another computer says nothing by itself: each step of the chat may have changed something there.
   const chatNews = source?.followActionView ? null : open.conversation?.updated_at;
+  const isFinal = view?.git || view?.notARepo || view?.errorCode === 'FORBIDDEN';
+  const isUnread = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;
+  const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what has come back is followed anew
-  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing, chatNews]);
+  useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing, chatNews, attempt]);
+  useEffect(() => {
+    if (!isUnread || !source?.followActionView) return;
+    const timer = window.setInterval(() => setAttempt((count) => count + 1), AGAIN_MS);
+    return () => window.clearInterval(timer);
+  }, [isUnread, source]);
 
   const value = useMemo<GitContextValue>(
     () => ({

@@ -126,6 +126,37 @@ it('is looked at anew on another computer when the chat has gone on', async () =
   await waitFor(() => expect(read).toHaveBeenCalledTimes(2));
 });
 
+it('is followed by itself once the application knows the folder', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const subscribeGitActionView = vi
+    .fn<typeof platformService.subscribeGitActionView>()
+    .mockRejectedValueOnce(new Error('Project path is not registered'))
+    .mockImplementation(async (_request, onChange) => {
+      onChange({ git, publishState } as never);
+      return () => {};
+    });
+  const { result } = renderHook(useGitContext, {
+    wrapper: ({ children }) => (
+      <PlatformProvider service={{ ...platformService, subscribeGitActionView }}>
+        <GitContextRefreshProvider
+          conversation={chat()}
+          projectPath="/p"
+          remoteConversationId={null}
+          onConversationUpdated={() => {}}
+        >
+          {children}
+        </GitContextRefreshProvider>
+      </PlatformProvider>
+    ),
+  });
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  expect(result.current.git).toBeNull();
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(result.current.git).toEqual(git);
+  expect(subscribeGitActionView).toHaveBeenCalledTimes(2);
+});
+
 describe('an action', () => {
   const runGitAction = vi.fn();
   beforeEach(() => void runGitAction.mockReset());

@@ -43,7 +43,9 @@ export function ModelPicker({
   const isField = variant === 'field';
   const model = findCatalogModel(value, availableProviders);
   const effort = isField ? null : effortStep(model, value.effort);
-  const name = isField && !model ? 'Select a model' : modelLabel(value, availableProviders);
+  // Before the models are known, and while the service is away, nobody knows its name.
+  const isUnknown = availableProviders.model_catalog.length === 0;
+  const name = isUnknown ? 'Model' : modelLabel(value, availableProviders);
   const composerWidth = isFreePlan ? FREE_PLAN_WIDTH : PANEL_WIDTH;
   return (
     <>
@@ -62,8 +64,12 @@ export function ModelPicker({
       >
         {triggerContent ?? (
           <>
-            <ProviderLogo provider={modelProviderOf(value, availableProviders)} size={14} />
-            <span className="u-prompt__selector-label">{name}</span>
+            {!isUnknown && (
+              <ProviderLogo provider={modelProviderOf(value, availableProviders)} size={14} />
+            )}
+            <span className="u-prompt__selector-label">
+              {isField && !model ? 'Select a model' : name}
+            </span>
             {effort && <span className="u-prompt__effort">{effort.label}</span>}
           </>
         )}

@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { Button, ErrorBanner } from '../../kit';
+import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import {
   type FoundationPolicy,
   loadFoundationPolicy,
@@ -11,6 +12,9 @@ import { UiLibraryDialog } from './ui-library-dialog';
 import './ui-library-control.css';
 
 const FRESH_MS = 30_000;
+const AGAIN_MS = 15_000;
+
+const isUnanswered = (error: Error | null) => error !== null && !(error instanceof ChatApiError);
 
 interface UiLibraryControlProps {
   projectId: string;
@@ -26,19 +30,21 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
   const prompt = messages.findLast(
     (row): row is UserTranscriptRow => row.type === 'user' && row.messageId !== null,
   );
-  const { data, isError, refetch } = useQuery({
+  const { data, error, refetch } = useQuery({
     queryKey,
     queryFn: () => loadFoundationPolicy(projectId),
     enabled: prompt !== undefined,
     staleTime: FRESH_MS,
     retry: false,
+    // The composer says it when there is no connection; the choice comes with the next one.
+    refetchInterval: ({ state }) => isUnanswered(state.error) && AGAIN_MS,
   });
   /** The prompt that the choice answers, also when a newer one arrives meanwhile. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
 
   if (!prompt) return null;
-  if (isError) {
+  if (error && !isUnanswered(error)) {
     return (
       <ErrorBanner
         title="UI library settings are unavailable"

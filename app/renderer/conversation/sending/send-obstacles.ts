@@ -84,6 +84,10 @@ const untilRuntimeComes = ({ place }: Facts) => {
 const RUNTIME_NEWS = {
   says: ({ place }: Facts) => place.runtimeAvailability?.composerMessage ?? '',
   tone: ({ place }: Facts) => place.runtimeAvailability?.tone,
+  isPassing: ({ place }: Facts) => {
+    const { status, canRetry } = place.runtimeAvailability ?? {};
+    return !canRetry && ['starting', 'reconnecting', 'offline'].includes(status ?? '');
+  },
   wayOn: 'retry_runtime',
 } as const;
 

@@ -54,7 +54,7 @@ export function PublishOverview({
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">
-      <PublishAllowanceBanner {...allowance} />
+      <PublishAllowanceBanner {...allowance} error={isStale ? null : allowance.error} />
       <GitHubAccessNotice isOnGitHub={publishing.isOnGitHub} />
       {failure && (
         <PublishFailureBanner
