@@ -77,7 +77,12 @@ it('brings changes into one pull request, and merges what was looked at', async 
     ...{ success: false, needsClosedPrConfirmation: true, priorPr: { number } },
     error: 'A previous merged PR exists for this branch. Confirm to create a new PR.',
   });
-  expect(numberOf(await create({ allowCreateAfterClosed: true }))).toBeGreaterThan(number);
+  const next = numberOf(await create({ allowCreateAfterClosed: true }));
+  expect(next).toBeGreaterThan(number);
+  // The same line as in the one that was merged.
+  expect(await pullRequests.readDetails(folder, next)).toMatchObject({
+    pullRequest: { mergeable: true },
+  });
 });
 
 it('changes nothing where no pull request could come of it', async () => {
