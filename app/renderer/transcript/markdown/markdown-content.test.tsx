@@ -1,7 +1,9 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import type { ComponentProps } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ThemeRoot } from '../../kit';
+import { PullRequestLinkProvider } from '../../pull-requests/pull-request-links';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import {
   registerCloudPreview,
@@ -56,6 +58,19 @@ describe('a text', () => {
 
   it('shows addresses as they were written', () => {
     expect(draw('https://x.y/ä').textContent).toBe('https://x.y/ä');
+  });
+
+  it('names the pull requests of its chat, also where a preview could be', () => {
+    const url = 'https://127.0.0.1:4430/ab/proj_ab0123456789/pulls/7';
+    const conversation = { id: 'c', metadata: { pull_request: { url } } } as never;
+    const { container } = render(
+      <QueryClientProvider client={new QueryClient()}>
+        <PullRequestLinkProvider conversation={conversation} project={null} onOpen={() => {}}>
+          {content({ content: `${url} and https://127.0.0.1:3000/` })}
+        </PullRequestLinkProvider>
+      </QueryClientProvider>,
+    );
+    expect(container.textContent).toBe('PR #7 and https://127.0.0.1:3000/');
   });
 
   it('is a document, with headings to link to', () => {

@@ -43,18 +43,22 @@ export function MarkdownLink({
   const { openExternal } = usePlatform();
   if (!link) return <span>{children}</span>;
 
-  const preview = previews.resolve(link);
   const pullRequest = pullRequests?.resolve(link);
+  // Vostrel Git has an address on this computer, as previews do.
+  const preview = pullRequest ? null : previews.resolve(link);
   const isExternal = !pullRequest && EXTERNAL.test(link);
   const isChat = options.variant === 'chat';
   const smart = isChat ? classifySmartLink(link) : null;
-  const icon = isChat && preview ? 'preview' : smart?.kind;
+  const isOnVostrelGit = smart && smart.kind !== 'github' && pullRequest;
+  const request = isOnVostrelGit ? `PR #${pullRequest.split('/').at(-1)}` : null;
+  const icon = request ? 'request' : isChat && preview ? 'preview' : smart?.kind;
   const text = onlyText(children);
   const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
   const label = node?.properties[SMART_LABEL];
   // Without its scheme it gains it; else it stays as readable as it was written.
   const address = text && EXTERNAL.test(text) ? text : link;
   const name =
+    request ??
     preview?.label ??
     (isExternal ? address : typeof label === 'string' ? label : (smart?.label ?? children));
   const url = preview?.url ?? link;

@@ -1,4 +1,13 @@
-import { File, FileText, Folder, Globe, Mail, MonitorPlay, Phone } from 'lucide-react';
+import {
+  File,
+  FileText,
+  Folder,
+  GitPullRequest,
+  Globe,
+  Mail,
+  MonitorPlay,
+  Phone,
+} from 'lucide-react';
 import { useState } from 'react';
 import { GitHubLogo, Icon } from '../../kit';
 import type { SmartLink } from '../../services/links/smart-link';
@@ -12,11 +21,14 @@ const icons = {
   document: FileText,
   mail: Mail,
   phone: Phone,
+  request: GitPullRequest,
   preview: MonitorPlay,
   web: Globe,
 };
 
-function KindIcon({ kind }: { kind: SmartLink['kind'] }) {
+type LinkKind = SmartLink['kind'] | 'request';
+
+function KindIcon({ kind }: { kind: LinkKind }) {
   return (
     <span className="markdown-link__inline-icon" aria-hidden="true">
       {kind === 'github' ? (
@@ -29,7 +41,7 @@ function KindIcon({ kind }: { kind: SmartLink['kind'] }) {
 }
 
 /** A site's own icon where it has one, else one for what the link leads to. */
-export function SmartLinkIcon({ url, kind }: { url: string; kind: SmartLink['kind'] }) {
+export function SmartLinkIcon({ url, kind }: { url: string; kind: LinkKind }) {
   const favicon = useLinkFavicon(url, kind === 'web' || kind === 'github');
   const [hasFailed, setFailed] = useState(false);
   if (!favicon || hasFailed) return <KindIcon kind={kind} />;
