@@ -2,6 +2,9 @@ import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-
 import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
 import { findPullRequestCustody } from './pull-request-custody';
 
+/** Nobody here hears of it then. */
+const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
+
 const refuse = (error: string) => ({ success: false as const, error });
 
 /** The pull requests of all checkouts, each on the host that keeps it. */
@@ -32,6 +35,10 @@ export function createPullRequests(hosts: {
     },
     async merge(checkout, request) {
       const merged = await (await hostOf(checkout)).merge(checkout, request);
+      if (merged.success && merged.pr?.state === 'OPEN') {
+        const message = `${merged.message} ${PULL_LATER}`;
+        return { ...merged, message, hasMoreToDo: true };
+      }
       const base = merged.success && merged.pr?.state === 'MERGED' && merged.pr.baseBranch;
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
