@@ -50,6 +50,8 @@ export interface ToolCallView {
   /** What a lasting permission covers. */
   subject: string;
   command?: string;
+  /** What the user should know besides, when he is asked. */
+  about?: string;
   /** The file that is to be changed. */
   file?: string;
 }

@@ -110,7 +110,8 @@ async function weigh(
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
   const reason = view.file && place ? await powerOfFile(place.folder, view.file, isForGuest) : '';
-  return reason ? { ...view, reason, reach: 'anywhere', subject: '' } : { ...view, reason };
+  if (reason) return { ...view, reason, reach: 'anywhere', subject: '' };
+  return { ...view, reason: view.about ?? '' };
 }
 
 async function runWithPermission(

@@ -47,6 +47,12 @@ const input = z.object({
   stdin: z.string().optional().describe('What the command reads, as with --body-file -.'),
 });
 
+/** Where the line goes, and in whose name. */
+const ABOUT = {
+  github: 'On GitHub, signed in as you by your GitHub App.',
+  managed: 'On Vostrel Git, in your name.',
+};
+
 const quoted = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : quoteForShell(word));
 
 /** GitHub's program also reaches the user's other repositories, which are not a guest's to see. */
@@ -109,7 +115,9 @@ export class TurnRepository {
       const target = line.map(quoted).join(' ');
       // The user sees what is written there in his name, too.
       const command = call.stdin ? `${target} <<'END'\n${call.stdin.trimEnd()}\nEND` : target;
-      return { verb: 'Run', target, command, reach: reachOf(call), subject: `${TOOL} ${command}` };
+      const subject = `${TOOL} ${command}`;
+      const about = ABOUT[call.provider];
+      return { verb: 'Run', target, command, about, reach: reachOf(call), subject };
     },
     run: async (args, { callId, signal }) => answerOf(await this.#ask({ args }, callId, signal)),
   });
