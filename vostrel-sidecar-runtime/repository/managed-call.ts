@@ -1,5 +1,7 @@
 import { request } from 'node:https';
 import { json } from 'node:stream/consumers';
+import { isRecord } from '../../base/common/is-record';
+import { nonEmptyText } from '../../base/common/non-empty-text';
 import type { ManagedPullRequestAction } from './managed-actions';
 import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
 
@@ -21,12 +23,14 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
   409: 'MERGE_BLOCKED',
 };
 
-/** A definite refusal changed nothing; of all else nobody knows. */
-function refusalOf(status: number): RepositoryFailure {
+/** A definite refusal changed nothing; of all else nobody knows. The host's own words say what to do. */
+function refusalOf(status: number, answer: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;
+  const detail = isRecord(answer) && isRecord(answer.detail) ? answer.detail : {};
+  const words = ['The managed repository rejected this request.', nonEmptyText(detail.message)];
   return new RepositoryFailure(
     CODES[status] ?? 'SERVICE_UNAVAILABLE',
-    'The managed repository rejected this request.',
+    words.filter(Boolean).join(' '),
     { outcome: isDefinite ? 'not_started' : 'unknown' },
   );
 }
@@ -55,9 +59,9 @@ export const createManagedCall =
           json(response).then(resolve, reject);
           return;
         }
-        response.resume();
         if (statusCode === 401) onUnauthorized?.();
-        reject(refusalOf(statusCode));
+        const refuse = (answer?: unknown) => reject(refusalOf(statusCode, answer));
+        json(response).then(refuse, () => refuse());
       });
       sent.end(JSON.stringify(action));
     });

@@ -150,6 +150,9 @@ it('does all that an agent can write on its command line', async () => {
   });
   expect((await run(`diff ${number} --name-only`)).files).toMatchObject([{ path: 'b.txt' }]);
 
+  const unknown = await call(lineOf(create('nowhere'), ''));
+  expect(unknown.stderr).toContain('no branch "nowhere". Push it first.');
+
   const merge = (which: number, commit: string) =>
     call(lineOf(`merge ${which} --squash --match-head-commit ${commit}`));
   const moved = await pushBranch('shop', 'b.txt', 'newer');
