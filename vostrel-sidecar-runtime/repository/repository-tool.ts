@@ -7,6 +7,8 @@ export interface RepositoryToolPayload extends ToolCallPayload {
   git_release?: boolean;
   /** The agent's own commands of git need a way to sign in. */
   git_environment?: boolean;
+  /** The words with which the agent has had the user's own `gh` merge. */
+  merged?: string[];
   /** One of them sends something there. */
   git_push?: boolean;
 }
@@ -35,6 +37,7 @@ async function perform(
     await host.releaseCommand(payload, { conversationId });
     return completed({});
   }
+  if (payload.merged) return completed({});
   const request = { conversationId, signal };
   if (payload.git_environment) return completed(await host.prepareGit(root, payload, request));
   return host.invoke(root, { ...payload, invocation_key: toolCallId }, request);

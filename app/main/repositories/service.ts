@@ -109,7 +109,9 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
               ...{ root, conversationId, toolCallId, signal },
               payload: payload as RepositoryToolPayload,
             });
-          return followAgentMerge(root, payload.args, run, services.pullRequests);
+          const { merged, args } = payload as RepositoryToolPayload;
+          const line = merged ? { argv: ['pr', 'merge', ...merged] } : args;
+          return followAgentMerge(root, line, run, services.pullRequests);
         },
       },
     };

@@ -41,6 +41,8 @@ export interface ToolUse {
   progress(text: string): void;
   /** With which a command signs in to the project's repository; empty where it needs none. */
   signInFor(command: string): Promise<NodeJS.ProcessEnv>;
+  /** Brings home what a command has merged; answers what keeps the project's folder from it. */
+  followMerge(command: string): Promise<string>;
 }
 
 export interface ToolCallView {

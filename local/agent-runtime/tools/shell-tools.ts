@@ -98,7 +98,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         subject: command,
         command,
       }),
-      async run(input, { folder, chatId, signal, progress, signInFor }) {
+      async run(input, { folder, chatId, signal, progress, signInFor, followMerge }) {
         const { command, description } = input;
         const signIn = await signInFor(command);
         signal.throwIfAborted();
@@ -126,7 +126,8 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         }
         if (outcome) await task.stop();
         signal.throwIfAborted();
-        return report(task, outcome === 'timeout');
+        const { text, ...answer } = report(task, outcome === 'timeout');
+        return { ...answer, text: [text, await followMerge(command)].filter(Boolean).join('\n') };
       },
     }),
     defineTool({

@@ -302,6 +302,7 @@ export class RunningTurn {
       changes: this.#changes,
       guest: () => this.#guest,
       signInFor: (line) => this.#repository.signInFor(line, signal),
+      followMerge: (line) => this.#repository.followMerge(line, signal),
       signal,
       takeSteering: () => this.#takeSteering(),
       onText: (words) => this.#live.write(words),

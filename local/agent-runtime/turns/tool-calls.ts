@@ -43,6 +43,7 @@ export interface CallSurroundings {
   /** For whom the turn works now; null for this desktop's user. */
   guest(): TurnGuest | null;
   signInFor: ToolUse['signInFor'];
+  followMerge: ToolUse['followMerge'];
   signal: AbortSignal;
   onCall(call: ShownCall): void;
   onChange(): void;
@@ -121,7 +122,8 @@ async function runWithPermission(
   seen: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
-  const { conversationId, chatId, place, signal, signInFor, timeline, changes } = around;
+  const { conversationId, chatId, place, signal, signInFor, followMerge, timeline, changes } =
+    around;
   const guest = around.guest();
   const progress = (text: string) => {
     shown.status_text = text;
@@ -136,7 +138,7 @@ async function runWithPermission(
     const { seesFiles } = around.model;
     const project = place?.project ?? '';
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
-    return { ...whereAndHow, signal, signInFor, timeline, changes, progress };
+    return { ...whereAndHow, signal, signInFor, followMerge, timeline, changes, progress };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));

@@ -93,6 +93,16 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
   ]);
 });
 
+it.each<[string, string[] | null]>([
+  ['gh pr view 1 && gh pr merge 1 --squash; ls', ['1', '--squash']],
+  ["gh pr merge --body 'Closes 7' -s", ['--body', '-', '-s']],
+  ['gh pr list', null],
+])('tells the desktop what %j merges', async (command, merged) => {
+  const { repository, asked } = turnWith(() => ({ stderr: 'Not updated.' }));
+  expect(await repository.followMerge(command, signal)).toBe(merged ? 'Not updated.' : '');
+  expect(asked).toMatchObject(merged ? [{ merged }] : []);
+});
+
 it.each<[object, string, string]>([
   [{ provider: 'managed', argv: ['pr', 'list'] }, 'look', 'pr list'],
   [{ provider: 'managed', argv: ['help'] }, 'look', 'help'],

@@ -37,6 +37,9 @@ const LOOKS = ['pr list', 'pr view', 'pr diff', 'pr status', 'pr checks', 'run l
 const SPEAKS_WITH_REMOTE = /\bgit\b[^\n;&|]*\b(?:push|fetch|pull)\b/;
 const PUSHES = /\bgit\b[^\n;&|]*\bpush\b/;
 
+/** By the user's own `gh`, which the desktop knows nothing of. */
+const MERGES = /\bgh\s+pr\s+merge\b([^\n;&|]*)/;
+
 const REFUSED: NodeJS.ProcessEnv = {};
 
 const input = z.object({
@@ -140,6 +143,19 @@ export class TurnRepository {
       );
     }
     return (await this.#signIn) ?? {};
+  };
+
+  followMerge = async (command: string, signal: AbortSignal): Promise<string> => {
+    const [, words] = MERGES.exec(command) ?? [];
+    if (words === undefined) return '';
+    // A text in quotes is one word, and none that names a pull request.
+    const merged = words
+      .replace(/(["']).*?\1/g, '-')
+      .split(/\s+/)
+      .filter(Boolean);
+    const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
+    const told = this.#ask({ merged }, crypto.randomUUID(), until).then(({ stderr }) => stderr);
+    return told.catch(() => '');
   };
 
   /** The desktop forgets whatever it holds for the turn. */
