@@ -277,7 +277,7 @@ const targets = {
     await bundleNode(
       present({
         'vostrel-sidecar-runtime/credential-helper':
-          'vostrel-sidecar-runtime/repository/credential-helper.ts',
+          'vostrel-sidecar-runtime/repository/credentials/credential-helper.ts',
       }),
     );
     await bundleNode(

@@ -4,7 +4,7 @@ import { sendToCloud } from '../../base/node/cloud-request';
 import { resolvedGitPath, runGitCommand } from '../../base/node/git';
 import type { RepositoryRuntimeProofResponse } from '../proto/generated/vostrel/local_runtime';
 import type { RepositoryInvocationResult } from './invocation';
-import { answerHelp, runManaged } from './managed-command-line';
+import { answerHelp, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
   ownerOf,

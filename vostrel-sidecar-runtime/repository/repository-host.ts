@@ -4,8 +4,8 @@ import type { GitHubCliTransport } from './gh/transport';
 import { GitHubRepositoryAdapter } from './github/adapter';
 import { GitHubRepositoryHttp } from './github/http';
 import { GitHubRepositoryPolicy } from './github/merge-policy';
-import { createManagedCall } from './managed-call';
-import { ForgeRepositoryAdapter } from './managed-repository';
+import { ForgeRepositoryAdapter } from './managed/adapter';
+import { createManagedCall } from './managed/call';
 import type { RepositoryTransport } from './repository-client';
 import {
   isOnGitHub,

@@ -2,11 +2,11 @@ import { realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isRecord } from '../../base/common/is-record';
 import { SharedFlights } from '../../base/common/single-flight';
-import { gitCredentialHelperEnvironment } from './git-credential-environment';
+import { gitCredentialHelperEnvironment } from './credentials/git-credential-environment';
 import {
   createRepositoryGitCredentialHelper,
   type RepositoryGitCredentialHelper,
-} from './git-credential-helper';
+} from './credentials/git-credential-helper';
 import type { RepositoryTransport } from './repository-client';
 import { type RepositoryContext, readContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';

@@ -1,11 +1,11 @@
 import { bootstrapGitEnvironment } from '../../../base/node/git';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import { registerProjectAnew } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
-import { registerProjectAnew } from '../../features/project-source/main/publishing/register-project-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';

@@ -1,6 +1,6 @@
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
-import { registerGithubSyncRepository } from '../../features/project-source/main/publishing/register-synced-repository';
-import { GitHubSyncError } from '../../features/project-source/main/publishing/sync-github-repository';
+import { registerGithubSyncRepository } from '../../features/project-source/main/github-sync/register-synced-repository';
+import { GitHubSyncError } from '../../features/project-source/main/github-sync/sync-github-repository';
 import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff-options';
 
 /** Tells the cloud service which repository a project has got while its chat was made ready to move. */

@@ -4,11 +4,11 @@ import type { GetManagedGitConnection } from '../../features/project-source/main
 import {
   createDeploymentToolDefinitions,
   DeploymentToolAdapter,
-} from '../../features/project-source/main/publishing/deployment-tool';
-import { prepareGithubDeployment } from '../../features/project-source/main/publishing/github-installation';
-import { publishCurrentWorkspace } from '../../features/project-source/main/publishing/publish-current-workspace';
-import type { DeploymentPublisherOptions } from '../../features/project-source/main/publishing/publisher-options';
-import { registerGithubSyncRepository } from '../../features/project-source/main/publishing/register-synced-repository';
+} from '../../features/project-source/main/deployments/deployment-tool';
+import { prepareGithubDeployment } from '../../features/project-source/main/deployments/github-installation';
+import { publishCurrentWorkspace } from '../../features/project-source/main/deployments/publish-current-workspace';
+import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
+import { registerGithubSyncRepository } from '../../features/project-source/main/github-sync/register-synced-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Unsubscribe } from '../../shell';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/git-credential-environment';
+import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/credentials/git-credential-environment';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../base/node/run-program';
 import type { ToolUse } from '../tools/agent-tool';

@@ -16,7 +16,7 @@ import type { CustodyProbeAnswer, CustodyProbeOptions } from '../../contract/cus
 import { gatherCustodyProbe } from '../custody/custody-probe';
 import { decideCustodyRoute, requiresGitInit } from '../custody/custody-route';
 import { ensureProjectRepository } from '../custody/ensure-project-repository';
-import { createGithubSyncHandler } from '../publishing/github-sync';
+import { createGithubSyncHandler } from '../github-sync/github-sync';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';

@@ -1,5 +1,5 @@
 import type { ShellDialogs, ShellWindow } from '../../../../shell';
-import type { SyncedProject } from '../publishing/github-sync';
+import type { SyncedProject } from '../github-sync/github-sync';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
 import type { MaterializeStarter } from '../starters/starter-source';

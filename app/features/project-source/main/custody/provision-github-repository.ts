@@ -10,11 +10,11 @@ import type { GitHubProvisionResult } from '../../contract/github';
 import type { GitHubAccess } from '../checkouts/github-connection';
 import { isSameName } from '../checkouts/github-identity';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
-import type { GitHubRepositoryTarget } from '../publishing/creation-receipt';
-import { ensureGithubRepository } from '../publishing/ensure-github-repository';
-import { resolveGithubPublishState } from '../publishing/github-publish-state';
-import { GithubRepositoryCreationError } from '../publishing/github-repository-api';
-import { pushToGitHub } from '../publishing/sync-github-repository';
+import type { GitHubRepositoryTarget } from '../github-sync/creation-receipt';
+import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
+import { resolveGithubPublishState } from '../github-sync/github-publish-state';
+import { GithubRepositoryCreationError } from '../github-sync/github-repository-api';
+import { pushToGitHub } from '../github-sync/sync-github-repository';
 import { type CustodyProbeFacts, gatherCustodyProbe } from './custody-probe';
 import { decideCustodyRoute } from './custody-route';
 

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { PublishPreparationError } from './github-publish-state';
+import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { GitBranchSyncError } from './push';
 
 /** Git's own words, told in the user's; the first that fits counts. */

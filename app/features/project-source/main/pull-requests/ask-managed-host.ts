@@ -1,4 +1,4 @@
-import type { ManagedPullRequestAction } from 'vostrel-sidecar-runtime/repository/managed-actions';
+import type { ManagedPullRequestAction } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { isRecord } from '../../../../../base/common/is-record';

@@ -1,4 +1,4 @@
-import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed-actions';
+import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from '../custody/pinned-remote';
 import { branchNameOf } from '../workspace/git-context';
 

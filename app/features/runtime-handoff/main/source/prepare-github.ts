@@ -10,7 +10,7 @@ import { isSameName, readGhToken } from '../../../project-source/main/checkouts/
 import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
 import { githubCommitIdentity } from '../../../project-source/main/custody/github/commit-identity';
 import type { GitHubCommands } from '../../../project-source/main/custody/github/github-commands';
-import { ensureGithubRepository } from '../../../project-source/main/publishing/ensure-github-repository';
+import { ensureGithubRepository } from '../../../project-source/main/github-sync/ensure-github-repository';
 import { prepareAutomaticProjectFiles } from '../private-files/prepare-project-files';
 import { assertRepository } from './checkout-checks';
 import {

@@ -1,11 +1,11 @@
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { isSameName } from '../../checkouts/github-identity';
+import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
-import { pushToGitHub } from '../../publishing/sync-github-repository';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import type {
   CreatedPullRequest,

@@ -1,5 +1,5 @@
-import { SharedFlights } from '../../base/common/single-flight';
-import { RepositoryFailure } from './repository-failure';
+import { SharedFlights } from '../../../base/common/single-flight';
+import { RepositoryFailure } from '../repository-failure';
 
 export interface GitCredential {
   username: string;

@@ -5,7 +5,7 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { installationPage } from '../custody/github/describe-status';
-import { PublishPreparationError } from './github-publish-state';
+import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { responseJson } from './response-json';
 
 export interface InstallationOptions {

@@ -1,8 +1,8 @@
 import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { GetManagedGitConnection } from '../custody/managed-connection';
+import type { GitHubRepositoryTarget } from '../github-sync/creation-receipt';
 import type { PullRequests } from '../workspace/observation/pull-requests';
-import type { GitHubRepositoryTarget } from './creation-receipt';
 import type { InstallationOptions } from './github-installation';
 
 /** What publishing works with, for whomever it does so. */

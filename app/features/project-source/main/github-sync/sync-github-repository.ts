@@ -11,14 +11,14 @@ import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-na
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
-import { createGitCommit, findCommitObstacle } from './commit';
-import { type CommitRefusals, readyWorkspaceForCommit } from './commit-workspace';
+import { createGitCommit, findCommitObstacle } from '../publishing/commit';
+import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import { readGitPublishState } from '../publishing/publish-state';
+import { pushGitBranch } from '../publishing/push';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
 import { mergeNewerCommits } from './merge-newer-commits';
-import { readGitPublishState } from './publish-state';
-import { pushGitBranch } from './push';
 
 export interface GitHubSyncOptions {
   commands: GitHubCommands;

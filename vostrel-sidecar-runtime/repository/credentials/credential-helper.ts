@@ -1,7 +1,7 @@
 // Started by git, which writes its question to the input and adds what it wants to the command line.
 import { createConnection } from 'node:net';
 import { json, text } from 'node:stream/consumers';
-import { isRecord } from '../../base/common/is-record';
+import { isRecord } from '../../../base/common/is-record';
 
 async function ask(socketPath: string, question: object): Promise<Record<string, unknown>> {
   const socket = createConnection(socketPath);

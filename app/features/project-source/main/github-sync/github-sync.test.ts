@@ -11,8 +11,8 @@ import type { GitHubAccess } from '../checkouts/github-connection';
 import { ensureProjectRepository } from '../custody/ensure-project-repository';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
+import { openGitHubHome } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
-import { openGitHubHome } from './github-home-fixture';
 import { createGithubSyncHandler } from './github-sync';
 import { registerProjectAnew } from './register-project-repository';
 

@@ -1,8 +1,8 @@
 import { resolvedGitPath, runGit } from '../../../../../base/node/git';
-import { createGitCommit, type GitCommitOptions } from './commit';
-import { type CommitRefusals, readyWorkspaceForCommit } from './commit-workspace';
-import { assertCleanWorkspace, PublishPreparationError } from './github-publish-state';
-import { readGitPublishState } from './publish-state';
+import { assertCleanWorkspace, PublishPreparationError } from '../github-sync/github-publish-state';
+import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
+import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import { readGitPublishState } from '../publishing/publish-state';
 
 const REFUSALS: CommitRefusals = {
   notRoot: () =>

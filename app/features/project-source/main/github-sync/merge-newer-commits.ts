@@ -1,5 +1,5 @@
 import { GIT_HOOK_TIMEOUT_MS, type GitRunOptions, runGit } from '../../../../../base/node/git';
-import { findMissingIdentity, type GitCommitOptions } from './commit';
+import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
 import type { GithubPublishState } from './github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {

@@ -1,11 +1,11 @@
 import { chmod, lstat, mkdtemp, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { githubAddresses } from '../../base/common/github-addresses';
-import { quoteForShell } from '../../base/common/quote-for-shell';
+import { githubAddresses } from '../../../base/common/github-addresses';
+import { quoteForShell } from '../../../base/common/quote-for-shell';
+import { RepositoryFailure } from '../repository-failure';
 import { type GitCredential, GitCredentialCache } from './git-credential-cache';
 import { GitCredentialSocket } from './git-credential-socket';
-import { RepositoryFailure } from './repository-failure';
 
 export interface GitCredentialHelperOptions {
   canonicalUrl: string;

@@ -1,7 +1,5 @@
-import type { ManagedRepositorySession } from './managed-actions';
-import { isManagedRepository } from './managed-actions';
-import { validateProductInput } from './product-input';
-import { record, textOrNothing, unavailable } from './provider-answer';
+import { validateProductInput } from '../product-input';
+import { record, textOrNothing, unavailable } from '../provider-answer';
 import {
   type NormalizedComment,
   type NormalizedFileChange,
@@ -11,10 +9,12 @@ import {
   normalizeRestPr,
   type RepositoryOperationResult,
   type SeenPullRequest,
-} from './pull-request-records';
-import type { ListPullRequests } from './repository-adapter';
-import { RepositoryFailure } from './repository-failure';
-import { boundedItems, sizeOf } from './result-budget';
+} from '../pull-request-records';
+import type { ListPullRequests } from '../repository-adapter';
+import { RepositoryFailure } from '../repository-failure';
+import { boundedItems, sizeOf } from '../result-budget';
+import type { ManagedRepositorySession } from './actions';
+import { isManagedRepository } from './actions';
 
 interface Page {
   page?: number;

@@ -9,8 +9,8 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import type { GitIdentity } from './commit';
-import { GitBranchSyncError } from './push';
+import type { GitIdentity } from '../publishing/commit';
+import { GitBranchSyncError } from '../publishing/push';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';

@@ -1,14 +1,14 @@
-import { confirmWrite } from './confirm-write';
-import type { ManagedRepositorySession } from './managed-actions';
-import { type ProviderRecord, record, sha, string } from './provider-answer';
-import type { SeenPullRequest } from './pull-request-records';
-import type { MergedPullRequest } from './repository-adapter';
+import { confirmWrite } from '../confirm-write';
+import { type ProviderRecord, record, sha, string } from '../provider-answer';
+import type { SeenPullRequest } from '../pull-request-records';
+import type { MergedPullRequest } from '../repository-adapter';
 import {
   type CiObservation,
   type MergeBlock,
   RepositoryFailure,
   unknownWrite,
-} from './repository-failure';
+} from '../repository-failure';
+import type { ManagedRepositorySession } from './actions';
 
 export interface ManagedMerge {
   session: ManagedRepositorySession;

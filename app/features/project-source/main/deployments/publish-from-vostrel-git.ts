@@ -1,14 +1,14 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
+import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { GitBranchSyncError } from '../publishing/push';
+import { publishSyncError } from '../publishing/push-failure';
+import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
 import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
 import type { Publishing, PublishSource } from './deployment-source';
-import { PublishPreparationError } from './github-publish-state';
 import { findMergedHead } from './merged-head';
 import { promoteCommit, WorktreePromotionError } from './promote-commit';
 import { preparePublishableCommit } from './publishable-commit';
-import { GitBranchSyncError } from './push';
-import { publishSyncError } from './push-failure';
-import { readyManagedCheckout } from './ready-managed-checkout';
 import { PublishApiError } from './response-json';
 
 /** Who commits where git doesn't know its user. */

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import type { ManagedPullRequestAction } from './managed-actions';
-import { runManaged } from './managed-command-line';
-import { ForgeRepositoryAdapter } from './managed-repository';
-import { RepositoryFailure } from './repository-failure';
+import { RepositoryFailure } from '../repository-failure';
+import type { ManagedPullRequestAction } from './actions';
+import { ForgeRepositoryAdapter } from './adapter';
+import { runManaged } from './command-line';
 
 const REPOSITORY = '01/proj_0123456789ab';
 const [HEAD, MOVED, BASE, MERGE] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(40)) as [

@@ -3,8 +3,8 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import { hasGitEntry, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { listGitWorktrees } from '../roots/worktree-list';
-import { PublishPreparationError } from './github-publish-state';
 import type { DeploymentPublisherOptions } from './publisher-options';
 import { PublishApiError, responseJson } from './response-json';
 

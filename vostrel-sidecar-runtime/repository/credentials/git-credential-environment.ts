@@ -1,6 +1,6 @@
-import { type GitSetting, withGitSettings } from '../../base/node/git';
+import { type GitSetting, withGitSettings } from '../../../base/node/git';
+import { RepositoryFailure } from '../repository-failure';
 import type { RepositoryGitCredentialHelper } from './git-credential-helper';
-import { RepositoryFailure } from './repository-failure';
 
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 

@@ -1,23 +1,23 @@
-import { confirmWrite } from './confirm-write';
-import { createPullRequestOnce } from './create-pull-request';
-import { checkEarlierFindings, checkFindings } from './findings-comment';
-import { mergeManaged } from './managed-merge';
-import { ManagedRepositoryReader } from './managed-reader';
-import { validateProductInput } from './product-input';
-import { record, textOrNothing } from './provider-answer';
+import { confirmWrite } from '../confirm-write';
+import { createPullRequestOnce } from '../create-pull-request';
+import { checkEarlierFindings, checkFindings } from '../findings-comment';
+import { validateProductInput } from '../product-input';
+import { record, textOrNothing } from '../provider-answer';
 import {
   type NormalizedComment,
   type NormalizedPullRequest,
   normalizeRestComment,
   type RepositoryOperationResult,
-} from './pull-request-records';
+} from '../pull-request-records';
 import type {
   CreatedPullRequest,
   CreatePullRequest,
   MergedPullRequest,
   RepositoryAdapter,
-} from './repository-adapter';
-import { RepositoryFailure, unknownWrite } from './repository-failure';
+} from '../repository-adapter';
+import { RepositoryFailure, unknownWrite } from '../repository-failure';
+import { mergeManaged } from './merge';
+import { ManagedRepositoryReader } from './reader';
 
 const unsupportedDraft = () =>
   new RepositoryFailure('NOT_SUPPORTED', 'Managed drafts are not implemented.');

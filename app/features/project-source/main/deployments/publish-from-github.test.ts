@@ -10,11 +10,11 @@ import {
 } from '../../../../../local/cloud/test-service';
 import { GitHub, hasGh } from '../../../../../tests/github/github';
 import { createGitHubCommands } from '../custody/github/github-commands';
+import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
 import { commitFile, makeRepository } from '../project-fixture';
-import { openGitHubHome } from './github-home-fixture';
+import { openGitHubHome } from '../publishing/github-home-fixture';
 import { publishCurrentWorkspace } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
-import { registerGithubSyncRepository } from './register-synced-repository';
 
 const it = test.runIf(hasGh);
 

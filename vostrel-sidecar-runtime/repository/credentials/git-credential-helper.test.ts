@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { runProgram } from '../../base/node/run-program';
+import { runProgram } from '../../../base/node/run-program';
+import { RepositoryFailure } from '../repository-failure';
 import { buildCredentialHelper } from './credential-helper-fixture';
 import type { GitCredential } from './git-credential-cache';
 import { gitCredentialHelperEnvironment } from './git-credential-environment';
@@ -13,7 +14,6 @@ import {
   createRepositoryGitCredentialHelper,
   type RepositoryGitCredentialHelper,
 } from './git-credential-helper';
-import { RepositoryFailure } from './repository-failure';
 
 const URL_OF_IT = 'https://127.0.0.1:8443/01/proj_0123456789ab.git';
 const QUESTION = {

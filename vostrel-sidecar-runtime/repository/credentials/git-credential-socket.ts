@@ -1,7 +1,7 @@
 import { createServer, type Server, type Socket } from 'node:net';
-import { isRecord } from '../../base/common/is-record';
+import { isRecord } from '../../../base/common/is-record';
+import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
 import type { GitCredentialCache } from './git-credential-cache';
-import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
 
 const MOST_AT_ONCE = 4;
 const IDLE_MS = 50_000;

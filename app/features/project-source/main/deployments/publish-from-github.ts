@@ -7,15 +7,18 @@ import { isSameName } from '../checkouts/github-identity';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import { withGhSignIn } from '../custody/github/token-environment';
-import type { Publishing, PublishSource } from './deployment-source';
-import { ensureGithubRepository } from './ensure-github-repository';
-import { ensureGithubDeploymentInstallation } from './github-installation';
+import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
   PublishPreparationError,
   resolveGithubPublishState,
-} from './github-publish-state';
+} from '../github-sync/github-publish-state';
+import { pushToGitHub } from '../github-sync/sync-github-repository';
+import { GitBranchSyncError } from '../publishing/push';
+import { publishSyncError } from '../publishing/push-failure';
+import type { Publishing, PublishSource } from './deployment-source';
+import { ensureGithubDeploymentInstallation } from './github-installation';
 import { findMergedHead } from './merged-head';
 import {
   assertPromoted,
@@ -24,9 +27,6 @@ import {
   WorktreePromotionError,
 } from './promote-commit';
 import { preparePublishableCommit } from './publishable-commit';
-import { GitBranchSyncError } from './push';
-import { publishSyncError } from './push-failure';
-import { pushToGitHub } from './sync-github-repository';
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 const TRUNKS = ['main', 'master'];

@@ -1,9 +1,9 @@
 import { request } from 'node:https';
 import { json } from 'node:stream/consumers';
-import { isRecord } from '../../base/common/is-record';
-import { nonEmptyText } from '../../base/common/non-empty-text';
-import type { ManagedPullRequestAction } from './managed-actions';
-import { RepositoryFailure, type RepositoryFailureCode } from './repository-failure';
+import { isRecord } from '../../../base/common/is-record';
+import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
+import type { ManagedPullRequestAction } from './actions';
 
 export interface ManagedCallOptions {
   canonicalUrl: string;

@@ -1,8 +1,8 @@
 import { type ParseArgsConfig, parseArgs } from 'node:util';
-import { hasText } from '../../base/common/non-empty-text';
-import type { RepositoryInput, RepositoryInvocationResult } from './invocation';
-import type { ForgeRepositoryAdapter } from './managed-repository';
-import { RepositoryFailure } from './repository-failure';
+import { hasText } from '../../../base/common/non-empty-text';
+import type { RepositoryInput, RepositoryInvocationResult } from '../invocation';
+import { RepositoryFailure } from '../repository-failure';
+import type { ForgeRepositoryAdapter } from './adapter';
 
 type Options = NonNullable<ParseArgsConfig['options']>;
 

@@ -4,9 +4,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
+import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import type { DeploymentSource } from './deployment-source';
-import { PublishPreparationError } from './github-publish-state';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
 import {

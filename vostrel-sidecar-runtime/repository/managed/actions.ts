@@ -1,4 +1,4 @@
-import { forgeRepositoryPath, isProjectId } from '../../base/common/forge-remote';
+import { forgeRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
 
 interface Page {
   limit?: number;
