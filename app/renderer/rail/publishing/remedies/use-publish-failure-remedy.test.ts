@@ -1,0 +1,75 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { DeploymentRun } from '../../../services/cloud/deployments/deployment-run';
+import * as supportChat from '../../../services/support-chat/support-chat';
+import { usePublishFailureRemedy } from './use-publish-failure-remedy';
+
+const help = {
+  repair: vi.fn(async () => {}),
+  openSettings: vi.fn(),
+  publish: vi.fn(),
+};
+const status = { app: { connected: true } };
+const githubIntegration = {
+  connect: vi.fn(async (): Promise<object> => ({ success: true, status })),
+  manageRepositories: vi.fn(async (): Promise<object> => ({ success: true })),
+};
+const openExternal = vi.fn(async () => {});
+const showSupportChat = vi.spyOn(supportChat, 'showSupportChat').mockReturnValue();
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal('DesktopBridge', { githubIntegration, openExternal });
+  vi.spyOn(supportChat, 'isSupportChatEnabled').mockReturnValue(true);
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const remedyFor = (text: string, given: object = help) =>
+  renderHook(() => usePublishFailureRemedy(text, { id: 'r1' } as DeploymentRun, given)).result;
+const ACCESS = 'Connect the Vostrel GitHub App or update its repository access.';
+
+it.each([
+  ['Wait for it to finish.', undefined, null],
+  ['GitHub App authorization is not configured.', 'Contact support', showSupportChat],
+  ['Install GitHub CLI.', 'Install GitHub CLI', openExternal],
+  ['All publish slots are used.', 'View billing', help.openSettings],
+  ['Run gh auth login.', 'Open Code Backup', help.openSettings],
+  [ACCESS, 'Manage GitHub access', githubIntegration.manageRepositories],
+  ['Connect the Vostrel GitHub App.', 'Connect GitHub App', githubIntegration.connect],
+  ['GitHub App setup timed out.', 'Set up GitHub App', help.publish],
+  ['Click Publish again.', 'Try publishing again', help.publish],
+  ['No such module', 'Fix with Agent', help.repair],
+])('%j offers %s', async (text, label, helper) => {
+  const remedy = remedyFor(text);
+  expect(remedy.current.action?.label).toBe(label);
+  await act(async () => remedy.current.action?.onClick());
+  if (helper) expect(helper).toHaveBeenCalledOnce();
+  expect(remedy.current.recoveryError).toBeNull();
+});
+
+it('offers an agent where nothing better can be had', () => {
+  vi.stubGlobal('DesktopBridge', {});
+  const { repair } = help;
+  expect(remedyFor('All publish slots are used.', { repair }).current.action?.label).toBe(
+    'Fix with Agent',
+  );
+  expect(remedyFor(ACCESS).current.action?.label).toBe('Open Code Backup');
+  expect(remedyFor('No such module', {}).current.action).toBeUndefined();
+});
+
+it('says why a remedy did not work, and goes once one has', async () => {
+  const remedy = remedyFor('Connect the Vostrel GitHub App.');
+  githubIntegration.connect.mockResolvedValueOnce({
+    ...{ success: true, status: { app: { connected: false } } },
+  });
+  await act(async () => remedy.current.action?.onClick());
+  expect(remedy.current).toMatchObject({
+    visible: true,
+    recoveryError: 'GitHub App authorization did not complete. Open Code Backup to retry.',
+  });
+  await act(async () => remedy.current.action?.onClick());
+  expect(remedy.current).toMatchObject({ visible: false, recoveryError: null });
+});
