@@ -119,7 +119,7 @@ export function usePublishFailureRemedy(
     action: action && { ...action, variant: 'primary', size: 'sm' },
     secondaryAction:
       isOfGitHub && canChangeAccess && codeBackup
-        ? { ...codeBackup, variant: 'secondary' }
+        ? { ...codeBackup, variant: 'secondary', size: 'sm' }
         : undefined,
     recoveryError,
     dismiss,
