@@ -20,8 +20,9 @@ export const deploymentEnvironmentTool = (
       'Name environment variables that the published app can use, so that the user can fill them in. Only names: never ask for values, and never write them down. What the app can’t do without belongs into .env.example as "NAME=" instead; then publishing asks for it.',
     input: z.object({ names: z.array(variableName).min(1).max(48) }),
     view: ({ names }) => ({
-      ...{ verb: 'Name', reach: 'project' },
+      verb: 'Ask for',
       target: `values of the published app: ${names.join(', ')}`,
+      reach: 'asks_itself',
     }),
     async run({ names }, { signal }) {
       try {

@@ -71,6 +71,7 @@ function subjectOf(name: string, type: string, input: Record<string, unknown>): 
     const isLook = onlyLooks(reachOfDesktopTool(name, type));
     return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
   }
+  if (type === 'deployment') return 'Merging its work into the project, and publishing that';
   const command = commandLine(input);
   return command ? `${name} ${command}` : name;
 }

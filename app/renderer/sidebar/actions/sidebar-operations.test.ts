@@ -75,7 +75,7 @@ it('removes a project that is gone in part, and lists what is left when it canâ€
   vi.mocked(cloudApi.deleteProject).mockRejectedValue(notFound());
   await operations.removeProject(project);
   expect(inputs.confirm.mock.calls[0]?.[0]).toMatch(
-    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. Its published app will go offline, .* cannot be recovered\.$/,
+    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. Its published app will be deleted, .* cannot be recovered\.$/,
   );
   await letItClose();
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('p');

@@ -21,7 +21,7 @@ import { showAlert } from '../../services/show-alert';
 import type { SidebarState } from '../sidebar-state';
 
 const LOOK_MS = 5000;
-const APP_GOES = 'Its published app will go offline, and what that has saved will be deleted.';
+const APP_GOES = 'Its published app will be deleted, with all that the app has saved.';
 
 /** What the operations need of the sidebar and the frame at the moment in which they run. */
 export interface SidebarOperationInputs {

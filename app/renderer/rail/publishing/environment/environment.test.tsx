@@ -60,7 +60,10 @@ it('sends only what was typed, keeps that where it can’t be saved, and forgets
 it('asks for all that a publish needs', async () => {
   const user = userEvent.setup();
   const submit = vi.fn(async () => {});
+  const scrolled = vi.fn();
+  Element.prototype.scrollIntoView = scrolled;
   render(<RequiredEnvironmentInputForm names={['A', 'B']} submit={submit} />);
+  expect(scrolled).toHaveBeenCalledOnce();
   const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Continue publishing' });
   await user.type(screen.getByLabelText('Value for A'), '1');
   expect(button.disabled).toBe(true);

@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { BusyRing } from '../../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../../kit';
 import { failureText } from '../../../services/cloud/errors/failure-text';
@@ -16,6 +16,9 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
   const [values, setValues] = useState<Record<string, string>>({});
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  // Below a long history nobody would look for it.
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => section.current?.scrollIntoView({ block: 'nearest' }), []);
   const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);
 
   async function send(event: FormEvent): Promise<void> {
@@ -34,7 +37,11 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
   }
 
   return (
-    <section className="required-values" aria-label="Required publish environment input">
+    <section
+      ref={section}
+      className="required-values"
+      aria-label="Required publish environment input"
+    >
       <h3>Required environment values</h3>
       <p id={id}>
         Enter the values needed to continue this publish. Values are sent directly to Vostrel and
