@@ -29,7 +29,7 @@ import { ProjectOrigins } from './project-origins';
 import { detailsOf } from './shared-checkout-failure';
 
 const PROJECT_PATH_UNAVAILABLE_MESSAGE =
-  "This project's chats synced to this computer, but its files did not. The project folder may be on another computer or unavailable here. For now, open this chat on the computer where the project is checked out.";
+  "This project's chats synced to this computer, but its files did not. The project folder may be on another computer or unavailable here. For now, open this chat on the computer where the project is checked out. If the folder was moved, choose “Link existing folder” in the project's menu.";
 
 /** Who this computer is; asked to, it first makes itself known to the cloud service. */
 async function identifyDevice(
