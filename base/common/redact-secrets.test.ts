@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest';
+import { GIT_TOKEN_HEADER } from './git-token-form';
 import { redactSecrets } from './redact-secrets';
+
+const vostrelGitToken = `${btoa(JSON.stringify(GIT_TOKEN_HEADER)).replace(/=+$/, '')}.${'a1_'.repeat(9)}.b-c`;
 
 it.each([
   ['Authorization: Bearer abcdefgh.ijk', 'Authorization: Bearer [redacted]'],
@@ -13,6 +16,7 @@ it.each([
   ['postgres://ada:pw@db.example/till failed', '[redacted] failed'],
   [`github_pat_${'a1_'.repeat(12)} refused`, '[redacted] refused'],
   [`ghs_12_${'a1'.repeat(12)}.b-c.d`, '[redacted]'],
+  [`refused ${vostrelGitToken}`, 'refused [redacted]'],
   [
     "unable to access 'https://ada:p@ss@git.example/a/b.git/': 403",
     "unable to access 'https://[redacted]@git.example/a/b.git/': 403",

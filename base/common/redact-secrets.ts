@@ -1,3 +1,5 @@
+import { SIGN_IN_TOKEN } from './git-token-form';
+
 const REDACTED = '[redacted]';
 
 /** Credentials that can be told by their look alone. */
@@ -6,7 +8,7 @@ const CREDENTIALS = [
   /\bsk_(?:live|test)_[A-Za-z0-9]{20,}\b/g,
   /\bnpm_[A-Za-z0-9]{20,}\b/g,
   /\bAIza[\w-]{20,}\b/g,
-  /\b(?:gh[opsur]|github_pat)_[\w-]{20,}(?:\.[\w-]+)*/g,
+  SIGN_IN_TOKEN,
   /\bxox[abeprs]-[A-Za-z0-9-]+\b/gi,
   /\b(?:AKIA|ASIA|AGPA|AIDA|AROA)[A-Z0-9]{16}\b/g,
   // A message can be cut off inside a key.

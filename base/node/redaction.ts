@@ -1,6 +1,7 @@
-const MOST_SECRETS = 48;
+/** Whoever takes secrets that programs may print takes no more, and no longer ones. */
+export const MOST_SECRETS = 48;
+export const MOST_SECRET_BYTES = 8192;
 const MOST_VARIANTS = 256;
-const MOST_SECRET_BYTES = 8192;
 const MARK = '[REDACTED]';
 const ENCODED = /%[\da-f]{2}/i;
 

@@ -1,5 +1,6 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
+import { MOST_SECRET_BYTES, MOST_SECRETS } from '../../../base/node/redaction';
 import { type CloudEnvironment, CloudError } from '../area';
 import { readBody, readQuery } from '../request-body';
 import type { AppEnvironments, Values } from './app-environments';
@@ -20,9 +21,6 @@ interface EnvironmentRouteOptions {
 
 /** All apps have one part so far. */
 const SERVICE = 'app';
-/** Logs are searched for each of them. */
-const MOST_VALUES = 48;
-const LONGEST_VALUE = 8192;
 
 const name = z
   .string()
@@ -32,20 +30,20 @@ const name = z
 const value = z
   .string()
   .min(1)
-  .refine((text) => Buffer.byteLength(text) <= LONGEST_VALUE, 'A value has at most 8 KB.')
+  .refine((text) => Buffer.byteLength(text) <= MOST_SECRET_BYTES, 'A value has at most 8 KB.')
   .refine((text) => !/[\r\n]/.test(text), 'A value has one line. Encode longer ones with base64.');
 const values = z
   .record(name, value)
   .refine((all) => Object.keys(all).length > 0, 'Give at least one value.')
   .refine(
-    (all) => Object.keys(all).length <= MOST_VALUES,
-    `An app has at most ${MOST_VALUES} values.`,
+    (all) => Object.keys(all).length <= MOST_SECRETS,
+    `An app has at most ${MOST_SECRETS} values.`,
   );
 
 const inputBody = z.object({ values });
 const namesBody = z.object({
   project_id: z.string(),
-  names: z.array(name).min(1).max(MOST_VALUES),
+  names: z.array(name).min(1).max(MOST_SECRETS),
 });
 const updateBody = z.object({
   project_id: z.string(),
@@ -75,8 +73,8 @@ export function addEnvironmentRoutes(
     const unknown = Object.keys(given).find((one) => ![...declared, ...added].includes(one));
     if (unknown) throw new CloudError(422, 'unknown_name', `The app has no variable ${unknown}.`);
     const count = new Set([...declared, ...added]).size;
-    if (count > MOST_VALUES) {
-      throw new CloudError(422, 'too_many_values', `An app has at most ${MOST_VALUES} values.`);
+    if (count > MOST_SECRETS) {
+      throw new CloudError(422, 'too_many_values', `An app has at most ${MOST_SECRETS} values.`);
     }
   }
 

@@ -1,6 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import { parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { MOST_SECRET_BYTES } from '../../../../../../base/node/redaction';
 import {
   EnvFileError,
   isEnvFileName,
@@ -11,7 +12,6 @@ import { ENV_NAME_RE, isBoundedText } from './env-request-limits';
 
 const MOST_SOURCES = 16;
 const MOST_NAMES = 64;
-const MOST_VALUE_BYTES = 8192;
 
 /** Which secrets of a workspace lie in which of its files. */
 export interface PreviewSecretSource {
@@ -37,7 +37,7 @@ export class SecretRestorationError extends Error {
 export function secretValueFault(
   value: string,
 ): 'secret_value_multiline' | 'secret_value_too_large' | null {
-  if (Buffer.byteLength(value) > MOST_VALUE_BYTES) return 'secret_value_too_large';
+  if (Buffer.byteLength(value) > MOST_SECRET_BYTES) return 'secret_value_too_large';
   return /[\r\n]/.test(value) ? 'secret_value_multiline' : null;
 }
 
