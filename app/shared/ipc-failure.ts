@@ -7,6 +7,13 @@ export interface IpcFailure {
   retryable?: boolean;
 }
 
+/** The answer of what was not done. The error is a sentence for the user. */
+export function refuse(error: string): { success: false; error: string };
+export function refuse(error: string, code?: string): IpcFailure;
+export function refuse(error: string, code?: string): IpcFailure {
+  return { success: false, error, ...(code && { code }) };
+}
+
 const DISK_FULL = 'The disk is full. Free some space, then try again.';
 
 /** What an error has to say to the page: its sentence, and what it knows besides. */

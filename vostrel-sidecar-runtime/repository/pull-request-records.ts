@@ -52,6 +52,11 @@ export interface RepositoryOperationResult<Data = object> {
   next_page?: unknown;
 }
 
+export const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({
+  data,
+  truncated: false,
+});
+
 /** The member when it holds a text, else nothing at all. */
 const textMember = <Name extends string>(name: Name, value: unknown) =>
   (typeof value === 'string' ? { [name]: value } : {}) as Partial<Record<Name, string>>;

@@ -2,6 +2,7 @@ import type {
   WireframePreviewDescription,
   WireframePreviewRequest,
 } from '../../shared/channels/wireframe-preview';
+import { refuse } from '../../shared/ipc-failure';
 import type { IpcResult } from '../../shared/ipc-result';
 import type { Backend } from '../backend/backend';
 import { getReadySidecarClient } from '../backend/ready-sidecar-client';
@@ -10,8 +11,6 @@ export type LoadWireframe = (
   request: WireframePreviewRequest,
 ) => Promise<IpcResult<WireframePreviewDescription & { html: string }>>;
 
-const failure = (error: string) => ({ success: false as const, error });
-
 /** The agent runtime reads its agents' wireframes; it is waited for while it starts. */
 export const createWireframeLoader =
   (getBackend: () => Backend | null): LoadWireframe =>
@@ -19,7 +18,7 @@ export const createWireframeLoader =
     const client = await getReadySidecarClient(getBackend(), 'wireframe-preview', {
       waitsForStart: true,
     }).catch(() => null);
-    if (!client) return failure('Wireframe preview capability is unavailable.');
+    if (!client) return refuse('Wireframe preview capability is unavailable.');
     const { outcome } = await client.executeToolRequest({
       toolCallId: `wireframe_preview_${Date.now()}`,
       params: {
@@ -35,10 +34,10 @@ export const createWireframeLoader =
       },
     });
     if (outcome?.$case !== 'wireframePreview') {
-      return failure('Wireframe preview returned an unexpected result.');
+      return refuse('Wireframe preview returned an unexpected result.');
     }
     const { success, html, ref, error } = outcome.wireframePreview;
-    if (!success) return failure(error?.message || error?.code || '');
+    if (!success) return refuse(error?.message || error?.code || '');
     const { title, revision, contentHash } = ref ?? {};
     return { success, html, title, revision, contentHash };
   };

@@ -1,16 +1,10 @@
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import type {
-  BrowserAnnotationPill,
-  ContextPill,
-  SelectedTextPill,
-} from '../conversation/pills/context-pill';
+import type { ContextPill, SelectedTextPill } from '../conversation/pills/context-pill';
+import { isAnnotation } from '../conversation/pills/context-pill';
 import { BrowserAnnotationList } from '../quotes/browser-annotation-list';
 import { SelectedTextAnnotations } from '../quotes/selected-text-annotations';
 
 const isQuote = (pill: ContextPill): pill is SelectedTextPill => pill.kind === 'selected_text';
-const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
-  pill.kind === 'browser_annotation';
-
 /** Passages and marks that the next prompt takes along. */
 export function ComposerContextChips({
   pills,

@@ -10,6 +10,7 @@ import {
   normalizeRestComment,
   normalizeRestPr,
   type RepositoryOperationResult,
+  whole,
 } from '../pull-request-records';
 import type {
   CreatedPullRequest,
@@ -32,8 +33,6 @@ const toDraft = (isDraft: boolean) => {
 };
 
 const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
-
-const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({ data, truncated: false });
 
 /** Reads and changes the pull requests of one repository on GitHub. */
 export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements RepositoryAdapter {

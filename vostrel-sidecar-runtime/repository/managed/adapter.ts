@@ -8,6 +8,7 @@ import {
   type NormalizedPullRequest,
   normalizeRestComment,
   type RepositoryOperationResult,
+  whole,
 } from '../pull-request-records';
 import type {
   CreatedPullRequest,
@@ -21,8 +22,6 @@ import { ManagedRepositoryReader } from './reader';
 
 const unsupportedDraft = () =>
   new RepositoryFailure('NOT_SUPPORTED', 'Managed drafts are not implemented.');
-
-const whole = <Data>(data: Data): RepositoryOperationResult<Data> => ({ data, truncated: false });
 
 /** Reads and changes the pull requests of one repository on Vostrel's own host. */
 export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements RepositoryAdapter {

@@ -1,6 +1,7 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
 import { messageOf } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
+import { refuse } from '../../../shared/ipc-failure';
 import type { ChannelRegistry, PageContents, Sender, Unsubscribe } from '../../../shell';
 import {
   BROWSER_MUTATION_AUTH_CHANNEL,
@@ -18,14 +19,12 @@ import {
   type ConversationWorkspace,
 } from './conversation-workspaces';
 
-const refused = (error: string) => ({ success: false as const, error });
-
 function browserWorkspaceFailure(error: unknown): ConversationWorkspaceAnswer {
   if (!(error instanceof BrowserWorkspaceBindingConflictError)) {
-    return refused(messageOf(error) || 'Browser workspace failed.');
+    return refuse(messageOf(error) || 'Browser workspace failed.');
   }
   const { message, code, boundProjectPath, requestedProjectPath } = error;
-  return { ...refused(message), code, boundProjectPath, requestedProjectPath };
+  return { ...refuse(message), code, boundProjectPath, requestedProjectPath };
 }
 
 const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0;
@@ -52,7 +51,7 @@ async function answerState(operation: Promise<State>): Promise<BrowserStateAnswe
   try {
     return stateAnswer(await operation);
   } catch (error) {
-    return refused(messageOf(error));
+    return refuse(messageOf(error));
   }
 }
 
@@ -71,7 +70,7 @@ async function answer(operation: Promise<void>): Promise<BrowserAnswer> {
     await operation;
     return { success: true };
   } catch (error) {
-    return refused(messageOf(error));
+    return refuse(messageOf(error));
   }
 }
 
@@ -81,7 +80,7 @@ const namesRequest = ({ conversationId, requestId }: EnvRequestDismissal) =>
   Boolean(conversationId && requestId);
 
 const REQUEST_NOT_NAMED: EnvRequestAnswer = {
-  ...refused('conversationId and requestId are required'),
+  ...refuse('conversationId and requestId are required'),
   written: [],
   skipped: [],
 };
@@ -100,18 +99,18 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.resolveForConversation, (_sender, request) =>
       request.conversationId
         ? answerConversation(conversations.resolveForConversation(request))
-        : refused('conversationId is required'),
+        : refuse('conversationId is required'),
     ),
     channels.handle(ipc.rebindConversationToProject, (_sender, request) => {
       const { conversationId, projectPath, expectedBoundProjectPath } = request;
       return [conversationId, projectPath, expectedBoundProjectPath].every(hasText)
         ? answerConversation(conversations.rebindConversationToProject(request))
-        : refused('conversationId, projectPath, and expectedBoundProjectPath are required');
+        : refuse('conversationId, projectPath, and expectedBoundProjectPath are required');
     }),
     channels.handle(ipc.getState, async (_sender, workspaceId) =>
       workspaceId
         ? stateAnswer(await service.getState(workspaceId))
-        : refused('workspaceId is required'),
+        : refuse('workspaceId is required'),
     ),
     channels.handle(ipc.setVisible, async (_sender, { workspaceId, visible }) =>
       stateAnswer(await tabs.setVisible(workspaceId, visible)),
@@ -120,17 +119,17 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.registerGuest, (sender, registration) =>
       isGuest(registration) && (isViewport(registration) || hasNoViewport(registration))
         ? answerState(service.registerGuest(registration, pageOf(sender)))
-        : refused('workspaceId, tabId, and a valid webContentsId are required'),
+        : refuse('workspaceId, tabId, and a valid webContentsId are required'),
     ),
     channels.handle(ipc.unregisterGuest, (sender, registration) =>
       isGuest(registration)
         ? answerState(service.unregisterGuest(registration, pageOf(sender)))
-        : refused('workspaceId, tabId, and a valid webContentsId are required'),
+        : refuse('workspaceId, tabId, and a valid webContentsId are required'),
     ),
     channels.handle(ipc.updateGuestViewport, (sender, viewport) =>
       isGuest(viewport) && isViewport(viewport)
         ? answer(service.updateGuestViewport(viewport, pageOf(sender)))
-        : refused(
+        : refuse(
             'workspaceId, tabId, webContentsId, viewportWidth, and viewportHeight are required',
           ),
     ),
@@ -147,7 +146,7 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.reorderTabs, (_sender, { workspaceId, tabIds }) =>
       workspaceId && Array.isArray(tabIds)
         ? answerState(tabs.reorderTabs(workspaceId, tabIds))
-        : refused('workspaceId and tabIds are required'),
+        : refuse('workspaceId and tabIds are required'),
     ),
     channels.handle(ipc.navigateTab, (_sender, { workspaceId, tabId, url }) =>
       answerState(tabs.navigateTab(workspaceId, tabId, url)),
@@ -178,7 +177,7 @@ export function setupBrowserWorkspaceIpc(
       try {
         return { success: true, ...(await previews.requestShellApproval(request)) };
       } catch (error) {
-        return refused(messageOf(error) || 'Failed to approve shell command.');
+        return refuse(messageOf(error) || 'Failed to approve shell command.');
       }
     }),
     channels.handle(
@@ -193,18 +192,18 @@ export function setupBrowserWorkspaceIpc(
     channels.handle(ipc.getPendingEnvRequest, async (_sender, conversationId) =>
       conversationId
         ? { success: true, request: await environment.getPendingEnvRequest(conversationId) }
-        : refused('conversationId is required'),
+        : refuse('conversationId is required'),
     ),
     channels.handle(ipc.getPendingEnvResumption, async (_sender, conversationId) =>
       conversationId
         ? { success: true, resumption: await environment.getPendingEnvResumption(conversationId) }
-        : refused('conversationId is required'),
+        : refuse('conversationId is required'),
     ),
     channels.handle(ipc.ackPendingEnvResumption, async (_sender, requestId) => {
-      if (!requestId) return refused('requestId is required');
+      if (!requestId) return refuse('requestId is required');
       return (await environment.acknowledgePendingEnvResumption(requestId))
         ? succeeded
-        : refused('Pending env resumption does not match the request id.');
+        : refuse('Pending env resumption does not match the request id.');
     }),
     channels.handle(ipc.submitPendingEnvRequest, (_sender, submission) =>
       namesRequest(submission)
@@ -216,16 +215,16 @@ export function setupBrowserWorkspaceIpc(
     ),
 
     channels.handle(ipc.teardownConversation, async (_sender, conversationId) => {
-      if (!conversationId) return refused('conversationId is required');
+      if (!conversationId) return refuse('conversationId is required');
       await service.teardownConversation(conversationId);
       return succeeded;
     }),
     channels.handle(ipc.teardownProject, async (_sender, project) => {
-      if (!project.projectId) return refused('projectId is required');
+      if (!project.projectId) return refuse('projectId is required');
       try {
         return { success: true, removedWorkspaceIds: await service.teardownProject(project) };
       } catch (error) {
-        return refused(messageOf(error));
+        return refuse(messageOf(error));
       }
     }),
   );

@@ -6,6 +6,7 @@ import type {
 import {
   type BrowserAnnotationPill,
   type ContextPill,
+  isAnnotation,
   MAX_CONTEXT_PILLS,
 } from '../../conversation/pills/context-pill';
 import { MAX_ANNOTATIONS } from '../../conversation/pills/held-pills';
@@ -48,9 +49,6 @@ interface PickRun {
 }
 
 export type AnnotationPhase = 'idle' | 'picking' | 'preparing';
-
-const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
-  pill.kind === 'browser_annotation';
 
 /** Whoever stops in the middle of a comment has it all the same. */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>

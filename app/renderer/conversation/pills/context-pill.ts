@@ -70,3 +70,6 @@ export const hasSubstantiveContextPill = (pills: readonly ContextPill[]): boolea
       pill.kind === 'browser_annotation' ||
       (pill.kind === 'selected_text' && Boolean(pill.text.trim() || pill.comment.trim())),
   );
+
+export const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
+  pill.kind === 'browser_annotation';

@@ -3,6 +3,7 @@ import {
   CONTEXT_PILL_MAX_CHARS,
   CONTEXT_PILLS_MAX_TOTAL_CHARS,
   type ContextPill,
+  isAnnotation,
   MAX_CONTEXT_PILLS,
   type SelectedTextPill,
 } from './context-pill';
@@ -25,9 +26,6 @@ type Change = ContextPill[] | null;
 export const NO_PILLS: HeldPills = { pills: [], reserved: [] };
 
 const allOf = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...reserved.flat()];
-const isAnnotation = (pill: ContextPill): pill is BrowserAnnotationPill =>
-  pill.kind === 'browser_annotation';
-
 /** As they are after the window's end, which the picture of a marked page does not outlast. */
 export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
   pills.map((pill) => {

@@ -2,13 +2,13 @@ import { createFence } from '../../../../../base/common/fence';
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitHubProvisionResult } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { provisionGitHubRepository } from './provision-github-repository';
 
 const REPOSITORY_NAME_PATTERN = /^[A-Za-z0-9_.][\w.-]{0,99}$/;
-const refuse = (error: string) => ({ success: false as const, error });
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Makes the repository of a project that is to be kept on GitHub, as the user was shown it. */

@@ -3,6 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
@@ -18,11 +19,6 @@ import type { DeploymentPublisherOptions } from './publisher-options';
 import { responseJson } from './response-json';
 
 const CANCELLED = 'Deployment request was cancelled.';
-const refuse = (error: string, code?: string): PublishWorkspaceResult => ({
-  success: false,
-  error,
-  ...(code && { code }),
-});
 const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_PROGRESS', message);
 
 /** What is being published in this process. */

@@ -2,6 +2,7 @@ import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
 import { parseWorktrees, runGitCommand } from '../../../../../base/node/git';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
@@ -29,12 +30,6 @@ export interface GitHubSyncServices
     | 'readProjectSource'
     | 'roots'
   > {}
-
-const refuse = (error: string, code?: string) => ({
-  success: false as const,
-  error,
-  ...(code && { code }),
-});
 
 async function isWorktreeOf(project: string, workspace: string): Promise<boolean> {
   const list = ['worktree', 'list', '--porcelain', '-z'];

@@ -8,6 +8,7 @@ import {
   splitList,
   topLevelOf,
 } from '../../../../../base/node/git';
+import { refuse } from '../../../../shared/ipc-failure';
 import { assertExactCommitScope } from './commit-scope';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
@@ -34,8 +35,6 @@ export interface GitCommitOptions extends GitRunOptions {
 }
 
 export type GitCommitResult = { success: true; commit: string } | { success: false; error: string };
-
-const refuse = (error: string) => ({ success: false as const, error });
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
 const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;

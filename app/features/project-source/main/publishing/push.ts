@@ -8,6 +8,7 @@ import {
   runGit,
   withGitSettings,
 } from '../../../../../base/node/git';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import {
   type FrozenGitSource,
@@ -56,8 +57,6 @@ export type Git = (args: readonly string[], options?: GitRunOptions) => Promise<
 /** Of git's commands here, this one alone runs a hook of the project. */
 const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
   git(['push', ...args], { timeoutMs: timeoutMs ?? GIT_HOOK_TIMEOUT_MS, ...(env && { env }) });
-
-const refuse = (error: string) => ({ success: false as const, error });
 
 /** The checkout as it is now, which commands with the copy's environment go on to see. */
 export async function freezeCheckout(

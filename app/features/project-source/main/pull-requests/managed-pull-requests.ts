@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
 import { repositoryApplicationSignal } from '../host-actions/repository-application';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
@@ -54,7 +55,6 @@ async function readFiles(host: ManagedHostQuestions, number: number) {
   return { files: filesOf(answer.items), ...(filesWarning && { filesWarning }) };
 }
 
-const refuse = (error: string) => ({ success: false as const, error });
 const failure = (error: unknown) => refuse(messageOf(error));
 
 /** The pull requests of checkouts whose code Vostrel keeps, or is to keep. */

@@ -1,11 +1,10 @@
+import { refuse } from '../../../../shared/ipc-failure';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
 import { findPullRequestCustody } from './pull-request-custody';
 
 /** Nobody here hears of it then. */
 const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
-
-const refuse = (error: string) => ({ success: false as const, error });
 
 /** The pull requests of all checkouts, each on the host that keeps it. */
 export function createPullRequests(hosts: {

@@ -1,6 +1,7 @@
 import type { GitBranchSwitchRequest } from '../../../../features/project-source/contract/branches';
 import type { GitRevertMode } from '../../../../features/project-source/contract/diffs';
 import type { GitActionRequest } from '../../../../features/project-source/contract/git-actions';
+import { refuse } from '../../../../shared/ipc-failure';
 import { asBoolean, asFields, asText } from './answer-fields';
 import { readStatusRecord } from './git-views';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
@@ -14,12 +15,10 @@ type HostGitAction = Omit<GitActionRequest, 'conversationId' | 'projectPath'> & 
   conversationTitle?: string | null;
 };
 
-const failed = (error: string) => ({ success: false as const, error });
-
 /** Operations whose answer tells no more than whether it worked. */
 async function change(conversationId: string, request: HostOperationRequest) {
   const outcome = await runHostOperation(conversationId, request);
-  if ('error' in outcome) return failed(outcome.error);
+  if ('error' in outcome) return refuse(outcome.error);
   const { success, error } = outcome.result;
   return { success: asBoolean(success) ?? true, error: asText(error) };
 }
@@ -27,12 +26,12 @@ async function change(conversationId: string, request: HostOperationRequest) {
 /** Commit and push answer the state of the folder afterwards. */
 async function record(conversationId: string, request: HostOperationRequest & { title: string }) {
   const outcome = await runHostOperation(conversationId, request);
-  if ('error' in outcome) return { ...failed(outcome.error), errorPresentation: 'git' as const };
+  if ('error' in outcome) return { ...refuse(outcome.error), errorPresentation: 'git' as const };
   const status = asFields(outcome.result.status);
   return status
     ? { success: true as const, status: readStatusRecord(status) }
     : {
-        ...failed(`${request.title} returned an unsupported result.`),
+        ...refuse(`${request.title} returned an unsupported result.`),
         errorPresentation: 'plain' as const,
       };
 }
@@ -59,11 +58,11 @@ export const gitChanges = {
       name: 'git.publish',
       fallback: 'Could not save and push the cloud workspace.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const receipt = readPublishReceipt(outcome.result);
     return receipt
       ? { success: true as const, ...receipt }
-      : failed('Cloud Git returned an incomplete publish receipt.');
+      : refuse('Cloud Git returned an incomplete publish receipt.');
   },
 
   stageFile: (conversationId: string, filePath: string) =>
@@ -102,7 +101,7 @@ export const gitChanges = {
     });
     if ('error' in outcome) {
       const { error, conversation } = outcome;
-      return { ...failed(error), ...(conversation && { conversation }) };
+      return { ...refuse(error), ...(conversation && { conversation }) };
     }
     const { success = true } = outcome.result;
     return { ...outcome.result, success: Boolean(success) };
@@ -116,7 +115,7 @@ export const gitChanges = {
       actionPrefix: 'git-switch-branch',
       fallback: 'Failed to switch branch on the host desktop.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { success, context } = outcome.result;
     return { success: asBoolean(success) ?? true, context: asFields(context) };
   },

@@ -4,6 +4,7 @@ import type {
   GitDiffMode,
   GitDiffText,
 } from '../../../../features/project-source/contract/diffs';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import {
   asBoolean,
@@ -19,8 +20,6 @@ import {
 import { runHostOperation } from './run-host-operation';
 
 /** Reads the working folder of a conversation on another computer. */
-
-const failed = (error: string) => ({ success: false as const, error });
 
 const given = (fields: Readonly<Record<string, string | undefined>>): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
@@ -69,7 +68,7 @@ export const gitViews = {
       name: 'git.status',
       fallback: 'Git status returned an unsupported result.',
     });
-    return 'error' in outcome ? failed(outcome.error) : readStatusRecord(outcome.result);
+    return 'error' in outcome ? refuse(outcome.error) : readStatusRecord(outcome.result);
   },
 
   async readGitDiff(
@@ -82,7 +81,7 @@ export const gitViews = {
       payload: given({ mode, workspacePath }),
       fallback: 'Git diff returned an unsupported result.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { diff, untrackedPaths, commitCount, baseRef } = outcome.result;
     return {
       success: true as const,
@@ -106,7 +105,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-list',
       fallback: 'Git change list returned an unsupported result.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { commitCount, baseRef } = outcome.result;
     const staged = asFields(outcome.result.staged);
     return {
@@ -131,7 +130,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-file',
       fallback: 'Git file diff returned an unsupported result.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { diff, untracked } = outcome.result;
     return { success: true as const, diff: asText(diff) ?? '', untracked: Boolean(untracked) };
   },
@@ -147,7 +146,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-status',
       fallback: 'Git file status returned an unsupported result.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { changed, status } = outcome.result;
     return { success: true as const, changed: Boolean(changed), status: asText(status) };
   },
@@ -157,7 +156,7 @@ export const gitViews = {
       name: 'git.context',
       fallback: 'Git context returned an unsupported result.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { success, context } = outcome.result;
     return { success: asBoolean(success) ?? true, context: asFields(context) };
   },
@@ -170,7 +169,7 @@ export const gitViews = {
     });
     if ('error' in outcome) {
       const { error, code, retryable, conversation } = outcome;
-      return { ...failed(error), code, retryable, ...(conversation && { conversation }) };
+      return { ...refuse(error), code, retryable, ...(conversation && { conversation }) };
     }
     const { snapshot, conversation } = outcome.result;
     return {
@@ -186,7 +185,7 @@ export const gitViews = {
       payload: { query },
       fallback: 'Git branches returned an unsupported result.',
     });
-    if ('error' in outcome) return failed(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error);
     const { success, branches, currentBranch } = outcome.result;
     return {
       success: asBoolean(success) ?? true,

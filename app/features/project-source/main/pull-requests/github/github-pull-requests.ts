@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../../base/node/git';
+import { refuse } from '../../../../../shared/ipc-failure';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 import { repositoryApplicationSignal } from '../../host-actions/repository-application';
 import { runGitHubCheckpoint } from '../../review-checkpoints/github-checkpoint';
@@ -15,7 +16,6 @@ interface GitHubPullRequestsOptions extends GitHubHostOptions {
   writing: PullRequestWriting;
 }
 
-const refuse = (error: string) => ({ success: false as const, error });
 const failure = (error: unknown) => refuse(messageOf(error));
 
 function lookupOf(prs: PullRequestInfo[], scope: PullRequestLookup['scope']): PullRequestLookup {

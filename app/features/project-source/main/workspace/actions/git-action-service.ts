@@ -1,6 +1,7 @@
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { refuse } from '../../../../../shared/ipc-failure';
 import type { DesktopShell, Sender } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -39,7 +40,6 @@ export interface GitActionServiceOptions extends GitActionRunServices {
 
 const SERVICE_TIMEOUT_MS = 3000;
 const DISPOSED = { success: false as const, error: 'Git action service has been disposed.' };
-const refuse = (error: string) => ({ success: false as const, error });
 
 /** The work lies on another computer, which answers through the cloud service. */
 const isRemote = (
