@@ -1,4 +1,4 @@
-import { GIT_HOOK_TIMEOUT_MS, runGit } from '../../../../../base/node/git';
+import { GIT_HOOK_TIMEOUT_MS, runGit, splitList } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
@@ -7,8 +7,24 @@ import { keepingPrivateFiles } from './keep-private-files';
 /** Brings a checkout to a commit that follows its own. */
 type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
+export const foldersOf = (name: string): string[] =>
+  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
+
+/** Git forgets a new file that is staged, and in no commit, when a file is to come where its folder is. */
+async function assertStagedFilesStay(root: string, commit: string): Promise<void> {
+  const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
+  const listAdded = async (...args: string[]) =>
+    splitList(await runGit(args, root, { preserveOutput: true }));
+  const staged = await listAdded('diff-index', '--cached', ...flags);
+  if (staged.length === 0) return;
+  const coming = new Set(await listAdded('diff-tree', '-r', ...flags, commit));
+  const lost = staged.find((name) => foldersOf(name).some((folder) => coming.has(folder)));
+  if (lost) throw new Error(`${lost} would be lost.`);
+}
+
 /** As git does it, which refuses rather than touch a file that has changes. */
-export const fastForward: MoveForward = (root, commit) => {
+export const fastForward: MoveForward = async (root, commit) => {
+  await assertStagedFilesStay(root, commit);
   // Set aside and brought back, the user's changes could end as conflicts.
   const settings = ['-c', 'merge.autoStash=false'];
   const flags = ['--ff-only', '--no-edit', '--no-overwrite-ignore'];

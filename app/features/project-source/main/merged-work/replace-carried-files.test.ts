@@ -6,6 +6,7 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { fastForward } from './follow-branch';
 import { replaceCarriedFiles } from './replace-carried-files';
 
 let outside: string;
@@ -126,8 +127,19 @@ describe('changes nothing', () => {
     const merged = await merge(chat, { page: 'done', 'data/list': 'new' });
     await writeFile(join(folder, '.git/info/exclude'), 'data\n');
     await write('data', 'in no commit');
-    await stays(merged, 'it has another file data.');
+    await stays(merged, 'it has something else at data.');
     expect(await read('data')).toBe('in no commit');
+  });
+
+  it('when a file is to come where the user has staged one in a folder', async () => {
+    const chat = await beginChat();
+    const merged = await merge(chat, { page: 'done', data: 'new' });
+    await mkdir(join(folder, 'data'));
+    await write('data/list', 'in no commit');
+    await git('add', 'data/list');
+    await expect(fastForward(folder, merged)).rejects.toThrow('data/list would be lost.');
+    await stays(merged, 'it has something else at data.');
+    expect(await read('data/list')).toBe('in no commit');
   });
 
   it('but what somebody saves at the last moment', async () => {

@@ -15,7 +15,16 @@ import {
 } from '../workspace/checkpoints/checkpoint-git';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { readCarriedChanges } from '../workspace/worktrees/carried-changes';
-import { parseRawList, RAW_LIST, storeOpenVersions } from '../workspace/worktrees/file-versions';
+import {
+  type FileVersions,
+  parseRawList,
+  RAW_LIST,
+  storeOpenVersions,
+} from '../workspace/worktrees/file-versions';
+import { foldersOf } from './follow-branch';
+
+/** The mode of a submodule. */
+const SUBMODULE = '160000';
 
 type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
 
@@ -55,25 +64,26 @@ function listNames(names: readonly string[]): string {
   return others.length > 0 ? `${first} and ${others.length} more` : first;
 }
 
-const foldersOf = (name: string): string[] =>
-  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
-
 /**
- * The files of the user's own where a folder is to come. Git removes them without a word when it
- * ignores them, and they are in no commit.
+ * The files of the user's own where a folder is to come, and folders where a file is to. Git removes such
+ * a file without a word when it ignores it, and it is in no commit.
  */
-async function findFilesInTheWay(
+async function findInTheWay(
   folder: string,
   added: readonly string[],
-  isTracked: (name: string) => boolean,
+  coming: FileVersions,
 ): Promise<string[]> {
-  const names = [...new Set(added.flatMap(foldersOf))].filter((name) => !isTracked(name));
-  const found = names.map(async (name) => {
-    const path = Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
-    const status = await lstat(path).catch(() => null);
-    return status && !status.isDirectory() ? [name] : [];
-  });
-  return (await Promise.all(found)).flat();
+  const files = added.filter((name) => !coming.get(name)?.startsWith(SUBMODULE));
+  const folders = [...new Set(added.flatMap(foldersOf))].filter((name) => !coming.has(name));
+  const look = (names: readonly string[], isFolderFine: boolean) =>
+    names.map(async (name) => {
+      const path = Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
+      const status = await lstat(path).catch(() => null);
+      return status && status.isDirectory() !== isFolderFine ? [name] : [];
+    });
+  // Whatever else is in the place of a file shows as another version of it.
+  const found = await Promise.all([...look(folders, true), ...look(files, false)]);
+  return found.flat();
 }
 
 const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
@@ -119,8 +129,8 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   const range = ['-r', '--no-renames', '-z', head, merged];
   const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
-  const inTheWay = await findFilesInTheWay(folder, added, (name) => coming.has(name));
-  if (inTheWay.length > 0) throw new Error(`it has another file ${listNames(inTheWay)}.`);
+  const inTheWay = await findInTheWay(folder, added, coming);
+  if (inTheWay.length > 0) throw new Error(`it has something else at ${listNames(inTheWay)}.`);
   const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
   const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
 
