@@ -18,7 +18,7 @@ export interface RunOptions {
 }
 
 /** Why a program did not come to its own end. */
-export type RunFailure = 'not-started' | 'timed-out' | 'cancelled' | 'too-much-output' | 'killed';
+type RunFailure = 'not-started' | 'timed-out' | 'cancelled' | 'too-much-output' | 'killed';
 
 export interface RunResult {
   /** The exit status; null when the program did not come to its own end. */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SIGN_IN_TOKEN } from '../../base/common/git-token-form';
 
-export interface DeliveredCredentials {
+interface DeliveredCredentials {
   accessToken: string;
   accountId: string;
   /** API keys by provider name. */

@@ -21,7 +21,7 @@ import { createUnaryCalls } from './unary-calls';
 const READY = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_READY;
 const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;
 
-export interface RuntimeServiceOptions {
+interface RuntimeServiceOptions {
   runtime: AgentRuntime;
   socketPath: string;
   strike: Strike;

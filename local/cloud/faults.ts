@@ -69,7 +69,7 @@ function matches(pattern: string, path: string): boolean {
   return parts.every((part, index) => part === '*' || part === given[index]);
 }
 
-export interface Faults {
+interface Faults {
   /** POST /test/faults adds one, DELETE clears all. */
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
   strike: MiddlewareHandler<CloudEnvironment>;

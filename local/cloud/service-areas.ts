@@ -33,7 +33,7 @@ import { createSessions } from './sign-in/sessions';
 import { createSignIn } from './sign-in/sign-in';
 import { createTasks } from './tasks/tasks';
 
-export interface AreaOptions {
+interface AreaOptions {
   data: DataFolder;
   dataFolder: string;
   address(): string;

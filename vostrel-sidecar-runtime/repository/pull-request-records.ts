@@ -1,7 +1,7 @@
 import { type ProviderRecord, positive, record, sha, string, unavailable } from './provider-answer';
 import { RepositoryFailure } from './repository-failure';
 
-export type RepositoryProvider = 'github' | 'vostrel';
+type RepositoryProvider = 'github' | 'vostrel';
 
 export interface NormalizedPullRequest {
   pr_number: number;

@@ -74,7 +74,7 @@ interface OpenSession {
   latest: { payload: RepositoryPayload; request: RepositoryRequest };
 }
 
-export const identityOf = ({
+const identityOf = ({
   origin_runtime_id,
   runtime_generation,
   process_epoch,

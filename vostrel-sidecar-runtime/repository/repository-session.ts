@@ -38,7 +38,7 @@ interface GitExecution {
   runtime_root: string;
 }
 
-export interface RepositorySessionOptions {
+interface RepositorySessionOptions {
   /** Without links. */
   root: string;
   boundPath: () => Promise<string | null>;

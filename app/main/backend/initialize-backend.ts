@@ -28,7 +28,7 @@ import { mapBackendStatus } from './runtime-availability';
 const DEVELOPMENT_STARTUP_TIMEOUT_MS = 30_000;
 const PACKAGED_STARTUP_TIMEOUT_MS = 60_000;
 
-export interface InitializeBackendOptions {
+interface InitializeBackendOptions {
   app: RuntimeApplication;
   apiBaseUrl: string;
   env: Environment;

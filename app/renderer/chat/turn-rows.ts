@@ -1,6 +1,6 @@
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 
-export interface ActiveTurn {
+interface ActiveTurn {
   commandId: string | null;
   assistantMessageId: string | null;
 }

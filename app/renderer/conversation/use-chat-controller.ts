@@ -21,7 +21,7 @@ import type { ChatThread } from './thread/chat-thread';
 import type { ConversationHandlers } from './thread/conversation-events-binding';
 import { useChatWebSocket } from './thread/use-chat-web-socket';
 
-export interface ChatControllerInputs extends SetupKickoffInputs {
+interface ChatControllerInputs extends SetupKickoffInputs {
   accountId: string;
   /** Names the page. */
   chatSessionKey: string;

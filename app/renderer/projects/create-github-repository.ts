@@ -18,7 +18,7 @@ async function findOffer(projectPath: string) {
 }
 
 /** How far the repository of a new project has come; the project stands in any case. */
-export interface RepositoryStep {
+interface RepositoryStep {
   project: Project;
   /** For the user, when not all went well. */
   message: string | null;

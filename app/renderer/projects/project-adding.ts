@@ -11,14 +11,14 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import { unfinishedSetup } from './unfinished-setup';
 
 /** What the user is asked while a project is added. */
-export type ProjectQuestion =
+type ProjectQuestion =
   | { kind: 'name' }
   /** The chosen folder has no repository. */
   | { kind: 'missing-git'; folder: { path: string; isEmpty: boolean } }
   /** Whether an agent may prepare the folder. */
   | { kind: 'setup'; folderPath: string };
 
-export interface ProjectAddingInputs {
+interface ProjectAddingInputs {
   createProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
   /** This computer can't run agents yet. */
   isDesktopSetupPending(): boolean;

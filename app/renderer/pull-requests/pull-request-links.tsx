@@ -18,7 +18,7 @@ interface OpenRequest {
   sequence: number;
 }
 
-export interface PullRequestLinks {
+interface PullRequestLinks {
   managedBaseUrl: string | null;
   /** The conversation's pull request that a link means; null for all other links. */
   resolve(link: string): string | null;

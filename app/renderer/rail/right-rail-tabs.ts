@@ -16,7 +16,7 @@ import { WorkingAgentsBadge } from './background/working-agents-badge';
 import { PublishActivityBadge } from './publishing/publish-activity-badge';
 import type { RightRailTabId } from './state/rail-state';
 
-export interface RightRailRelevanceContext
+interface RightRailRelevanceContext
   extends Pick<ProjectSurface, 'status' | 'projectId' | 'projectPath' | 'remoteConversationId'> {
   hasFileTabs: boolean;
 }

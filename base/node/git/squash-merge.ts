@@ -19,7 +19,7 @@ export interface MergedCommits {
   head: string;
 }
 
-export type SquashResult = { commit: string } | { conflicts: string[] };
+type SquashResult = { commit: string } | { conflicts: string[] };
 
 const MERGE_TIMEOUT_MS = 60_000;
 /** What git ends with when it doesn't know an option. */

@@ -15,7 +15,7 @@ export interface ToolAnswer {
   files?: ModelFile[];
 }
 
-export interface ModelFile {
+interface ModelFile {
   /** In base64. */
   data: string;
   mediaType: string;

@@ -15,7 +15,7 @@ export interface CommandRequest {
 }
 
 /** Who wants to know how a command goes on. */
-export interface TaskWatcher {
+interface TaskWatcher {
   onOutput(text: string, fromStderr: boolean): void;
   /** The command itself has ended; what it left behind is still being ended. */
   onStatus(): void;

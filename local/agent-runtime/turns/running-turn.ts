@@ -41,7 +41,7 @@ import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-ti
 import { WorkingPlace } from './working-place';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
-export type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
+type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
 
 /** What every turn works with. */
 export interface TurnSurroundings {

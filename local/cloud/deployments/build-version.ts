@@ -3,7 +3,7 @@ import { namedError } from './run-failure';
 import type { RunLog } from './run-log';
 import type { StartCommand } from './version-commands';
 
-export interface BuildOptions {
+interface BuildOptions {
   folder: string;
   /** What the app's own build may read. */
   variables: Record<string, string>;

@@ -3,7 +3,7 @@ import type Database from 'libsql';
 import { createStatements } from '../statements';
 
 /** The stages that a run goes through, in their order. */
-export const STAGES = ['queued', 'preparing', 'building', 'deploying', 'verifying'] as const;
+const STAGES = ['queued', 'preparing', 'building', 'deploying', 'verifying'] as const;
 export type Stage = (typeof STAGES)[number];
 
 export interface Deployment {

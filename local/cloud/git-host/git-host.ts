@@ -18,7 +18,7 @@ import {
   sessionBody,
 } from './repository-session';
 
-export interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repositories'> {
+interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repositories'> {
   context: CloudContext;
   accounts: Accounts;
   conversations: ConversationStore;

@@ -24,7 +24,7 @@ function refuse(request: IncomingMessage, response: ServerResponse, error: unkno
   response.end(isPlain ? body.detail.message : JSON.stringify(body));
 }
 
-export interface GitRequestServices {
+interface GitRequestServices {
   context: CloudContext;
   tokens: GitTokens;
   repositories: Repositories;

@@ -12,7 +12,7 @@ export interface TokenHolder extends Caller {
   mayPush?: boolean;
 }
 
-export interface GitToken {
+interface GitToken {
   token: string;
   expires_at: string;
   expires_in: number;

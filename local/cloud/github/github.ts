@@ -14,7 +14,7 @@ import {
   type GetRepositoryCredential,
 } from './repository-credential';
 
-export interface GitHubServices {
+interface GitHubServices {
   context: CloudContext;
   projects: Pick<ProjectStore, 'project'>;
   actors: Pick<ConversationActors, 'speaksForRuntime'>;

@@ -46,7 +46,7 @@ const SERVICE_FIELDS = [
   'postCodeAction',
 ];
 
-export interface HostActionServices {
+interface HostActionServices {
   actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
   directory: Pick<ConversationDirectory, 'checkout'>;
   sourceOf: (projectId: string) => Promise<ProjectSource | null>;

@@ -55,14 +55,14 @@ export class MessageServerMissing extends Error {
 }
 
 /** A running server with the service's own connection to it. */
-export interface MessageServer {
+interface MessageServer {
   url: string;
   connection: NatsConnection;
   /** A credentials file for one desktop: it hears its subject, answers, and can do nothing else. */
   desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
 }
 
-export async function findMessageServer(): Promise<string> {
+async function findMessageServer(): Promise<string> {
   const folders = [...(process.env.PATH ?? '').split(delimiter), ...USUAL_FOLDERS];
   for (const folder of folders.filter((name) => name !== '')) {
     const path = join(folder, 'nats-server');

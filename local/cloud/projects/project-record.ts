@@ -2,7 +2,7 @@ import type { ProjectRole } from '../area';
 import type { Checkout } from './checkout-store';
 import type { ProjectRow } from './project-store';
 
-export interface ProjectView {
+interface ProjectView {
   role: ProjectRole;
   conversationCount: number;
   /** Whether the request named the computer that it comes from. */

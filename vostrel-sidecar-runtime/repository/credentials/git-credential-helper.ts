@@ -7,7 +7,7 @@ import { RepositoryFailure } from '../repository-failure';
 import { type GitCredential, GitCredentialCache } from './git-credential-cache';
 import { GitCredentialSocket } from './git-credential-socket';
 
-export interface GitCredentialHelperOptions {
+interface GitCredentialHelperOptions {
   canonicalUrl: string;
   /** "github", or any other for Vostrel's own host. */
   provider: string;

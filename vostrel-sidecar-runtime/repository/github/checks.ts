@@ -100,7 +100,7 @@ function addressOf(value: unknown): string | undefined {
   return isPlain ? url.href : undefined;
 }
 
-export function normalize(node: unknown): { id: string; check: CiCheck } {
+function normalize(node: unknown): { id: string; check: CiCheck } {
   const found = record(node);
   const { __typename: type, isRequired: required, detailsUrl, targetUrl } = found;
   if (type !== 'CheckRun' && type !== 'StatusContext') {

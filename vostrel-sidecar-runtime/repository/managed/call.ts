@@ -5,7 +5,7 @@ import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
 import type { ManagedPullRequestAction } from './actions';
 
-export interface ManagedCallOptions {
+interface ManagedCallOptions {
   canonicalUrl: string;
   /** What git would sign in with. */
   credential: () => Promise<{ username: string; password: string }>;

@@ -10,7 +10,7 @@ import {
 } from '../repository-failure';
 import type { ManagedRepositorySession } from './actions';
 
-export interface ManagedMerge {
+interface ManagedMerge {
   session: ManagedRepositorySession;
   number: number;
   expectedHead: string;

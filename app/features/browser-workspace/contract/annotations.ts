@@ -61,7 +61,7 @@ export interface BrowserAnnotationRegion {
 
 export type BrowserAnnotationTarget = BrowserAnnotationElement | BrowserAnnotationRegion;
 
-export interface BrowserAnnotationSource {
+interface BrowserAnnotationSource {
   workspaceId: string;
   tabId: string;
   /** Of one loaded document: the same page has another one when it is loaded again. */

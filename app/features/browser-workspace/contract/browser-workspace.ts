@@ -106,7 +106,7 @@ interface BrowserFailure {
 export const WORKSPACE_BINDING_CONFLICT = 'workspace_binding_conflict';
 
 /** The chat's browser belongs to another folder; `rebindConversationToProject` can move it. */
-export interface BrowserBindingConflict extends BrowserFailure {
+interface BrowserBindingConflict extends BrowserFailure {
   error: string;
   code: typeof WORKSPACE_BINDING_CONFLICT;
   boundProjectPath: string;
@@ -123,7 +123,7 @@ export type ConversationWorkspaceAnswer =
 
 export type BrowserAnswer = { success: true } | BrowserFailure;
 
-export interface LinkFaviconAnswer {
+interface LinkFaviconAnswer {
   success: boolean;
   faviconUrl: string | null;
 }
@@ -133,8 +133,7 @@ export interface ProjectTeardownRequest {
   projectPath?: string | null;
 }
 
-export type ProjectTeardownAnswer =
-  { success: true; removedWorkspaceIds: string[] } | BrowserFailure;
+type ProjectTeardownAnswer = { success: true; removedWorkspaceIds: string[] } | BrowserFailure;
 
 const stateRequest = <Payload>(name: string) =>
   request<[payload: Payload], BrowserStateAnswer>(name, 1);

@@ -23,13 +23,13 @@ export interface SavedEnvRecords {
   secretSources: unknown[];
 }
 
-export interface BrowserWorkspaceStore extends SavedEnvRecords {
+interface BrowserWorkspaceStore extends SavedEnvRecords {
   workspaces: BrowserWorkspaceRecord[];
   conversationWorkspaceMap: Record<string, string>;
   conversationWorkspaceAccessedAt: Record<string, string>;
 }
 
-export const defaultStore = (): BrowserWorkspaceStore => ({
+const defaultStore = (): BrowserWorkspaceStore => ({
   workspaces: [],
   conversationWorkspaceMap: {},
   conversationWorkspaceAccessedAt: {},
@@ -73,7 +73,7 @@ function readTab(saved: unknown): BrowserTabRecord[] {
 }
 
 /** A workspace as it comes back: its dev server has ended, so tabs on its address are blank. */
-export function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
+function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   const workspace = recordOf(saved);
   const previewConfig = readSavedRecipe(workspace.previewConfig);
   const previewRuntime = readSavedRuntime(workspace.previewRuntime);

@@ -76,11 +76,11 @@ export interface GitHubIntegrationStatus extends GitHubSourceStatus {
 type StatusAnswer = IpcResult<{ status: GitHubIntegrationStatus }>;
 
 /** After a failure the status says how the connections stand now, if that could be found out. */
-export type GitHubConnectAnswer =
+type GitHubConnectAnswer =
   | { success: true; status: GitHubIntegrationStatus }
   | { success: false; error: string; status?: GitHubIntegrationStatus };
 
-export interface GitHubRepositoryRequest {
+interface GitHubRepositoryRequest {
   projectPath: string;
   repositoryName: string;
   /** The login that the user was shown. */

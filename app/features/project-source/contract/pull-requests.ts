@@ -18,7 +18,7 @@ export interface PullRequestInfo {
   headSync?: string;
 }
 
-export interface PullRequestScope {
+interface PullRequestScope {
   repository: string;
   headOwner: string;
   branch: string;

@@ -11,7 +11,7 @@ import type { RuntimeSessionIdentity } from '../runtime-availability';
 export type HostActionExecutor = (request: HostActionRequest) => Promise<HostActionResponse>;
 
 /** As the message server hands them out. */
-export interface HostActionMessage {
+interface HostActionMessage {
   data: Uint8Array;
   respond(data: Uint8Array): boolean;
 }

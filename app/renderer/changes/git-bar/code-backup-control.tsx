@@ -12,7 +12,7 @@ import { custodyStatusView } from './custody-status-view';
 import { useCurrentTime } from './use-current-time';
 import { requestBackup } from './use-managed-custody-backup';
 
-export interface CodeBackupControlProps {
+interface CodeBackupControlProps {
   project: { id: string; path: string; route: CustodyRoute } | null;
   state: ManagedCustodyState;
   disabled: boolean;

@@ -14,7 +14,7 @@ import { remoteHostConversationId } from '../../services/placement/conversation-
 import { type CheckoutPlace, useChangeSource } from '../source/change-source';
 import { type ActionViewOwner, createActionViewOwner } from './action-view-owner';
 
-export interface GitContextValue {
+interface GitContextValue {
   /** Null until it is known, and where no checkout is open. */
   actionView: GitActionView | null;
   git: GitActionView['git'];

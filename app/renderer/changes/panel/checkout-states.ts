@@ -9,7 +9,7 @@ import {
 } from '../lists/change-sets';
 
 /** A folder in which the chat works, or has worked. */
-export interface ChatCheckout {
+interface ChatCheckout {
   /** "local" for the folder itself, "worktree:" and its id for a worktree. */
   id: string;
   /** Null where there is only one. */
@@ -51,7 +51,7 @@ export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace):
   return [folder, ...checkouts];
 }
 
-export type LoadState<Changes> =
+type LoadState<Changes> =
   | { status: 'loading' }
   /** With an error these are the last ones that could be read. */
   | { status: 'ready'; changes: Changes; error?: string }
@@ -83,7 +83,7 @@ export const checkoutState = (
 });
 
 /** What can be opened of a checkout. */
-export interface ChangeDetails {
+interface ChangeDetails {
   uncommitted: { key: string; changes: LocalChangeSet } | null;
   committed: { key: string; changes: CommittedChangeSet } | null;
 }
@@ -107,7 +107,7 @@ export const isLoading = ({ uncommitted, committed }: CheckoutState): boolean =>
   uncommitted.status === 'loading' || committed.status === 'loading';
 
 /** The keys of what can be opened, and how many rows the checkout has in the list. */
-export function worktreeDetailKeys(state: CheckoutState): { keys: string[]; rowCount: number } {
+function worktreeDetailKeys(state: CheckoutState): { keys: string[]; rowCount: number } {
   const { uncommitted, committed } = detailsOf(state);
   const keys = [uncommitted, committed].flatMap((detail) => detail?.key ?? []);
   // The worktrees of a chat that has several say also that there is nothing in them.

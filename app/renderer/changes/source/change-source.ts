@@ -41,7 +41,7 @@ export type ActionViewAnswer = ActionViewNews & {
   retryable?: boolean;
 };
 
-export type ActionRequest = Omit<
+type ActionRequest = Omit<
   GitActionRequest,
   'conversationId' | 'projectPath' | 'remoteConversationId'
 > & { conversationTitle: string | null };

@@ -19,10 +19,10 @@ const MAX_ATTACHMENTS = 20;
 const ATTACHMENT_ID = /^att_[0-9a-f]{32}$/;
 
 /** The in-app browser, as far as marking goes. */
-export type PageAnnotations = NonNullable<ReturnType<typeof browserWorkspaces>>['annotations'];
+type PageAnnotations = NonNullable<ReturnType<typeof browserWorkspaces>>['annotations'];
 
 /** What the composer holds, and how marks change it. */
-export interface AnnotationPickerInputs {
+interface AnnotationPickerInputs {
   pills(): readonly ContextPill[];
   reserved(): readonly ContextPill[];
   attachments(): readonly PromptAttachment[];
@@ -48,7 +48,7 @@ interface PickRun {
   sync: Promise<void>;
 }
 
-export type AnnotationPhase = 'idle' | 'picking' | 'preparing';
+type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
 /** Whoever stops in the middle of a comment has it all the same. */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>

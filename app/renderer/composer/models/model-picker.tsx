@@ -10,7 +10,7 @@ import { type ModelPickerChoices, ModelPickerContent } from './model-picker-cont
 import { SelectorTrigger, TriggerChevron } from './selector-trigger';
 import './model-picker.css';
 
-export interface ModelPickerProps extends ModelPickerChoices {
+interface ModelPickerProps extends ModelPickerChoices {
   disabled?: boolean;
   disabledReason?: string;
   onOpen?(): void;

@@ -4,7 +4,7 @@ import { Badge, Button, Icon, Input } from '../../kit';
 import { envSecretError } from './env-secret-error';
 import './env-var-request-card.css';
 
-export interface EnvVar {
+interface EnvVar {
   name: string;
   required?: boolean;
   /** Unless it says false. */
@@ -16,13 +16,13 @@ export interface EnvVar {
 }
 
 /** Values that the agent needs in an environment file and may not see. */
-export interface EnvVarRequest {
+interface EnvVarRequest {
   requestId: string;
   envFilePath: string;
   vars: EnvVar[];
 }
 
-export interface EnvVarAnswer {
+interface EnvVarAnswer {
   requestId: string;
   values: Record<string, string>;
   skipped: string[];

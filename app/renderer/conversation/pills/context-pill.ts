@@ -5,8 +5,6 @@ import type {
 
 /** What a prompt takes along besides its text: quoted passages, answers, marks on a page. */
 
-export type ContextPillKind = 'selected_text' | 'assistant_response' | 'browser_annotation';
-
 export type ContextSourceKind =
   | 'assistant_markdown'
   | 'assistant_summary'

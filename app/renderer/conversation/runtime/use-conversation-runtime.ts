@@ -14,7 +14,7 @@ import { useNews } from './use-news';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
-export interface ConversationRuntimeInputs {
+interface ConversationRuntimeInputs {
   conversation: Conversation | null;
   viewerId: string | null;
   /** Of the agent runtime here. */
@@ -29,7 +29,7 @@ export interface ConversationRuntimeInputs {
   reloadProjection(): Promise<void>;
 }
 
-export interface ConversationRuntime extends ConversationRuntimeAccess {
+interface ConversationRuntime extends ConversationRuntimeAccess {
   runsOnThisDevice: boolean;
   /** For a workspace that a first prompt has asked for. */
   onWorkspaceProvisioningStateChange(isProvisioning: boolean): void;

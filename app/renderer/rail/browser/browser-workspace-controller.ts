@@ -23,7 +23,7 @@ export interface BrowserPlace {
   projectPath: string | null;
 }
 
-export interface BindingConflict {
+interface BindingConflict {
   message: string;
   boundProjectPath: string;
   requestedProjectPath: string;
@@ -31,7 +31,7 @@ export interface BindingConflict {
   canRebind: boolean;
 }
 
-export interface BrowserView {
+interface BrowserView {
   /** Where a chat has no project there is no browser. */
   canUseBrowser: boolean;
   /** The browser of the chat on screen; null until it is known. */
@@ -49,7 +49,7 @@ const nowhere: BrowserView = {
 };
 
 /** An answer may come after an event that is newer than it. */
-export function keepNewerSnapshot(
+function keepNewerSnapshot(
   held: BrowserWorkspaceStateSnapshot | null,
   incoming: BrowserWorkspaceStateSnapshot,
 ): BrowserWorkspaceStateSnapshot {

@@ -24,7 +24,7 @@ const LOOK_MS = 5000;
 const APP_GOES = 'Its published app will be deleted, with all that the app has saved.';
 
 /** What the operations need of the sidebar and the frame at the moment in which they run. */
-export interface SidebarOperationInputs {
+interface SidebarOperationInputs {
   sidebar(): SidebarState;
   confirm(message: string, confirmLabel: string): Promise<boolean>;
   activeConversationId(): string | null;

@@ -1,7 +1,7 @@
 import { parseServiceTimestamp } from '../../identity/short-age';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-export interface RowText {
+interface RowText {
   title: string;
   preview: string;
   isGeneratingTitle: boolean;

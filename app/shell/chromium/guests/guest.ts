@@ -50,7 +50,7 @@ export interface GuestOptions {
 }
 
 /** What a picture of the page doesn't show, for whoever shows the guest. */
-export type SurroundingsEvents = {
+type SurroundingsEvents = {
   cursor: [cursor: string];
   copied: [CopiedContent];
   'select-box': [SelectBox | null];

@@ -7,7 +7,7 @@ import type { PullRequestStore } from './pull-request-store';
 import { unprocessable } from './refusals';
 import type { RequestOf } from './requests';
 
-export interface ProposingOptions {
+interface ProposingOptions {
   repositories: Pick<Repositories, 'git'>;
   store: PullRequestStore;
   keeper: CommitKeeper;

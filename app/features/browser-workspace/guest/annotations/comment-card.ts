@@ -27,7 +27,7 @@ const targetExcerpt = (target: BrowserAnnotationTarget): string =>
     ? 'Selected area'
     : target.textPreview || target.name || `${target.tag} element`;
 
-export interface ShownComment {
+interface ShownComment {
   target: BrowserAnnotationTarget;
   /** "create" for a new mark, "update" for one that the window holds. */
   action: 'create' | 'update';

@@ -8,7 +8,7 @@ import {
 } from '../../contract/annotations';
 import { fitImage } from '../fit-image';
 
-export type AnnotationPicture = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
+type AnnotationPicture = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
 
 /** The part of the picture that shows this part of the page, in whole pixels. */
 function pixelsOf(

@@ -43,7 +43,7 @@ interface Marking
   pending?: PendingPick;
 }
 
-export interface BrowserAnnotationServiceOptions {
+interface BrowserAnnotationServiceOptions {
   /** The tab's guest while the user sees it. */
   resolveActiveGuest(
     workspaceId: string,

@@ -15,7 +15,7 @@ import { type TabCall, ToolTargets, unavailableState } from './tool-targets';
 
 type Outcome = NonNullable<ToolResult['outcome']>;
 
-export interface BrowserToolsOptions {
+interface BrowserToolsOptions {
   owner: Pick<TabsOwner, 'chatOf' | 'lifecycle' | 'schedulePersist' | 'emitStateChanged'>;
   guests: WorkspaceGuests;
   tabs: WorkspaceTabs;

@@ -1,7 +1,7 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { GuestContents } from '../../../../shell';
 
-export interface NetworkTracker {
+interface NetworkTracker {
   /** The requests of the page that are under way. */
   inFlight: ReadonlySet<string>;
   /** Now, for good, once the page can no longer be heard. */

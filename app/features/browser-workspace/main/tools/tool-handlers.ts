@@ -41,7 +41,7 @@ interface Handler<Name extends Member> {
   ): ResultOf<Name> | Promise<ResultOf<Name>>;
 }
 
-export type ToolHandlers = { [Name in Member]: Handler<Name> };
+type ToolHandlers = { [Name in Member]: Handler<Name> };
 
 /** One of them as it is called, whatever its member. */
 export interface AnyHandler extends Pick<Handler<Member>, 'scope'> {

@@ -55,7 +55,7 @@ function describePlace(folder: string, { deviceId, originRuntimeId }: CheckoutDe
 }
 
 /** A folder that nothing but its own path tells from others. */
-export function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
+function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   const { place, identityPath } = describePlace(folder, device);
   const checkout: CheckoutRecord = {
     ...place,
@@ -66,7 +66,7 @@ export function localOnlyRegistrationFacts(folder: string, device: CheckoutDevic
 }
 
 /** The main checkout, from git's list with zero bytes; null when it is bare. */
-export function primaryWorktreePath(listing: string): string | null {
+function primaryWorktreePath(listing: string): string | null {
   const [own] = parseWorktrees(listing);
   return own && !own.isBare ? own.path : null;
 }

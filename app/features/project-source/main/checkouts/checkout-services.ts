@@ -7,7 +7,7 @@ import type { ProjectChats } from './bring-chats-along';
 import type { GitHubAccess } from './github-connection';
 
 /** Who this computer is, and who is signed in on it. */
-export interface DeviceSession {
+interface DeviceSession {
   getMachineId(): string;
   getDeviceName(): string;
   getUserId(): string | null;
@@ -15,7 +15,7 @@ export interface DeviceSession {
 }
 
 /** The link to the agent runtime, as far as folders concern it. */
-export interface RuntimeSession {
+interface RuntimeSession {
   getSessionStorage(): DeviceSession | null;
   getRuntimeSessionIdentity(): { runtimeId: string; generation: number } | null;
 }

@@ -18,7 +18,7 @@ import { pushToGitHub } from '../github-sync/sync-github-repository';
 import { type CustodyProbeFacts, gatherCustodyProbe } from './custody-probe';
 import { decideCustodyRoute } from './custody-route';
 
-export interface ProvisioningRequest {
+interface ProvisioningRequest {
   projectPath: string;
   allowPush: boolean;
   repositoryName: string;
@@ -28,7 +28,7 @@ export interface ProvisioningRequest {
   isCurrent: () => boolean;
 }
 
-export interface ProvisioningOptions extends CustodyProbeFacts {
+interface ProvisioningOptions extends CustodyProbeFacts {
   github: Pick<GitHubAccess, 'commands'>;
 }
 

@@ -16,7 +16,7 @@ import {
 } from '../workspace/checkpoints/checkpoint-git';
 import { CHECKPOINT_REF } from '../workspace/checkpoints/checkpoint-repository';
 
-export interface CheckpointPushRequest {
+interface CheckpointPushRequest {
   /** The repository of the project's checkpoints. */
   repositoryPath: string;
   projectId: string;

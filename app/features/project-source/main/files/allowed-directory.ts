@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { OPEN_AS_IT_IS, sameFileIdentity } from '../../../../../base/node/file-identity';
 import { type AllowedRoot, resolveLiveTrustedRoot } from './allowed-roots';
 
-export interface VerifiedDirectory {
+interface VerifiedDirectory {
   /** Without links. */
   path: string;
   stat: Stats;

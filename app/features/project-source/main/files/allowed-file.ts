@@ -6,7 +6,7 @@ import { OPEN_AS_IT_IS, sameFileIdentity } from '../../../../../base/node/file-i
 import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots';
 
 export const MAX_PREVIEW_BYTES = 100 * 1024 * 1024;
-export const INCOMPLETE_PREVIEW_READ_CODE = 'ERR_FILE_PREVIEW_INCOMPLETE_READ';
+const INCOMPLETE_PREVIEW_READ_CODE = 'ERR_FILE_PREVIEW_INCOMPLETE_READ';
 /** A read that fails for the moment is tried again after each of these. */
 export const PREVIEW_READ_RETRY_DELAYS_MS: readonly number[] = [200, 800];
 
@@ -22,7 +22,7 @@ export interface AllowedProjectFile {
   handle: FileHandle;
 }
 
-export interface OpenFileOptions {
+interface OpenFileOptions {
   writable?: boolean;
   maxBytes?: number;
 }

@@ -9,7 +9,7 @@ import {
 import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots';
 import { runInVerifiedFolder } from './verified-folder';
 
-export interface VerifiedSymlink {
+interface VerifiedSymlink {
   /** The real path of its folder, with its own name. */
   path: string;
   stat: Stats;

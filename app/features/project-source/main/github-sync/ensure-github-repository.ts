@@ -35,7 +35,7 @@ import {
   readRepository,
 } from './github-repository-api';
 
-export interface GitHubRepositoryOptions {
+interface GitHubRepositoryOptions {
   commands: GitHubCommands;
   gitPath?: string;
   /** Ends the questions, never the creation. */

@@ -18,7 +18,7 @@ export interface SyncedProject {
   repository: string | null;
 }
 
-export interface GitHubSyncServices
+interface GitHubSyncServices
   extends Pick<
     CheckoutServices,
     | 'apiBaseUrl'

@@ -8,7 +8,7 @@ import { isSameName } from '../checkouts/github-identity';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { GitHubSyncError } from './sync-github-repository';
 
-export interface RepositoryRegistration {
+interface RepositoryRegistration {
   apiBaseUrl: string;
   getAccessToken: () => Promise<string | null>;
   project: { id: string; name: string; path: string };

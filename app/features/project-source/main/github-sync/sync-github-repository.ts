@@ -20,7 +20,7 @@ import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
 import { mergeNewerCommits } from './merge-newer-commits';
 
-export interface GitHubSyncOptions {
+interface GitHubSyncOptions {
   commands: GitHubCommands;
   gitPath?: string;
   knownRepository: string | null;
@@ -33,7 +33,7 @@ export interface GitHubSyncOptions {
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
 }
 
-export interface SyncedRepository {
+interface SyncedRepository {
   repositoryFullName: string;
   branch: string;
   commit: string;

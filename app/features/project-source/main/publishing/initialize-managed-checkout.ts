@@ -23,7 +23,7 @@ import {
   readCheckoutSettings,
 } from './managed-remote';
 
-export interface ManagedCheckout {
+interface ManagedCheckout {
   root: string;
   projectId: string;
   /** The repository of the project's checkpoints. */

@@ -28,7 +28,7 @@ export interface GitPushTarget {
   localBranch: string;
 }
 
-export interface GitPushOptions extends GitRunOptions {
+interface GitPushOptions extends GitRunOptions {
   target?: GitPushTarget;
   /** Refuses to go wherever git's settings would send the push instead. */
   strictRemoteUrl?: boolean;
@@ -37,7 +37,7 @@ export interface GitPushOptions extends GitRunOptions {
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
 
-export type GitPushResult =
+type GitPushResult =
   { success: true; upstreamSet: boolean } | { success: false; error: string; code?: 'UNBORN_HEAD' };
 
 export class GitBranchSyncError extends Error {

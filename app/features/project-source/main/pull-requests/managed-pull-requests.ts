@@ -17,7 +17,7 @@ import { mergeManagedPr } from './merge-managed-pr';
 import { filesOf, readDetails, readSummaries } from './pull-request-reads';
 import { sendBaseBranch } from './send-base-branch';
 
-export interface ManagedPullRequestsOptions extends ManagedHostOptions {
+interface ManagedPullRequestsOptions extends ManagedHostOptions {
   writing: PullRequestWriting;
   /** How the project's checkout reaches the host; fails for projects that are kept elsewhere. */
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;

@@ -4,7 +4,7 @@ import type { MergePullRequest } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
 import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-request';
 
-export type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
+type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
 export const NEW_COMMITS =
   'This PR has new commits since you looked at it. Look at them, then merge it again.';

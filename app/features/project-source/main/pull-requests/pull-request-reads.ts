@@ -26,7 +26,7 @@ function authorOf({ user }: ProviderRecord): string | null {
   return login && name && MANAGED_LOGIN.test(login) ? name : login;
 }
 
-export const summaryOf = (pr: ProviderRecord): RepositoryPullRequestSummary => ({
+const summaryOf = (pr: ProviderRecord): RepositoryPullRequestSummary => ({
   number: count(pr.number),
   url: text(pr.html_url) || text(pr.url),
   ...(Array.isArray(pr.url_aliases) && { urlAliases: pr.url_aliases }),

@@ -36,7 +36,7 @@ export interface HandoffState {
   readiness: CloudReadiness;
 }
 
-export const NO_PREVIEW: PreviewState = {
+const NO_PREVIEW: PreviewState = {
   ...{ cloudUrl: null, expectedUrl: null, cloudError: null },
   ...{ localUrl: null, localError: null, opensByItself: true },
 };

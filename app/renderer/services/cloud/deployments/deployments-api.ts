@@ -6,7 +6,7 @@ import type { PublishAllowance } from './deployment-run';
 import { parseDeploymentRun, parseDeploymentRunList } from './read-deployments';
 
 /** The commit to build, and where the service finds it. */
-export type DeploymentSource = { branch: string; expectedSha: string } & (
+type DeploymentSource = { branch: string; expectedSha: string } & (
   | { sourceProvider: 'vostrel' }
   | { repositoryFullName: string }
 );

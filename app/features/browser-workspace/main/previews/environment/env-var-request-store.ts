@@ -4,6 +4,7 @@ import type {
   RequestEnvValuesParams,
   RequestEnvValuesResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
+import { InTurn } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { emptyBrowserError } from '../../../contract/browser-url';
@@ -67,7 +68,7 @@ export class EnvVarRequestStore {
   private readonly requests = new Map<string, PendingEnvRequest>();
   /** By request. */
   private readonly resumptions = new Map<string, PendingEnvResumption>();
-  private submitting: Promise<unknown> = Promise.resolve();
+  private readonly turns = new InTurn();
 
   constructor(private readonly options: EnvVarRequestStoreOptions) {}
 
@@ -181,8 +182,8 @@ export class EnvVarRequestStore {
 
   /** One at a time, so that two can't take each other's values out of a file. */
   submit(submission: EnvRequestSubmission): Promise<EnvRequestAnswer> {
-    const answer = this.submitting
-      .then(() => this.submitNow(submission))
+    return this.turns
+      .run('', () => this.submitNow(submission))
       .catch((error) => {
         const { code } = error as { code?: unknown };
         return failed(
@@ -190,8 +191,6 @@ export class EnvVarRequestStore {
           messageOf(error) || 'Failed to write env file.',
         );
       });
-    this.submitting = answer;
-    return answer;
   }
 
   clear(conversationId: string): void {

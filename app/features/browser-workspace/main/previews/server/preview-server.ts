@@ -1,3 +1,4 @@
+import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
@@ -42,7 +43,7 @@ export class PreviewServer {
   private controller = new AbortController();
   /** Rises with each wish to stop: what began before it counts no more. */
   private generation = 0;
-  private queue: Promise<unknown> = Promise.resolve();
+  private readonly turns = new InTurn();
 
   constructor(
     private readonly workspaceId: string,
@@ -96,9 +97,7 @@ export class PreviewServer {
   }
 
   private next<Result>(step: () => Promise<Result>): Promise<Result> {
-    const result = this.queue.then(step);
-    this.queue = result.catch(() => {});
-    return result;
+    return this.turns.run('', step);
   }
 
   /** Tells after each wait whether the start still counts. */

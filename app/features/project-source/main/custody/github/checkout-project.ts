@@ -8,7 +8,7 @@ export interface CloudProject {
   repository_full_name?: string | null;
 }
 
-export interface Checkout {
+interface Checkout {
   /** Without links; the same for every way to write it. */
   root: string;
   /** Which all worktrees of a repository share; empty outside of one. */

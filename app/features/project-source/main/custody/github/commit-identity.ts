@@ -7,7 +7,7 @@ import type { GitIdentity } from '../../publishing/commit';
 import { isGitHubAccountId, isGitHubLogin, noReplyAddress } from './github-account';
 import { atGitHub, runGithubCommand } from './github-commands';
 
-export class GithubCliAuthenticationError extends Error {
+class GithubCliAuthenticationError extends Error {
   override readonly name = 'GithubCliAuthenticationError';
   readonly code = 'GITHUB_IDENTITY_UNAVAILABLE';
 

@@ -12,7 +12,7 @@ import {
   githubTokenEnvironment,
 } from './token-environment';
 
-export interface EnvironmentRequest {
+interface EnvironmentRequest {
   /** Absent: the process's own. It is never changed. */
   base?: NodeJS.ProcessEnv;
   /** The checkout. */
@@ -22,7 +22,7 @@ export interface EnvironmentRequest {
   repositoryId?: string;
 }
 
-export interface GhOptions {
+interface GhOptions {
   env: NodeJS.ProcessEnv;
   signal?: AbortSignal;
   /** Of each stream; `gh` is ended when it writes more. */

@@ -5,7 +5,7 @@ import { draftPublicationCommit } from '../../publishing/publication-drafts';
 import { runGitForAllowedProject } from '../diffs/allowed-git';
 import { readGitDiff } from '../diffs/git-diffs';
 
-export interface CommitDraftRequest {
+interface CommitDraftRequest {
   branch: string | null;
   conversation_title: string | null;
   model_selection: ModelSelection | null;

@@ -26,7 +26,7 @@ import {
 } from './run-git-action';
 import { type BuildOptions, ViewSubscription } from './view-subscription';
 
-export interface GitActionServiceOptions extends GitActionRunServices {
+interface GitActionServiceOptions extends GitActionRunServices {
   windows: Pick<DesktopShell['windows'], 'fromContents'>;
   conversations: ConversationGitCalls;
   /** Where the project's code lives. */

@@ -42,7 +42,7 @@ export type SeenCheckout = Pick<
   'git' | 'publishState' | 'pr' | 'prLookup' | 'mergeState'
 >;
 
-export interface ViewFacts {
+interface ViewFacts {
   freshness?: GitActionView['freshness'];
   isRefreshing?: boolean;
 }

@@ -4,7 +4,7 @@ import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
 /** The commits that a branch has of its own. */
-export interface CommittedGitRange {
+interface CommittedGitRange {
   head: string;
   mergeBase: string;
   commitCount: number;

@@ -45,7 +45,7 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
   ...(mode === 'staged' ? ['--cached'] : []),
 ];
 
-export interface DiffLimits {
+interface DiffLimits {
   wantedCharacters?: number;
   /** Files whose changes are left out. */
   isHidden?: (path: string) => boolean;

@@ -42,7 +42,7 @@ export interface WorktreeServices {
   pickIndex?: PickIndex;
 }
 
-export interface WorktreeRequest {
+interface WorktreeRequest {
   originalProjectPath: string;
   /** What the work is compared with; when left out, the branch where it begins, or the default one. */
   baseBranch?: string | null;
@@ -64,7 +64,7 @@ export interface WorktreeCreation {
   rollback: () => Promise<void>;
 }
 
-export type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
+type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
 
 type Git = (...args: string[]) => Promise<string>;
 

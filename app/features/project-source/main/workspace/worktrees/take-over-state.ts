@@ -11,7 +11,7 @@ const PATIENCE_MS = 60_000;
 const PAUSE_MS = 100;
 
 /** What a checkout has checked out. */
-export interface CheckoutHead {
+interface CheckoutHead {
   /** Null before the first commit. */
   commit: string | null;
   /** Null while none is checked out. */
