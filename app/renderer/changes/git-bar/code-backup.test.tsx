@@ -85,6 +85,18 @@ it('backs up when the chat opens, after each turn and when asked', async () => {
   expect(custodyRequestBackup).toHaveBeenCalledTimes(3);
 });
 
+it('looks again for the place of the backups where nobody could tell it', async () => {
+  const { custodyProbe, custodyRequestBackup, rerender, wait } = await open();
+  custodyProbe.mockResolvedValueOnce({ success: false } as never);
+  const moved = { ...project, path: '/moved' };
+  await rerender({ project: moved });
+  expect(custodyRequestBackup).toHaveBeenCalledTimes(1);
+  await wait(60);
+  const projectPath = moved.path;
+  expect(custodyRequestBackup).toHaveBeenLastCalledWith({ projectId: project.id, projectPath });
+  expect(custodyProbe).toHaveBeenCalledTimes(3);
+});
+
 it('tries again after ever longer times, and begins anew after a success', async () => {
   const { custodyRequestBackup, tell, wait } = await open();
   const failed = { kind: 'failed', reason: 'offline', willRetry: true } as const;

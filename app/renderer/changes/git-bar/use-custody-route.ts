@@ -23,9 +23,13 @@ interface Found {
   existingGitHubRepo?: string | null;
   /** It is to go to GitHub, where nobody is signed in. */
   needsGitHub?: boolean;
+  /** Nobody could tell: the application may not know the folder yet. */
+  isUnknown?: boolean;
 }
 
 const NOTHING: Found = { route: null };
+const UNKNOWN: Found = { route: null, isUnknown: true };
+const AGAIN_MS = 10_000;
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
@@ -36,7 +40,8 @@ async function probe(projectId: string, projectPath: string, provider: unknown):
     declined: readDeclinedProjects().includes(projectId),
     ...(sourceProvider && { sourceProvider }),
   });
-  if (!answer?.success) return NOTHING;
+  if (!answer) return NOTHING;
+  if (!answer.success) return UNKNOWN;
   const { route = null, existingGitHubRepo = null, ghAccount } = answer;
   return { route, existingGitHubRepo, needsGitHub: route === 'prompt-gh' && !ghAccount };
 }
@@ -48,7 +53,7 @@ export function useCustodyRoute(project: BackedUpProject) {
   const [answer, setAnswer] = useState<{ key: string; found: Found } | null>(null);
   const isAsked =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** How often the user may have signed in on GitHub meanwhile. */
+  /** How often the answer may have become another one: the user may have signed in on GitHub. */
   const [returns, setReturns] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
@@ -72,6 +77,13 @@ export function useCustodyRoute(project: BackedUpProject) {
     return () => document.removeEventListener('focusin', notice);
   }, [needsGitHub]);
 
+  // Else the project would have no backups until the next start.
+  useEffect(() => {
+    if (!found.isUnknown) return;
+    const timer = setInterval(() => setReturns((count) => count + 1), AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [found.isUnknown]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: who returns may have signed in
   useEffect(() => {
     if (!isAsked) return;
@@ -79,7 +91,7 @@ export function useCustodyRoute(project: BackedUpProject) {
     probe(projectId, projectPath, sourceProvider)
       .catch((error) => {
         console.error('[managed-custody] route probe threw; treating as not routed:', error);
-        return NOTHING;
+        return UNKNOWN;
       })
       .then((found) => isCurrent && setAnswer({ key, found }));
     return () => {

@@ -98,17 +98,25 @@ async function findCustodyRoute(
   if (!hasText(path) || !(await roots.authorize(path))) {
     return { success: false, error: 'Project path is not authorized.' };
   }
+  let isServiceAway = false;
+  const isOffered = await isManagedSourceAvailable?.().catch(() => {
+    isServiceAway = true;
+    return true;
+  });
   const probe = await gatherCustodyProbe(path, {
     custodyDeclined: options?.declined === true,
-    managedCustodyAvailable: (await isManagedSourceAvailable?.().catch(() => false)) ?? false,
+    managedCustodyAvailable: isOffered ?? false,
     sourceProvider: options?.sourceProvider === 'github' ? 'github' : 'vostrel',
     getGitHubAppIdentity: github?.account.appIdentity,
   });
   const gitInitializedByVostrel = origins.hasOurGit(path);
+  const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
+  // Whoever took "nowhere" for an answer would back up no more.
+  if (route === 'forge' && isServiceAway) return { success: false, error: SERVICE_AWAY };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;
   return {
     success: true,
-    route: decideCustodyRoute(probe, { gitInitializedByVostrel }),
+    route,
     ...{ ghAccount, existingGitHubRepo, pushEligible, suggestedName, gitInitializedByVostrel },
     requiresGitInit: requiresGitInit(probe),
   };
