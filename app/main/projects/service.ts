@@ -188,8 +188,11 @@ export const checkoutServices: Service<
       chats: services.gitWork,
       github: services.github.connection,
       ...services.projectCalls,
-      isManagedSourceAvailable: async () =>
-        (await services.custodyClient.currentCapability()).enabled,
+      async isManagedSourceAvailable() {
+        const { enabled } = await services.custodyClient.currentCapability();
+        if (!services.custodyClient.isKnown) throw new Error('Vostrel Git has not answered.');
+        return enabled;
+      },
       materializeStarter: createStarterSource(join(builtFolderOf(context), 'starters')),
       roots: {
         registry,

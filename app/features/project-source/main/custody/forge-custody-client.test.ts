@@ -43,6 +43,15 @@ beforeEach(async () => {
 });
 
 describe('Vostrel Git', () => {
+  it('is not known to be off while the service is away', async () => {
+    answers['/forge/custody'] = 500;
+    expect(await client.currentCapability()).toMatchObject({ enabled: false });
+    expect(client.isKnown).toBe(false);
+    answers['/forge/custody'] = { enabled: false };
+    expect(await client.currentCapability()).toMatchObject({ enabled: false });
+    expect(client.isKnown).toBe(true);
+  });
+
   it.each<[string, object, boolean]>([
     ['is offered', {}, true],
     [

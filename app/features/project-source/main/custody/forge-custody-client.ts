@@ -89,7 +89,12 @@ export class ForgeCustodyClient {
   }
 
   capability(): ForgeCustodyCapability {
-    return this.known && this.now() - this.known.readAt <= VALID_MS ? this.known.capability : OFF;
+    return this.known && this.isKnown ? this.known.capability : OFF;
+  }
+
+  /** Until the service has answered, "off" says nothing. */
+  get isKnown(): boolean {
+    return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }
 
   /** Only a clear answer replaces the one before. */
@@ -105,8 +110,7 @@ export class ForgeCustodyClient {
   }
 
   async refreshIfStale(): Promise<void> {
-    const isFresh = this.known && this.now() - this.known.readAt <= VALID_MS;
-    if (!isFresh && this.options.getAuth()) await this.sharedRefresh();
+    if (!this.isKnown && this.options.getAuth()) await this.sharedRefresh();
   }
 
   async currentCapability(waitMs = USUAL_WAIT_MS): Promise<ForgeCustodyCapability> {
