@@ -3,6 +3,9 @@ import type { GitSetting } from './git-settings';
 /** What git separates by zero bytes, such as paths. */
 export const splitList = (output: string): string[] => output.split('\0').filter(Boolean);
 
+/** What ignores this one path, whatever git's pattern language would read in it. */
+export const ignoreRuleFor = (path: string): string => `/${path.replace(/[\\*?[\] ]/g, '\\$&')}`;
+
 /** From `git config --list --null`; a setting without a value is a switch that is on. */
 export const parseGitSettings = (listing: string): GitSetting[] =>
   splitList(listing).map((entry) => {

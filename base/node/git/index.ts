@@ -4,6 +4,7 @@ export {
 } from './checkout-folders';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
+  ignoreRuleFor,
   type ListedWorktree,
   parseGitSettings,
   parseWorktrees,

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { lstat, readFile, realpath } from 'node:fs/promises';
-import { basename, join, relative } from 'node:path';
+import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { messageOf } from '../../../base/common/message-of';
+import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { RepositoryFailure } from '../repository-failure';
 
 /** The release of `gh` that comes with the application, for each platform. */
@@ -51,7 +52,7 @@ export class GitHubCliProgram {
       lstat(this.executablePath, { bigint: true }),
     ]);
     const isOwn =
-      !relative(root, path).startsWith('..') &&
+      isPathInsideRoot(root, path) &&
       basename(path) === 'gh' &&
       found.isFile() &&
       (found.mode & 0o022n) === 0n;

@@ -1,7 +1,5 @@
-import { realpath } from 'node:fs/promises';
-import { isAbsolute, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createFence } from '../../../../base/common/fence';
 import { isRecord } from '../../../../base/common/is-record';
 import { messageOf } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
@@ -14,7 +12,6 @@ import {
   type RuntimeHandoffStatus,
   supportsStrictActorPlacement,
 } from '../../../shared/runtime-handoff';
-import type { SourceStorageProvider } from '../../project-source/contract/custody';
 import type {
   PortablePreviewConfig,
   RuntimeHandoffStartAnswer,
@@ -30,15 +27,10 @@ import {
   runtimeHandoffErrorMessage,
   statusOf,
 } from './call-handoff-service';
-import {
-  type HandoffContext,
-  projectSourceProvider,
-  type ReadRoute,
-  readHandoffContext,
-} from './handoff-context';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import { openManagedSource } from './managed-source';
 import { type MoveAccount, openMoveAccount } from './move-account';
+import { MoveGround } from './move-ground';
 import {
   assertProjectSecretsUnchanged,
   collectProjectSecrets,
@@ -89,11 +81,7 @@ class CloudMove {
   readonly warnings: string[] = [];
   /** From now on the cloud service has to hear how the move ends. */
   handoffId: string | null = null;
-  private checkout = '';
-  private isCompact = false;
-  private context!: HandoffContext;
-  private provider!: SourceStorageProvider;
-  private isUnchanged = () => true;
+  private readonly ground: MoveGround;
 
   constructor(
     private readonly options: RuntimeHandoffIpcOptions,
@@ -101,23 +89,30 @@ class CloudMove {
     private readonly account: MoveAccount,
     /** Fails when another move has the checkout. */
     private readonly claim: (checkout: string) => void,
-  ) {}
+  ) {
+    this.ground = new MoveGround(options, request, account);
+  }
 
   async run(): Promise<RuntimeHandoffStatus> {
     const readiness = await this.readReadiness();
-    await this.findCheckout();
-    await this.assertCurrent();
+    await this.ground.find(readiness.preparation_context === true);
+    this.claim(this.ground.checkout);
+    await this.ground.assertCurrent();
     const github = await this.prepareSource(readiness);
     if (github) await this.linkRepository(github);
-    await this.assertCurrent();
+    await this.ground.assertCurrent();
     // Whatever can't travel stops the move before the cloud hears of it.
     if (github) await collectProjectSecrets(github.workspace);
     const { captureLocalPreviewConfig, prepareCloudHandoffCredentials } = this.options;
     const { conversationId, localOriginRuntimeId } = this.request;
-    const preview = await captureLocalPreviewConfig(conversationId, this.checkout);
-    await this.assertCurrent();
-    await prepareCloudHandoffCredentials(localOriginRuntimeId, conversationId, this.checkout);
-    await this.assertCurrent();
+    const preview = await captureLocalPreviewConfig(conversationId, this.ground.checkout);
+    await this.ground.assertCurrent();
+    await prepareCloudHandoffCredentials(
+      localOriginRuntimeId,
+      conversationId,
+      this.ground.checkout,
+    );
+    await this.ground.assertCurrent();
     const prepared = await this.prepare(github);
     if (prepared.phase !== 'securing') {
       if (wentThrough(prepared)) return prepared;
@@ -147,51 +142,6 @@ class CloudMove {
     return null;
   }
 
-  private readRoute: ReadRoute = async (path) => {
-    const accessToken = await this.account.token('Sign in before completing GitHub preparation.');
-    const { ok, body } = await callHandoffService(this.options.apiBaseUrl, path, {
-      operation: 'Project verification',
-      accessToken,
-    });
-    if (ok) return body;
-    throw new Error('Could not verify this chat project. Refresh and retry.');
-  };
-
-  private async readContext(knownProjectId?: string): Promise<void> {
-    this.context = await readHandoffContext(this.readRoute, this.request.conversationId, {
-      isCompact: this.isCompact,
-      knownProjectId,
-    });
-    const choice = await this.options.getSourceStorageProvider();
-    this.provider = projectSourceProvider(this.context.project, choice);
-  }
-
-  /** From now on this is what the move rests on. */
-  private noteContext(): void {
-    this.isUnchanged = createFence(
-      () => this.context.userId,
-      () => this.context.projectId,
-      () => this.context.baseBranch,
-      () => this.context.project.repository_full_name,
-      () => this.provider,
-      this.options.getManagedAccountId,
-    );
-  }
-
-  /** To be asked before each step that changes something. */
-  private assertCurrent = async (): Promise<void> => {
-    await this.readContext(this.context.projectId);
-    if (!this.isUnchanged()) {
-      throw new Error('The chat project changed during preparation. Refresh and retry.');
-    }
-    const { getProjectPathForConversation, isProjectRootRegistered } = this.options;
-    const bound = await getProjectPathForConversation(this.request.conversationId);
-    const place = bound && (await realpath(bound).catch(() => null));
-    if (place !== this.checkout || !isProjectRootRegistered(this.checkout)) {
-      throw new Error('The chat checkout binding changed. Refresh and retry.');
-    }
-  };
-
   private async readReadiness(): Promise<RuntimeHandoffReadiness> {
     const signInFirst = 'Authentication is required to continue in cloud.';
     const accessToken = await this.account.token(signInFirst);
@@ -203,43 +153,27 @@ class CloudMove {
     if (!supportsStrictActorPlacement(readiness)) throw new Error(INCOMPATIBLE_CLOUD);
     const [, sentence] = REQUIREMENTS.find(([name]) => readiness[name] !== true) ?? [];
     if (sentence) throw new Error(sentence);
-    this.isCompact = readiness.preparation_context === true;
     return readiness;
-  }
-
-  private async findCheckout(): Promise<void> {
-    await this.readContext();
-    this.noteContext();
-    const { conversationId, projectPath } = this.request;
-    const bound = await this.options.getProjectPathForConversation(conversationId);
-    if (!bound || !isAbsolute(bound)) {
-      throw new Error('The conversation checkout is unavailable on this computer.');
-    }
-    this.checkout = await realpath(bound);
-    if ((await realpath(projectPath)) !== this.checkout) {
-      throw new Error('This checkout is not the chat project checkout. Refresh and retry.');
-    }
-    this.claim(this.checkout);
   }
 
   /** Null for a project on Vostrel Git, whose repository only the cloud service names. */
   private async prepareSource(
     readiness: RuntimeHandoffReadiness,
   ): Promise<GitHubPreparation | null> {
-    if (this.provider === 'vostrel') {
+    if (this.ground.provider === 'vostrel') {
       await this.managedToken();
       const { conversationId } = this.request;
       const bound = await this.options.getProjectPathForConversation(conversationId);
-      if (!isSameFolder(bound, this.checkout)) {
+      if (!isSameFolder(bound, this.ground.checkout)) {
         throw new Error('This directory does not match the conversation project.');
       }
       if (readiness.managed_forge_handoff === true) return null;
       throw new Error('Managed cloud storage is unavailable. Your files remain local.');
     }
-    const github = await prepareHandoffGitHub(this.checkout, {
+    const github = await prepareHandoffGitHub(this.ground.checkout, {
       commands: this.options.githubCommands,
-      knownRepository: this.context.project.repository_full_name || null,
-      assertCurrent: this.assertCurrent,
+      knownRepository: this.ground.context.project.repository_full_name || null,
+      assertCurrent: this.ground.assertCurrent,
       assertAccount: this.account.assertSame,
     });
     this.warnings.push(...github.warnings);
@@ -255,24 +189,24 @@ class CloudMove {
 
   /** The cloud service may not know yet which repository the project has. */
   private async linkRepository({ credential }: GitHubPreparation): Promise<void> {
-    const { projectId, project } = this.context;
+    const { projectId, project } = this.ground.context;
     if (project.repository_full_name) return;
     if (!hasText(project.name?.trim())) {
       throw new Error('The project name is unavailable. Refresh and retry.');
     }
     await this.options.registerProjectRepository({
-      ...{ projectId, projectName: project.name ?? '', projectPath: this.checkout },
+      ...{ projectId, projectName: project.name ?? '', projectPath: this.ground.checkout },
       ...{ repository: credential.repository, githubToken: credential.token },
       assertCurrent: this.account.assertSame,
     });
-    await this.readContext(projectId);
-    const linked = this.context.project.repository_full_name;
+    await this.ground.read(projectId);
+    const linked = this.ground.context.project.repository_full_name;
     if (linked?.toLowerCase() !== credential.repository.toLowerCase()) {
       throw new Error(
         'The GitHub repository could not be linked to this project. Refresh and retry.',
       );
     }
-    this.noteContext();
+    this.ground.note();
   }
 
   private async prepare(github: GitHubPreparation | null): Promise<RuntimeHandoffStatus> {
@@ -280,7 +214,7 @@ class CloudMove {
     const path = `${handoffPath(conversationId)}/prepare`;
     const body = {
       protocol_version: RUNTIME_HANDOFF_PROTOCOL_VERSION,
-      project_path: this.checkout,
+      project_path: this.ground.checkout,
       ...(github ? { github_credential: github.credential } : { managed_source: true }),
       local_origin_runtime_id: localOriginRuntimeId,
     };
@@ -305,7 +239,7 @@ class CloudMove {
 
   private async openManaged(prepared: RuntimeHandoffStatus): Promise<HandoffWorkspace> {
     const { forge_project_id: projectId, source_transport: transport } = prepared;
-    if (this.provider !== 'vostrel') throw new Error('Source storage is unavailable.');
+    if (this.ground.provider !== 'vostrel') throw new Error('Source storage is unavailable.');
     if (typeof projectId !== 'string') {
       throw new Error('The backend did not bind a managed project to this handoff.');
     }
@@ -313,7 +247,11 @@ class CloudMove {
       throw new Error('The handoff source selection changed. Retry the move.');
     }
     return openManagedSource(this.options, {
-      ...{ conversationId: this.request.conversationId, projectPath: this.checkout, projectId },
+      ...{
+        conversationId: this.request.conversationId,
+        projectPath: this.ground.checkout,
+        projectId,
+      },
       ...{ scope: 'write', account: this.account, getAccessToken: this.managedToken },
     });
   }
@@ -328,10 +266,10 @@ class CloudMove {
     if (transport === 'forgejo') await leaveOutSensitivePaths(workspace);
     const secrets = await collectProjectSecrets(workspace);
     const revision = await saveCurrentBranchAndPush(workspace, {
-      ...{ base: this.context.baseBranch, identity },
+      ...{ base: this.ground.context.baseBranch, identity },
       assertCurrent: this.account.assertSame,
     });
-    await this.assertCurrent();
+    await this.ground.assertCurrent();
     await assertProjectSecretsUnchanged(workspace, secrets);
     const isManaged = transport === 'forgejo';
     const state: HandoffSourceState = {
@@ -341,7 +279,7 @@ class CloudMove {
         managed_account_id: this.account.id ?? undefined,
       }),
       source_handoff_id: this.handoffId ?? '',
-      project: this.checkout,
+      project: this.ground.checkout,
       base_sha: revision.sha,
       revision,
       secrets: secretBaseline(secrets),
@@ -357,7 +295,7 @@ class CloudMove {
     secrets: ProjectSecretFile[],
     preview: PortablePreviewConfig | null,
   ): Promise<RuntimeHandoffStatus> {
-    await this.assertCurrent();
+    await this.ground.assertCurrent();
     const accessToken = await this.account.token('Sign in before completing the source handoff.');
     const path = `${handoffPath(this.request.conversationId)}/commit-git`;
     const answer = await callHandoffService(this.options.apiBaseUrl, path, {

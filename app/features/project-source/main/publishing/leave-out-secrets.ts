@@ -3,13 +3,11 @@ import { dirname, resolve } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
+  ignoreRuleFor,
   runGit,
 } from '../../../../../base/node/git';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
-
-/** What git's pattern language would read as more than a letter. */
-const literally = (path: string) => `/${path.replace(/[\\*?[\] ]/g, '\\$&')}`;
 
 /** Keeps new files with the user's secrets out of the next commit, and out of the list of changes. */
 export async function leaveOutSecrets(root: string, run: GitRunOptions = {}): Promise<void> {
@@ -23,5 +21,5 @@ export async function leaveOutSecrets(root: string, run: GitRunOptions = {}): Pr
   if (secrets.length === 0) return;
   const path = resolve(root, await runGit(['rev-parse', '--git-path', 'info/exclude'], root, run));
   await mkdir(dirname(path), { recursive: true });
-  await appendFile(path, `\n${secrets.map(literally).join('\n')}\n`);
+  await appendFile(path, `\n${secrets.map(ignoreRuleFor).join('\n')}\n`);
 }

@@ -1,7 +1,7 @@
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { splitList } from '../../../../../base/node/git';
+import { ignoreRuleFor, splitList } from '../../../../../base/node/git';
 import { refuse } from '../source/handoff-error';
 import { commonGitFolder, type HandoffWorkspace } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
@@ -9,15 +9,12 @@ import { safePath, validateProjectSecretPaths } from './safe-path';
 
 const EXCLUSIONS = 'info/exclude';
 
-/** The one path, to the letter. */
-const ruleFor = (path: string) => `/${path.replace(/[\\*?[\] !#]/g, '\\$&')}`;
-
 async function addRules(folder: string, paths: readonly string[]): Promise<void> {
   const file = await safePath(folder, EXCLUSIONS);
   const before = await readOwnedFile(file);
   const text = before?.bytes.toString() ?? '';
   const present = new Set(text.split('\n'));
-  const rules = [...new Set(paths.map(ruleFor))].filter((rule) => !present.has(rule));
+  const rules = [...new Set(paths.map(ignoreRuleFor))].filter((rule) => !present.has(rule));
   if (rules.length === 0) return;
   const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
   await writeFileAtomically(file, `${start}${rules.join('\n')}\n`, 0o600, undefined, async () => {

@@ -7,6 +7,7 @@ import type {
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import { emptyBrowserError } from '../../../contract/browser-url';
 import type {
   AskedEnvRequest,
@@ -149,10 +150,9 @@ export class EnvVarRequestStore {
     if (this.requests.get(conversationId) !== request) return this.get(conversationId);
     const vars = request.vars.map((spec) => ({ ...spec, isKnown: known.has(spec.name) }));
     const root = this.options.workspaceOf(conversationId)?.projectRoot;
-    const inProject =
-      root && isAbsolute(request.envFilePath) ? relative(root, request.envFilePath) : '';
-    const isInside = inProject !== '' && !inProject.startsWith('..');
-    return { ...request, vars, ...(isInside && { envFilePath: inProject }) };
+    const { envFilePath: path } = request;
+    const isInside = root && isAbsolute(path) && isPathInsideRoot(root, path);
+    return { ...request, vars, ...(isInside && { envFilePath: relative(root, path) }) };
   }
 
   getResumption = (conversationId: string): PendingEnvResumption | null =>
