@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs';
-import { isAbsolute, relative, sep } from 'node:path';
+import { isAbsolute, relative } from 'node:path';
 
 export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
 
@@ -12,6 +12,5 @@ export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolea
 /** Takes real paths: it looks at no file. */
 export function isPathInsideRoot(root: string, target: string): boolean {
   const way = relative(root, target);
-  // A name may begin with two dots.
-  return way.split(sep)[0] !== '..' && !isAbsolute(way);
+  return !way.startsWith('..') && !isAbsolute(way);
 }

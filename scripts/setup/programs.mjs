@@ -15,8 +15,8 @@ const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISP
 
 /**
  * `names`: any of these programs will do. `packages`: what a package manager calls it; a manager
- * without an entry does not have it. `isForTests`: it may stay away, and tests that need it are
- * skipped. `isOptional`: the application starts without it, and says where it is missing.
+ * without an entry does not have it. `isForTests`: only tests need it. `isOptional`: it may stay
+ * away; tests that need it are skipped, and the application says where it is missing.
  */
 const PROGRAMS = [
   {
@@ -73,12 +73,21 @@ const PROGRAMS = [
     names: ['gnome-keyring-daemon'],
     packages: { apt: 'gnome-keyring', dnf: 'gnome-keyring', pacman: 'gnome-keyring' },
     isForTests: true,
+    isOptional: true,
     isNeeded: () => onLinux,
   },
   {
     title: 'a D-Bus session',
     names: ['dbus-run-session'],
     packages: { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
+    isForTests: true,
+    isOptional: true,
+    isNeeded: () => onLinux,
+  },
+  {
+    title: 'Xvfb, which makes up a display',
+    names: ['Xvfb'],
+    packages: { apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' },
     isForTests: true,
     isNeeded: () => onLinux,
   },
@@ -151,7 +160,7 @@ export function installPrograms(programs, options) {
     }
   }
   const missing = missingPrograms(options);
-  const needed = missing.filter(({ isForTests, isOptional }) => !isForTests && !isOptional);
+  const needed = missing.filter(({ isOptional }) => !isOptional);
   if (needed.length > 0) throw new Error(howToInstall(needed, manager));
   if (missing.length > 0 && options.withTests) {
     console.log(`Without ${titles(missing)}, the tests that need it are skipped.`);
