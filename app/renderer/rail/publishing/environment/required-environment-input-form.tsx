@@ -18,7 +18,10 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
   const [error, setError] = useState<string | null>(null);
   // Below a long history nobody would look for it.
   const section = useRef<HTMLElement>(null);
-  useEffect(() => section.current?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => {
+    // Newer browsers answer with a promise, which React would take for a clean-up.
+    section.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);
 
   async function send(event: FormEvent): Promise<void> {
