@@ -10,7 +10,7 @@ import { PullRequestChangeRow } from '../pull-requests/pull-request-row';
 import { useVerticalOverflow } from '../pull-requests/use-vertical-overflow';
 import { ReadingFailures } from './changes-notices';
 import { LocalChangesSections, WorktreeChangesSection } from './checkout-section';
-import type { CheckoutState } from './checkout-states';
+import { type CheckoutState, pullRequestsOf } from './checkout-states';
 
 interface ChangesListProps {
   states: readonly CheckoutState[];
@@ -35,8 +35,6 @@ export function ChangesList({ states, pullRequests, warning, onSelect }: Changes
       return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
     });
   const isSingle = states.every(({ label }) => label === null);
-  const ofWorktree = (id: string) =>
-    found.filter(({ worktreeId }) => id === `worktree:${worktreeId}`);
   const others = found.filter(({ worktreeId }) => worktreeId === null);
   const isMerged = ({ state }: LinkedPullRequest) => readPullRequestState(state) === 'Merged';
   const sections: [string, LinkedPullRequest[]][] = [
@@ -64,7 +62,7 @@ export function ChangesList({ states, pullRequests, warning, onSelect }: Changes
         <div ref={rows}>
           {isSingle && states[0] && <ReadingFailures state={states[0]} />}
           {states.map((state) => {
-            const linked = ofWorktree(state.id);
+            const linked = pullRequestsOf(state, found);
             if (isSingle) {
               return (
                 !isSearching && (

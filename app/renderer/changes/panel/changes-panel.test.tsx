@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
+import { linkedPullRequestKey, namedPullRequest } from '../pull-requests/linked-pull-requests';
 import { makeCheckout } from '../source/checkout-fixture';
 import { ChangesPanel } from './changes-panel';
 import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
@@ -59,7 +60,15 @@ it('opens the only thing that can be opened', () => {
     [[state('a', { uncommitted: dirty }), state('b', {})], null],
     [[state('a', { uncommitted: dirty }), state('b', { uncommitted: loading })], null],
   ];
-  for (const [states, key] of cases) expect(autoSelectedChangeKey(states)).toBe(key);
+  for (const [states, key] of cases) expect(autoSelectedChangeKey(states, [])).toBe(key);
+
+  const own = namedPullRequest('https://git.example/p/pulls/7', { worktreeId: 'a' });
+  const other = namedPullRequest('https://git.example/p/pulls/8');
+  const unchanged = state('worktree:a', {});
+  expect(autoSelectedChangeKey([unchanged], [own])).toBe(linkedPullRequestKey(own));
+  expect(autoSelectedChangeKey([unchanged], [other])).toBeNull();
+  expect(autoSelectedChangeKey([state('local', {})], [other])).toBe(linkedPullRequestKey(other));
+  expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
 });
 
 async function open() {

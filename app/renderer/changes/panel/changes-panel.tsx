@@ -61,8 +61,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const [opened, setOpened] = useState<string | null>(null);
   const linked = usePanelPullRequests(conversation, isPanelActive, go);
 
-  const pullRequestKeys = linked.entries.map(linkedPullRequestKey);
-  const automatic = linked.warning ? null : autoSelectedChangeKey(states, pullRequestKeys);
+  const automatic = linked.warning ? null : autoSelectedChangeKey(states, linked.entries);
   const details = checkouts.map((checkout) => ({ ...checkout, ...detailsOf(checkout.state) }));
   const wanted = opened ?? automatic;
   const shown = details.find(

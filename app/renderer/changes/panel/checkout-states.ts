@@ -7,6 +7,10 @@ import {
   hasChangedPaths,
   type LocalChangeSet,
 } from '../lists/change-sets';
+import {
+  type LinkedPullRequest,
+  linkedPullRequestKey,
+} from '../pull-requests/linked-pull-requests';
 
 /** A folder in which the chat works, or has worked. */
 interface ChatCheckout {
@@ -106,10 +110,22 @@ export const errorsOf = ({ uncommitted, committed }: CheckoutState): string[] =>
 export const isLoading = ({ uncommitted, committed }: CheckoutState): boolean =>
   uncommitted.status === 'loading' || committed.status === 'loading';
 
+/** Those that stand with the checkout in the list. */
+export const pullRequestsOf = (
+  { id }: CheckoutState,
+  pullRequests: readonly LinkedPullRequest[],
+): LinkedPullRequest[] => pullRequests.filter(({ worktreeId }) => id === `worktree:${worktreeId}`);
+
 /** The keys of what can be opened, and how many rows the checkout has in the list. */
-function worktreeDetailKeys(state: CheckoutState): { keys: string[]; rowCount: number } {
+function worktreeDetailKeys(
+  state: CheckoutState,
+  pullRequests: readonly LinkedPullRequest[],
+): { keys: string[]; rowCount: number } {
   const { uncommitted, committed } = detailsOf(state);
-  const keys = [uncommitted, committed].flatMap((detail) => detail?.key ?? []);
+  const keys = [
+    ...[uncommitted, committed].flatMap((detail) => detail?.key ?? []),
+    ...pullRequestsOf(state, pullRequests).map(linkedPullRequestKey),
+  ];
   // The worktrees of a chat that has several say also that there is nothing in them.
   const hasStatus =
     isLoading(state) || errorsOf(state).length > 0 || (state.label !== null && keys.length === 0);
@@ -119,10 +135,12 @@ function worktreeDetailKeys(state: CheckoutState): { keys: string[]; rowCount: n
 /** A list of a single row is no list: what it leads to is shown at once. */
 export function autoSelectedChangeKey(
   states: readonly CheckoutState[],
-  pullRequestKeys: readonly string[] = [],
+  pullRequests: readonly LinkedPullRequest[],
 ): string | null {
-  const ofPullRequests = pullRequestKeys.map((key) => ({ keys: [key], rowCount: 1 }));
-  const all = [...states.map(worktreeDetailKeys), ...ofPullRequests];
+  const ofChat = pullRequests
+    .filter(({ worktreeId }) => worktreeId === null)
+    .map((entry) => ({ keys: [linkedPullRequestKey(entry)], rowCount: 1 }));
+  const all = [...states.map((state) => worktreeDetailKeys(state, pullRequests)), ...ofChat];
   const [key = null, ...others] = all.flatMap(({ keys }) => keys);
   const rowCount = all.reduce((sum, state) => sum + state.rowCount, 0);
   return others.length === 0 && rowCount === 1 ? key : null;
