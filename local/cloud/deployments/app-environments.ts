@@ -1,10 +1,11 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';
 import { DATA_VARIABLE, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
+import { removeFolder } from './remove-folder';
 
 export type Values = Record<string, string>;
 
@@ -108,7 +109,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     /** Removes what the apps of projects have saved that are no more. */
     async tidy(isKnown: (projectId: string) => boolean): Promise<void> {
       for (const id of await readdir(appData).catch(() => [])) {
-        if (!isKnown(id)) await rm(join(appData, id), { recursive: true, force: true });
+        if (!isKnown(id)) await removeFolder(join(appData, id));
       }
     },
   };

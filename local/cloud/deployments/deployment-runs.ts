@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { onceUnlocked } from '../locked-database';
@@ -7,6 +7,7 @@ import { buildVersion } from './build-version';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchCommit } from './fetch-commit';
 import type { LiveSites } from './live-sites';
+import { removeFolder } from './remove-folder';
 import { describeRunFailure } from './run-failure';
 import { RunLog } from './run-log';
 import { startSite } from './site';
@@ -90,9 +91,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
 
   async function removeVersion(id: string): Promise<void> {
     await sites.retire(id);
-    await rm(join(folder, id), { recursive: true, force: true }).catch((error) =>
-      console.error('[deployments] a version could not be removed', error),
-    );
+    await removeFolder(join(folder, id));
   }
 
   async function follow(run: Deployment, underWay: RunUnderWay): Promise<void> {

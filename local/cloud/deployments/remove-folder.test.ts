@@ -1,0 +1,25 @@
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { createAppEnvironments } from './app-environments';
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const removeUnlessLocked: typeof rm = async (path, options) => {
+    if (String(path).endsWith('locked')) throw new Error('EACCES');
+    return real.rm(path, options);
+  };
+  return { ...real, rm: removeUnlessLocked };
+});
+
+it('what an app has locked keeps neither the service nor the other apps from going on', async () => {
+  const complaint = vi.spyOn(console, 'error').mockReturnValue();
+  const appData = await mkdtemp(join(tmpdir(), 'app-data-'));
+  for (const name of ['locked', 'other']) await mkdir(join(appData, name));
+  const options = { appData } as Parameters<typeof createAppEnvironments>[0];
+  await createAppEnvironments(options).tidy(() => false);
+  expect(await readdir(appData)).toEqual(['locked']);
+  expect(complaint).toHaveBeenCalledOnce();
+  await rm(appData, { recursive: true });
+});
