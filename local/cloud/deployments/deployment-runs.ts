@@ -127,6 +127,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       controller: new AbortController(),
       ended: Promise.resolve(),
     };
+    // The service ended before the run did.
+    if (next.is_cancelled) underWay.controller.abort();
     current = underWay;
     underWay.ended = follow(next, underWay)
       .catch(async (error) => {

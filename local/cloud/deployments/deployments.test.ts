@@ -161,6 +161,13 @@ it('a cancelled build leaves no process, and the next run begins', async () => {
   await slow.until(third, 'building');
   await host.json('POST', `/deployments/${third.id}/cancel`);
   expect(await slow.until(third, 'cancelled')).toMatchObject({ failure_stage: 'building' });
+
+  // Also when the service ends before the build has.
+  const fourth = await slow.publish(commit);
+  await slow.until(fourth, 'building');
+  await host.json('POST', `/deployments/${fourth.id}/cancel`);
+  await service.restart();
+  expect(await slow.until(fourth, 'cancelled')).toMatchObject({ failure_stage: 'building' });
   rmSync(note);
 });
 
