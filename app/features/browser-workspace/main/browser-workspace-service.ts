@@ -78,7 +78,7 @@ export class BrowserWorkspaceService {
       },
     });
     this.tabs = new WorkspaceTabs(state, this.guests);
-    this.conversations = new ConversationWorkspaces(state, this.tabs, this.previews.stopPreview);
+    this.conversations = new ConversationWorkspaces(state, this.tabs, this.previews);
     this.pageRuntime = new BrowserPageRuntime(options.readPageTools);
     this.tools = new BrowserTools({
       owner: state,

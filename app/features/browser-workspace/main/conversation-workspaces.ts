@@ -8,6 +8,7 @@ import {
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { previewAddressesOf } from './preview-addresses';
+import type { PreviewService } from './previews/preview-service';
 import { resolveBrowserWorkspaceKey } from './workspace-identity';
 import { blankTab, createBrowserWorkspaceRecord } from './workspace-records';
 import type { WorkspaceState } from './workspace-state';
@@ -38,7 +39,7 @@ export class ConversationWorkspaces {
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
-    private readonly stopPreview: (workspaceId: string) => Promise<unknown>,
+    private readonly previews: Pick<PreviewService, 'stopPreview' | 'environment'>,
   ) {}
 
   resolveForConversation = async (
@@ -99,6 +100,8 @@ export class ConversationWorkspaces {
       this.state.enterChat(workspaceId, conversationId);
       const state = await this.tabs.setVisible(workspaceId, true);
       if (!state) throw new Error('Failed to show the new browser workspace.');
+      // What one project needs to know must not get into another one's files.
+      this.previews.environment.requests.clear(conversationId);
       return { workspaceId, state };
     } catch (error) {
       conversations.set(conversationId, left.workspaceId);
@@ -149,7 +152,7 @@ export class ConversationWorkspaces {
     const { workspaceId } = left;
     // One that moved along has a server in a folder that is gone.
     if (left !== now && this.state.conversations.chatsOf(workspaceId).length > 0) return;
-    this.stopPreview(workspaceId).catch((error) => {
+    this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] A chat left its dev server behind:', error);
     });
   }

@@ -201,15 +201,6 @@ export class EnvVarRequestStore {
     if (this.requests.delete(conversationId) || ofChat.length > 0) this.noteChange(conversationId);
   }
 
-  clearWorkspace(workspaceId: string): void {
-    const ofWorkspace = [...this.requests.values()].filter(
-      (one) => one.workspaceId === workspaceId,
-    );
-    for (const { conversationId } of ofWorkspace) this.clear(conversationId);
-    this.options.sources.forget(workspaceId);
-    this.options.schedulePersist();
-  }
-
   private noteChange(conversationId: string): void {
     this.options.schedulePersist();
     this.options.emitChanged(conversationId);

@@ -176,6 +176,22 @@ describe('values that an agent asked for', () => {
       skipped: ['PORT'],
     });
   });
+
+  it('are asked for wherever their chat works, but not for another project', async () => {
+    await ask([KEY]);
+    await service.conversations.bindConversationProjectPath('chat', project);
+    rmSync(worktree, { recursive: true });
+    await service.dispose();
+    start();
+    expect((await card()).vars).toMatchObject([KEY]);
+
+    await service.conversations.rebindConversationToProject({
+      conversationId: 'chat',
+      projectPath: join(folder, 'another'),
+      expectedBoundProjectPath: project,
+    });
+    expect(await service.previews.environment.getPendingEnvRequest('chat')).toBeNull();
+  });
 });
 
 it('refuses requests that no card can hold', async () => {
