@@ -8,11 +8,15 @@ export const isLoopbackPreviewHost = (host: string): boolean =>
 export const isLoopbackUrl = (text: string): boolean =>
   URL.canParse(text) && isLoopbackPreviewHost(new URL(text).hostname);
 
-const effectivePort = ({ port, protocol }: URL) => port || (protocol === 'https:' ? '443' : '80');
+export const portOf = ({ port, protocol }: URL): number =>
+  Number(port) || (protocol === 'https:' ? 443 : 80);
+
+/** Only URLs write IPv6 addresses in brackets. */
+export const withoutBrackets = (host: string): string => host.replace(/^\[|\]$/g, '');
 
 /** All names of this computer are one: servers print whichever they like. */
 export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
   one.protocol === other.protocol &&
   isLoopbackPreviewHost(one.hostname) &&
   isLoopbackPreviewHost(other.hostname) &&
-  effectivePort(one) === effectivePort(other);
+  portOf(one) === portOf(other);

@@ -1,4 +1,5 @@
 import { isIP } from 'node:net';
+import { withoutBrackets } from '../../../shared/loopback-url';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 /** What the cloud service gives a desktop so that operations can reach it. */
@@ -98,6 +99,6 @@ export function credentialRefreshDelay(expiry: number | null, now = Date.now()):
 
 /** The name that the endpoint's certificate must bear; none for a bare address. */
 export function serverNameOf(endpoint: string): string | undefined {
-  const host = new URL(endpoint).hostname.replace(/^\[|\]$/g, '');
+  const host = withoutBrackets(new URL(endpoint).hostname);
   return isIP(host) ? undefined : host;
 }

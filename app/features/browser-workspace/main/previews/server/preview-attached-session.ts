@@ -1,4 +1,5 @@
 import { realpath } from 'node:fs/promises';
+import { portOf } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 import type {
   OperatingSystem,
@@ -9,7 +10,6 @@ import { type LaunchEnvironment, launchSignature, matchesCommand } from './launc
 import {
   listenersAtAddress,
   normalAddress,
-  portOf,
   previewAddresses,
   withHost,
 } from './preview-listener-ownership';

@@ -1,8 +1,7 @@
 import { lookup } from 'node:dns/promises';
 import { isIP, isIPv6 } from 'node:net';
+import { portOf, withoutBrackets } from '../../../../../shared/loopback-url';
 import type { OperatingSystem, PreviewListener } from '../system/operating-system';
-
-const withoutBrackets = (host: string) => host.replace(/^\[|\]$/g, '');
 
 /** One spelling for each address; an IPv4 address in the clothes of IPv6 is the IPv4 address. */
 export function normalAddress(written: string): string {
@@ -39,9 +38,6 @@ export function listenersAtAddress(
   // What listens on all IPv6 addresses takes IPv4 connections, too.
   return ofFamily.length > 0 || isIPv6(address) ? ofFamily : on('::');
 }
-
-export const portOf = ({ port, protocol }: URL): number =>
-  Number(port) || (protocol === 'https:' ? 443 : 80);
 
 export function withHost(url: URL, address: string): URL {
   const moved = new URL(url);

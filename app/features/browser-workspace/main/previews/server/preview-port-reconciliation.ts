@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type ListenOptions } from 'node:net';
+import { portOf } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
-import { portOf } from './preview-listener-ownership';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
 const NO_IPV6 = new Set(['EADDRNOTAVAIL', 'EAFNOSUPPORT']);

@@ -1,16 +1,13 @@
 import { stripVTControlCharacters } from 'node:util';
+import { portOf, withoutBrackets } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
-import { portOf } from './preview-listener-ownership';
 
 const isLoopbackName = (host: string) => host === 'localhost' || host.endsWith('.localhost');
 
 /** Whether both may lead to one server: a name of this computer stands for each of its two addresses. */
 export function sameHost(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((host) => host.toLowerCase().replace(/^\[|\]$/g, '')) as [
-    string,
-    string,
-  ];
+  const [a, b] = [withoutBrackets(one.toLowerCase()), withoutBrackets(other.toLowerCase())];
   const isNamed = (host: string) => isLoopbackName(host) || host === '127.0.0.1' || host === '::1';
   return a === b || (isLoopbackName(a) && isNamed(b)) || (isLoopbackName(b) && isNamed(a));
 }
@@ -41,7 +38,7 @@ export function withPreviewUrl(recipe: PreviewConfig, actual?: string | null): P
     expectedUrl: moved(expectedUrl),
     readinessCheck:
       readinessCheck.type === 'port'
-        ? { ...readinessCheck, port: portOf(there), host: hostname.replace(/^\[|\]$/g, '') }
+        ? { ...readinessCheck, port: portOf(there), host: withoutBrackets(hostname) }
         : { ...readinessCheck, url: moved(readinessCheck.url ?? expectedUrl) },
   };
 }

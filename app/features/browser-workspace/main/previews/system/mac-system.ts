@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { plainEnvironment } from '../../../../../../base/node/processes';
 import type { runProgram } from '../../../../../../base/node/run-program';
+import { withoutBrackets } from '../../../../../shared/loopback-url';
 import type { OperatingSystem, PreviewListener } from './operating-system';
 import { unixProcesses } from './unix-processes';
 
@@ -20,7 +21,7 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
       const [, host, port] = /^(.*):(\d+)$/.exec(value) ?? [];
       if (host === undefined) continue;
       const everywhere = family === 'IPv6' ? '::' : '0.0.0.0';
-      const address = host === '*' ? everywhere : host.replace(/^\[|\]$/g, '');
+      const address = host === '*' ? everywhere : withoutBrackets(host);
       listeners.push({ pid, address, port: Number(port) });
     }
   }
