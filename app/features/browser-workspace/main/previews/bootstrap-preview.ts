@@ -4,6 +4,7 @@ import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import type { PreviewConfig } from '../../contract/previews';
 import { hasLockfile, isPackageManager, type PackageManager } from './package-manager';
+import { readinessTimeoutOf } from './server/wait-for-ready';
 
 interface PreviewBootstrapCommand {
   command: string;
@@ -13,7 +14,6 @@ interface PreviewBootstrapCommand {
 }
 
 const PREVIEW_INSTALL_ALLOWANCE_MS = 300_000;
-const USUAL_READINESS_MS = 30_000;
 
 async function findLockedFolder(
   root: string,
@@ -78,9 +78,8 @@ export async function withPackages(
   dependencyRoot: string,
 ): Promise<PreviewConfig> {
   if (recipe.shell?.enabled) return recipe;
-  const { cwd, command: usual, args: words, readinessCheck } = recipe;
-  const bootstrap = await bootstrapPreview(dependencyRoot, cwd, usual, words);
-  const { command, args, allowanceMs } = bootstrap;
-  const timeoutMs = (readinessCheck.timeoutMs ?? USUAL_READINESS_MS) + allowanceMs;
-  return { ...recipe, command, args, readinessCheck: { ...readinessCheck, timeoutMs } };
+  const { cwd, command, args, readinessCheck } = recipe;
+  const { allowanceMs, ...launch } = await bootstrapPreview(dependencyRoot, cwd, command, args);
+  const timeoutMs = readinessTimeoutOf(recipe) + allowanceMs;
+  return { ...recipe, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
 }
