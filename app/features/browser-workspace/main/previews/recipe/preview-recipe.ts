@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
+import { isFolder } from '../../../../../../base/node/is-folder';
 import { isLoopbackPreviewHost } from '../../../../../shared/loopback-url';
 import { type BrowserError, normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig, PreviewReadinessCheck } from '../../../contract/previews';
@@ -37,14 +37,6 @@ const UNRESOLVED = refusedRecipe(
   'Preview cwd could not be resolved. It may not exist or is not accessible.',
 );
 
-function isExistingFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}
-
 /** The real path of a folder in which the project's server may run. */
 export function validatePreviewFolder(
   projectRoot: string | null,
@@ -64,7 +56,8 @@ export function validatePreviewFolder(
     return refusedRecipe('Preview cwd must be inside the project workspace.');
   }
   const isRoot = own.identityPath === root.identityPath;
-  return isRoot || isExistingFolder(cwd) ? { value: own.realPath ?? own.absolutePath } : UNRESOLVED;
+  const isThere = own.realPath !== null && isFolder(own.realPath);
+  return isRoot || isThere ? { value: own.realPath ?? own.absolutePath } : UNRESOLVED;
 }
 
 function validateReadiness(
