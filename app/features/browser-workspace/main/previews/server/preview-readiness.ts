@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
-import { connect, type Socket } from 'node:net';
+import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { succeeds } from '../../../../../../base/common/succeeds';
 
 /** Fails when it is cancelled. */
 export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal): Promise<void> =>
@@ -10,20 +12,16 @@ export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal):
   });
 
 /** Whether somebody takes connections there. */
-export function checkPortReady(port: number, host: string, signal: AbortSignal): Promise<boolean> {
-  if (signal.aborted) return Promise.resolve(false);
-  return new Promise((resolve) => {
-    let socket: Socket | undefined;
-    const settle = (isReady: boolean) => {
-      signal.removeEventListener('abort', cancel);
-      socket?.destroy();
-      resolve(isReady);
-    };
-    const cancel = () => settle(false);
-    signal.addEventListener('abort', cancel, { once: true });
-    socket = connect({ port, host });
-    socket.on('connect', () => settle(true)).on('error', cancel);
-  });
+export async function checkPortReady(
+  port: number,
+  host: string,
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (signal.aborted) return false;
+  const socket = connect({ port, host }).on('error', () => {});
+  const isReady = await succeeds(once(socket, 'connect', { signal }));
+  socket.destroy();
+  return isReady;
 }
 
 const MOST_REDIRECTS = 10;
