@@ -117,7 +117,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const openPreview = useOpenPreview(page, session.showError);
   const renderRow = (row: TranscriptRow, index: number) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
-    const hasPreview = !isLive && hasCompletedPreviewRun(row);
+    const hasPreview = openPreview && !isLive && hasCompletedPreviewRun(row);
     return (
       <ChatMessageRow
         message={row}

@@ -1,3 +1,4 @@
+import { type ToolCall, toolCallsOf } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 
 interface ActiveTurn {
@@ -12,16 +13,15 @@ export const isActiveTurnRow = (
   row.type === 'ai' &&
   (row.turnId === commandId || (row.messageId !== null && row.messageId === assistantMessageId));
 
+/** What the agent has called and brought to its end in an answer. */
+export const completedCallsOf = (row: TranscriptRow | undefined): ToolCall[] =>
+  row?.type === 'ai'
+    ? toolCallsOf(row.timelineBlocks ?? []).filter(({ status }) => status === 'completed')
+    : [];
+
 /** Whether the turn has started the project's app, whose page can then be opened from its answer. */
-export function hasCompletedPreviewRun(row: TranscriptRow): boolean {
-  if (row.type !== 'ai') return false;
-  const calls = row.timelineBlocks
-    ?.flatMap(({ groups }) => groups ?? [])
-    .flatMap(({ tool_calls }) => tool_calls ?? []);
-  return Boolean(
-    calls?.some(({ tool_name, status }) => tool_name === 'preview_run' && status === 'completed'),
-  );
-}
+export const hasCompletedPreviewRun = (row: TranscriptRow): boolean =>
+  completedCallsOf(row).some(({ tool_name }) => tool_name === 'preview_run');
 
 /** What a row's turn was asked for. */
 export const precedingPrompt = (

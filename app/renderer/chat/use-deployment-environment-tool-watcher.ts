@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatest } from '../kit/use-latest';
 import type { DeploymentTool } from '../regions';
+import { completedCallsOf } from './turn-rows';
 
 const TOOLS: readonly DeploymentTool[] = [
   'publish_current_workspace',
@@ -9,17 +10,13 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /** What the last turn has done with them; history that is loaded later is no news. */
-function completedCalls(rows: readonly TranscriptRow[]) {
-  const last = rows.findLast(({ type }) => type === 'ai');
-  const blocks = (last?.type === 'ai' && last.timelineBlocks) || [];
-  return blocks
-    .flatMap(({ groups = [] }) => groups.flatMap(({ tool_calls = [] }) => tool_calls))
-    .filter(({ status }) => status === 'completed')
-    .flatMap(({ tool_call_id: id, tool_name }) => {
+const callsOfLastTurn = (rows: readonly TranscriptRow[]) =>
+  completedCallsOf(rows.findLast(({ type }) => type === 'ai')).flatMap(
+    ({ tool_call_id: id, tool_name }) => {
       const tool = TOOLS.find((name) => name === tool_name);
       return tool ? [{ id, tool }] : [];
-    });
-}
+    },
+  );
 
 /** Hears once of each call with which an agent has changed what is published, while one looks on. */
 export function useDeploymentEnvironmentToolWatcher(
@@ -39,7 +36,7 @@ export function useDeploymentEnvironmentToolWatcher(
     }
     if (!isLoaded) return;
     const { ids } = known.current;
-    const calls = completedCalls(rows);
+    const calls = callsOfLastTurn(rows);
     known.current.ids = new Set([...(ids ?? []), ...calls.map(({ id }) => id)]);
     for (const { id, tool } of calls) if (ids && !ids.has(id)) latest()(tool);
   }, [conversationId, isLoaded, rows, latest]);

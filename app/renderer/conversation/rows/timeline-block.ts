@@ -112,3 +112,7 @@ export interface TimelineBlock {
   /** Of every other kind. */
   data?: TimelineBlockData;
 }
+
+/** All that an agent has called, in the order of its traces. */
+export const toolCallsOf = (blocks: readonly TimelineBlock[]): ToolCall[] =>
+  blocks.flatMap(({ groups }) => groups ?? []).flatMap(({ tool_calls }) => tool_calls ?? []);

@@ -1,4 +1,4 @@
-import type { TimelineBlock } from '../../conversation/rows/timeline-block';
+import { type TimelineBlock, toolCallsOf } from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,
   AssistantTranscriptRow,
@@ -71,11 +71,9 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
 
 /** The newest word of the agent on what it is doing. */
 export const latestActivityLabel = (blocks: readonly TimelineBlock[] | null): string =>
-  (blocks ?? [])
-    .filter(({ kind }) => kind === 'assistant_trace')
-    .flatMap(({ groups }) => groups ?? [])
-    .flatMap(({ tool_calls }) => tool_calls ?? [])
-    .findLast(({ activity_label }) => activity_label?.trim())?.activity_label ?? '';
+  toolCallsOf((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace')).findLast(
+    ({ activity_label }) => activity_label?.trim(),
+  )?.activity_label ?? '';
 
 /** Whether an answer has begun to say something. */
 export function hasRenderableAssistantContent(row: TranscriptRow): row is AssistantTranscriptRow {

@@ -1,7 +1,8 @@
-import type {
-  CodingAgentKind,
-  TimelineBlock,
-  ToolCall,
+import {
+  type CodingAgentKind,
+  type TimelineBlock,
+  type ToolCall,
+  toolCallsOf,
 } from '../../conversation/rows/timeline-block';
 import { isInnerToolCall } from './tool-call-kind';
 
@@ -19,11 +20,10 @@ const isCodingAgent = (kind: unknown): kind is CodingAgentKind =>
 /** The coding agents that worked for a turn, in the order in which they came. */
 export function codingAgentsOfTurn(blocks: readonly TimelineBlock[]): CodingAgentUse[] {
   const uses = new Map<CodingAgentKind, CodingAgentUse>();
-  const calls = blocks
+  const traces = blocks
     .filter(({ kind }) => kind === 'assistant_trace')
-    .sort((a, b) => a.order - b.order)
-    .flatMap(({ groups = [] }) => groups.flatMap(({ tool_calls = [] }) => tool_calls));
-  for (const call of calls) {
+    .sort((a, b) => a.order - b.order);
+  for (const call of toolCallsOf(traces)) {
     const { icon_kind, credential_provenance: provenance } = call;
     const agent = icon_kind ?? provenance?.executor;
     if (isInnerToolCall(call) || !isCodingAgent(agent)) continue;
