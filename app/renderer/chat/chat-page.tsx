@@ -80,7 +80,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       parts.draft.setDraftForCurrentScope(text);
       composing.focusComposer();
     },
-    askAgent: (prompt) => void session.chat.handleNextAction({ id: '', label: '', prompt }),
+    askAgent: (prompt) => void session.chat.handleNextAction({ prompt }),
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));

@@ -36,7 +36,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
     onProjectUpdated: page.onProjectUpdated,
     onNotice: setControlNotice,
     onOpenGitHubSettings: () => page.onNavigateToSettings('github-integration'),
-    onAskAgent: (prompt) => void chat.handleNextAction({ id: '', label: '', prompt }),
+    onAskAgent: (prompt) => void chat.handleNextAction({ prompt }),
   });
   const gitBar = useGitContextBar({
     conversation,

@@ -35,7 +35,7 @@ export interface ChatController {
     action: { action: ContextAction; prompt: string },
     answer: { messageId: string; text: string; blocks: FinalAnswerBlock[] },
   ): Promise<void>;
-  handleNextAction(action: Pick<NextAction, 'id' | 'label' | 'prompt'>): Promise<void>;
+  handleNextAction(action: Pick<NextAction, 'prompt'>): Promise<void>;
   /** A failed prompt is found or sent again; an answer is asked for again. */
   handleRetryMessage(
     text: string,
