@@ -1,4 +1,5 @@
 import type { FileHandle } from 'node:fs/promises';
+import { readStart } from '../../../../../base/node/read-start';
 
 async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Promise<void> {
   let written = 0;
@@ -8,17 +9,6 @@ async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Pr
     if (bytesWritten === 0) throw new Error('The file took no more of the text.');
     written += bytesWritten;
   }
-}
-
-async function readStart(handle: FileHandle, length: number): Promise<Buffer> {
-  const bytes = Buffer.alloc(length);
-  let size = 0;
-  while (size < length) {
-    const { bytesRead } = await handle.read(bytes, size, length - size, size);
-    if (bytesRead === 0) break;
-    size += bytesRead;
-  }
-  return bytes.subarray(0, size);
 }
 
 /**

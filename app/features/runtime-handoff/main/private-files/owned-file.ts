@@ -1,6 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { OPEN_AS_IT_IS } from '../../../../../base/node/file-identity';
+import { readStart } from '../../../../../base/node/read-start';
 import { refuse } from '../source/handoff-error';
 
 /** Differs once a file was written, replaced or moved. */
@@ -49,18 +50,6 @@ export async function readStable<Value>(
   } finally {
     await file.close();
   }
-}
-
-/** The first bytes of the file; fewer where it is shorter. */
-export async function readStart(file: FileHandle, length: number): Promise<Buffer> {
-  const buffer = Buffer.alloc(length);
-  let size = 0;
-  while (size < length) {
-    const { bytesRead } = await file.read(buffer, size, length - size, size);
-    if (bytesRead === 0) break;
-    size += bytesRead;
-  }
-  return buffer.subarray(0, size);
 }
 
 const SECRET: Sentences = {

@@ -1,0 +1,13 @@
+import type { FileHandle } from 'node:fs/promises';
+
+/** The first bytes of the file; fewer where it is shorter. */
+export async function readStart(file: FileHandle, length: number): Promise<Buffer> {
+  const bytes = Buffer.alloc(length);
+  let size = 0;
+  while (size < length) {
+    const { bytesRead } = await file.read(bytes, size, length - size, size);
+    if (bytesRead === 0) break;
+    size += bytesRead;
+  }
+  return bytes.subarray(0, size);
+}
