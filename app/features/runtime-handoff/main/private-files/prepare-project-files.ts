@@ -1,6 +1,7 @@
-import { lstat, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { statusOf } from '../../../../../base/node/status-of';
 import { clearIndexVisibilityFlags } from '../source/checkout-checks';
 import type { HandoffWorkspace } from '../source/workspace';
 import { ambiguousFolder, generatedDirectory, generatedFile } from './generated-output';
@@ -33,10 +34,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const excluded: string[] = [];
   const doubtful = new Set<string>();
   async function visit(path: string): Promise<void> {
-    const status = await lstat(join(root, path)).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return null;
-      throw error;
-    });
+    const status = await statusOf(join(root, path));
     if (!status) return;
     const isFolder = status.isDirectory();
     if (generatedDirectory(path, isFolder, isKept)) {

@@ -1,8 +1,10 @@
-import { lstat, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { someAtOnce } from '../../../../../base/common/some-at-once';
 import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
+import { statusOf } from '../../../../../base/node/status-of';
 import { refuse } from './handoff-error';
 import { gitWithPaths, type HandoffWorkspace } from './workspace';
 
@@ -73,23 +75,15 @@ export async function clearIndexVisibilityFlags(workspace: HandoffWorkspace): Pr
 }
 
 async function assertNoLargeFile(root: string, paths: readonly string[]): Promise<void> {
-  for (let start = 0; start < paths.length; start += FILES_AT_ONCE) {
-    const batch = paths.slice(start, start + FILES_AT_ONCE);
-    const sizes = await Promise.all(
-      batch.map(async (path) => {
-        const status = await lstat(join(root, path)).catch((error: NodeJS.ErrnoException) => {
-          if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return null;
-          throw error;
-        });
-        return status?.isFile() ? status.size : 0;
-      }),
+  const areLarge = await someAtOnce(FILES_AT_ONCE, paths, async (path) => {
+    const status = await statusOf(join(root, path));
+    return status?.isFile() === true && status.size > MOST_BYTES;
+  });
+  const path = paths[areLarge.indexOf(true)];
+  if (path !== undefined) {
+    refuse(
+      `GitHub cannot store files over 100 MiB: ${path}. Exclude generated output or use Git LFS before moving.`,
     );
-    const path = batch.find((_path, place) => (sizes[place] ?? 0) > MOST_BYTES);
-    if (path) {
-      refuse(
-        `GitHub cannot store files over 100 MiB: ${path}. Exclude generated output or use Git LFS before moving.`,
-      );
-    }
   }
 }
 

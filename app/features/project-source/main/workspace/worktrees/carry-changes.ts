@@ -1,5 +1,5 @@
-import { constants, type Stats } from 'node:fs';
-import { copyFile, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { copyFile, mkdir, readlink, rm, symlink } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import {
@@ -8,6 +8,7 @@ import {
   runGitCommand,
   splitList,
 } from '../../../../../../base/node/git';
+import { statusOf } from '../../../../../../base/node/status-of';
 import { parseNameStatus } from '../diffs/change-list';
 import { run } from '../git-context';
 
@@ -35,16 +36,10 @@ const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')),
 const isMissing = (error: unknown) =>
   ['ENOENT', 'ENOTDIR'].includes(String((error as NodeJS.ErrnoException).code));
 
-/** On one side a folder may be what is a file on the other: then nothing is at the path. */
-const entryAt = (path: Buffer): Promise<Stats | null> =>
-  lstat(path).catch((error) => {
-    if (isMissing(error)) return null;
-    throw error;
-  });
-
 /** Links stay links. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
-  const status = await entryAt(source);
+  // On one side a folder may be what is a file on the other: then nothing is at the path.
+  const status = await statusOf(source);
   if (!status) return;
   await rm(target, { recursive: true, force: true });
   await mkdir(folderOf(target), { recursive: true });
@@ -53,7 +48,7 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
     // Editors put files beside their own for a moment.
-    if (!isMissing(error) || (await entryAt(source))) throw error;
+    if (!isMissing(error) || (await statusOf(source))) throw error;
   }
 }
 
