@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
 import {
@@ -48,16 +48,19 @@ async function switchTo(
   await git(['switch', '--quiet', '--no-overwrite-ignore', ...(isThere ? [] : ['-c']), branch]);
 }
 
-/** Nothing of the user's may lie where a new file would come to lie. */
+/** Nothing of the user's may lie where a new file would come to lie, or one of the folders above it. */
 async function assertNoObstacle(
   { root, list }: HandoffWorkspace,
   incoming: ReadonlySet<string>,
 ): Promise<void> {
   const tracked = new Set(await list('ls-files', '-z'));
+  const isTaken = async (path: string, isFolder = false): Promise<boolean> => {
+    if (path === '.' || tracked.has(path)) return false;
+    const status = await lstat(join(root, path)).catch(() => null);
+    return status ? !(isFolder && status.isDirectory()) : isTaken(dirname(path), true);
+  };
   for (const path of incoming) {
-    if (tracked.has(path)) continue;
-    const isTaken = (await lstat(join(root, path)).catch(() => null)) !== null;
-    if (isTaken) {
+    if (await isTaken(path)) {
       refuse('A local file conflicts with the managed checkpoint. No checkout was performed.');
     }
   }

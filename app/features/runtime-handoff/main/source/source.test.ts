@@ -91,6 +91,14 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     expect(await readFile(join(folder, 'b.txt'), 'utf8')).toBe('mine');
   });
 
+  it('does not come back over a file that git ignores', async () => {
+    const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
+    await write(folder, { node_modules: 'mine' });
+    const sha = await workElsewhere({ 'node_modules/deep/a.js': 'theirs' });
+    await expect(checkout(workspace, { ...revision, sha })).rejects.toThrow();
+    expect(await readFile(join(folder, 'node_modules'), 'utf8')).toBe('mine');
+  });
+
   it('stays where it is when another branch is checked out meanwhile', async () => {
     await write(folder, { 'a.txt': 'two' });
     let asked = 0;
