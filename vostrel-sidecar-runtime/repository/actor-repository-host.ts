@@ -38,7 +38,6 @@ interface Invocation {
   owner: string;
   line: string;
   result: Promise<RepositoryInvocationResult>;
-  isFinished: boolean;
 }
 
 const MOST_INVOCATIONS = 2048;
@@ -148,11 +147,7 @@ export class ActorRepositoryHost extends RepositoryHost {
       throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);
     }
     const result = this.run(root, payload, request, input).catch(resultOf);
-    const invocation = { owner, line, result, isFinished: false };
-    this.invocations.set(key, invocation);
-    result.then(() => {
-      invocation.isFinished = true;
-    });
+    this.invocations.set(key, { owner, line, result });
     return result;
   }
 
@@ -162,7 +157,8 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = ownerOf(payload, request);
     for (const [key, invocation] of this.invocations) {
-      if (invocation.owner === owner && invocation.isFinished) this.invocations.delete(key);
+      // One that is still under way has to be found until it ends.
+      if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);
   }

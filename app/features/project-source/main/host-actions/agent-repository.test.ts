@@ -180,6 +180,10 @@ it('runs a call once, however often it is delivered', async () => {
   // Results of an ended command would fill the memory.
   expect(await call({ git_release: true })).toMatchObject({ stdout: '{}', exit_code: 0 });
   expect((await deliver(create('twice'))).stdout).toContain('"reused"');
+  const late = call(lineOf('list'), 'late');
+  await call({ git_release: true });
+  await late;
+  expect(await call(lineOf('list --state all'), 'late')).toMatchObject({ exit_code: 0 });
 });
 
 it("lets the agent's own git in, until its command has ended", async () => {
