@@ -42,11 +42,12 @@ interface Needs extends Roots {
   sessionSupervisor: DesktopSessionSupervisor;
 }
 
-/** What both the agents and the application itself reach repositories with. */
+type RepositoryPrograms = Omit<RepositoryHostOptions, 'backendCall' | 'getRoot' | 'runGit'>;
+
 function programsFor(
   context: StartupContext,
   services: Pick<Needs, 'custodyClient'>,
-): Omit<RepositoryHostOptions, 'backendCall' | 'getRoot' | 'runGit'> {
+): RepositoryPrograms {
   const folder = builtFolderOf(context);
   return {
     helperProgramPath: join(folder, 'vostrel-sidecar-runtime/credential-helper.js'),
@@ -77,13 +78,16 @@ export interface AgentRepositories {
   host: ActorRepositoryHost;
   /** No model is told of it by the application: the agent runtime has a tool of its own. */
   tools: DesktopToolGroup;
+  /** With which the application itself reaches repositories, too. */
+  programs: RepositoryPrograms;
 }
 
 /** The agents' way to the repositories of their conversations. */
 export const agentRepositories: Service<AgentRepositories, Needs> = {
   create(context, services) {
+    const programs = programsFor(context, services);
     const host = new ActorRepositoryHost({
-      ...programsFor(context, services),
+      ...programs,
       apiBaseUrl: context.apiBaseUrl,
       getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
       getRuntimeProof: () => proofOf(services),
@@ -95,6 +99,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
     };
     return {
       host,
+      programs,
       tools: {
         definitions: () => [],
         async execute({ toolCallId, params }, { signal }) {
@@ -120,7 +125,10 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
 };
 
 /** The application's own way to the repositories of the account's projects. */
-export const repositorySessions: Service<Unsubscribe, Needs> = {
+export const repositorySessions: Service<
+  Unsubscribe,
+  Needs & { agentRepositories: AgentRepositories }
+> = {
   create(context, services) {
     const { sessionSupervisor } = services;
     return setRepositoryApplicationResolver(
@@ -131,7 +139,7 @@ export const repositorySessions: Service<Unsubscribe, Needs> = {
         getRuntimeProof: () => proofOf(services),
         projectId: (root) => projectOf(root, services),
         connectRepositoryApplication,
-        host: programsFor(context, services),
+        host: services.agentRepositories.programs,
       }),
     );
   },
