@@ -46,6 +46,7 @@ export {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   gitTimeoutForArgs,
+  listWithGit,
   runGit,
 } from './run-git';
 export {

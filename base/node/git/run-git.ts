@@ -1,5 +1,6 @@
 import { runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
+import { splitList } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
 import { environmentFor } from './network-environment';
 import { describeRunFailure } from './run-command';
@@ -93,3 +94,13 @@ export async function runGit(
   }
   throw new Error(words || describeRunFailure('Git', result));
 }
+
+/** What git lists with `-z`, such as paths, of which a large project has many. */
+export const listWithGit = async (
+  args: readonly string[],
+  cwd: string,
+  options: GitRunOptions = {},
+): Promise<string[]> => {
+  const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  return splitList(await runGit(args, cwd, { ...options, ...whole }));
+};

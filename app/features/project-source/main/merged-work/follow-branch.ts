@@ -1,4 +1,4 @@
-import { GIT_HOOK_TIMEOUT_MS, runGit, splitList } from '../../../../../base/node/git';
+import { GIT_HOOK_TIMEOUT_MS, listWithGit, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
@@ -13,11 +13,9 @@ export const foldersOf = (name: string): string[] =>
 /** Git forgets a new file that is staged, and in no commit, when a file is to come where its folder is. */
 async function assertStagedFilesStay(root: string, commit: string): Promise<void> {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
-  const listAdded = async (...args: string[]) =>
-    splitList(await runGit(args, root, { preserveOutput: true }));
-  const staged = await listAdded('diff-index', '--cached', ...flags);
+  const staged = await listWithGit(['diff-index', '--cached', ...flags], root);
   if (staged.length === 0) return;
-  const coming = new Set(await listAdded('diff-tree', '-r', ...flags, commit));
+  const coming = new Set(await listWithGit(['diff-tree', '-r', ...flags, commit], root));
   const lost = staged.find((name) => foldersOf(name).some((folder) => coming.has(folder)));
   if (lost) throw new Error(`${lost} would be lost.`);
 }

@@ -1,15 +1,12 @@
 import { join } from 'node:path';
-import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import { hasGitEntry, listWithGit, runGit } from '../../../../../base/node/git';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { fastForward } from './follow-branch';
 
 /** The submodules whose commits differ between two of the checkout's own, with both of theirs. */
 async function listMoved(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
-  const options = { preserveOutput: true };
-  const fields = (await runGit(['diff-tree', '-r', ...range, from, 'HEAD'], root, options)).split(
-    '\0',
-  );
+  const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD'], root);
   return fields.flatMap((field, place) => {
     const [, mode, before = '', commit = ''] = field.startsWith(':') ? field.split(' ') : [];
     return mode === '160000' ? [{ name: fields[place + 1] ?? '', before, commit }] : [];

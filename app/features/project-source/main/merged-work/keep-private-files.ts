@@ -2,7 +2,7 @@ import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { runGit, splitList } from '../../../../../base/node/git';
+import { listWithGit, runGit } from '../../../../../base/node/git';
 
 interface PrivateFile {
   name: string;
@@ -36,7 +36,7 @@ export async function keepingPrivateFiles(
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
   const range = ['--no-renames', '--diff-filter=D', '-z', 'HEAD', commit];
-  const deleted = splitList(await runGit(['diff', '--name-only', ...range], root));
+  const deleted = await listWithGit(['diff', '--name-only', ...range], root);
   const names = deleted.filter(isSensitiveProjectPath);
   const files = (await Promise.all(names.map((name) => readPrivateFile(root, name)))).flat();
   await moveForward();

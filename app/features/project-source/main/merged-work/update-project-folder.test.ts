@@ -100,3 +100,18 @@ it('keeps the file with secrets that the work has taken out of git alone', async
   expect(existsSync(join(folder, 'old.key'))).toBe(false);
   expect(await git('status', '--porcelain')).toBe('');
 });
+
+it('has work that takes very many files out of git', async () => {
+  await git('reset', '--quiet', '--hard', 'origin/main');
+  const before = await git('rev-parse', 'HEAD');
+  const blob = await git('rev-parse', 'HEAD:a.txt');
+  const folders = 'node_modules/'.repeat(18);
+  const input = Array.from({ length: 10_000 }, (_, n) => `100644 ${blob}\t${folders}${n}.js\n`);
+  await runGit(['update-index', '--index-info'], folder, { input: input.join('') });
+  await git('commit', '--quiet', '-m', 'With all packages');
+  const tracked = await git('rev-parse', 'HEAD');
+  const without = await git('commit-tree', `${before}^{tree}`, '-p', tracked, '-m', 'Without');
+  await git('push', '--quiet', 'origin', `${without}:refs/heads/main`);
+  expect(await update()).toMatchObject({ isUpdated: true });
+  expect(await head()).toBe(without);
+});

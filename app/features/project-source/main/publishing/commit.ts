@@ -1,11 +1,10 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  listWithGit,
   runGit,
-  splitList,
   topLevelOf,
 } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
@@ -111,15 +110,8 @@ export async function commitWorkspaceChanges(
 ): Promise<GitCommitResult> {
   const checkout = topLevelOf(project);
   const git = (...args: string[]) => runGit(args, checkout, run);
-  const listPaths = async (...args: string[]) =>
-    splitList(
-      await runGit([...args, '-z'], checkout, {
-        ...run,
-        timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
-        maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-        preserveOutput: true,
-      }),
-    );
+  const listPaths = (...args: string[]) =>
+    listWithGit([...args, '-z'], checkout, { ...run, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
   const listStaged = () => listPaths('diff', '--cached', '--no-renames', '--name-only');
 
   const identity = await findMissingIdentity(git, run.env ?? process.env, resolveIdentity);

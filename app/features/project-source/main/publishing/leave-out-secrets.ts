@@ -1,9 +1,9 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import {
-  GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   ignoreRuleFor,
+  listWithGit,
   runGit,
 } from '../../../../../base/node/git';
 
@@ -12,12 +12,9 @@ const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$
 /** Keeps new files with the user's secrets out of the next commit, and out of the list of changes. */
 export async function leaveOutSecrets(root: string, run: GitRunOptions = {}): Promise<void> {
   const list = ['ls-files', '--others', '--exclude-standard', '-z'];
-  const output = await runGit(list, root, {
-    ...run,
-    preserveOutput: true,
-    maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-  });
-  const secrets = output.split('\0').filter((path) => ENVIRONMENT_FILE.test(path));
+  const secrets = (await listWithGit(list, root, run)).filter((path) =>
+    ENVIRONMENT_FILE.test(path),
+  );
   if (secrets.length === 0) return;
   const path = resolve(root, await runGit(['rev-parse', '--git-path', 'info/exclude'], root, run));
   await mkdir(dirname(path), { recursive: true });
