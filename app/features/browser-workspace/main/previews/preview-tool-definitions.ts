@@ -1,21 +1,8 @@
-type Schema = Record<string, unknown>;
+import { type DescribedTool, defineTool, text } from '../tools/tool-definitions';
 
-const text = (description?: string): Schema => ({
-  type: 'string',
-  ...(description !== undefined && { description }),
-});
-const whole = (description: string): Schema => ({ type: 'integer', description });
+const whole = (description: string) => ({ type: 'integer', description });
 
-interface PreviewTool {
-  name: string;
-  description: string;
-  capability?: string;
-  properties?: Schema;
-  required?: string[];
-  examples?: Schema[];
-}
-
-const TOOLS: PreviewTool[] = [
+const TOOLS: (DescribedTool & { capability?: string })[] = [
   {
     name: 'preview_configure',
     description:
@@ -137,17 +124,6 @@ const TOOLS: PreviewTool[] = [
 
 /** What agents are told of dev servers and environment values. */
 export const createPreviewToolDefinitions = () =>
-  TOOLS.map(
-    ({ name, description, capability = 'preview', properties = {}, required, examples }) => ({
-      name,
-      description,
-      owner: 'desktop' as const,
-      capability: { type: capability, version: 'v1', isolation_mode: 'desktop_owned' as const },
-      input_schema: {
-        type: 'object',
-        properties,
-        ...(required && { required }),
-        ...(examples && { examples }),
-      },
-    }),
+  TOOLS.map(({ capability = 'preview', ...tool }) =>
+    defineTool(tool, { type: capability, version: 'v1' }),
   );

@@ -12,7 +12,7 @@ const described = (schema: Schema, description?: string): Schema => ({
   ...schema,
   ...(description !== undefined && { description }),
 });
-const text = (description?: string) => described({ type: 'string' }, description);
+export const text = (description?: string) => described({ type: 'string' }, description);
 const flag = (description: string) => described({ type: 'boolean' }, description);
 const word = (values: readonly string[], description?: string) =>
   described({ type: 'string', enum: [...values] }, description);
@@ -45,16 +45,33 @@ const TAB_SENTENCE =
 const actionTimeout = (description?: string) => whole(100, 30_000, description);
 const LOCATOR_TIMEOUT = 'Bounded locator timeout. Defaults to 5000.';
 
-interface BrowserTool {
+export interface DescribedTool {
   name: string;
   description: string;
-  properties: Schema;
+  properties?: Schema;
   required?: string[];
   examples?: Schema[];
 }
 
+/** As agents are told of it. */
+export const defineTool = (
+  { name, description, properties = {}, required, examples }: DescribedTool,
+  capability: { type: string; version: string },
+) => ({
+  name,
+  description,
+  owner: 'desktop' as const,
+  capability: { ...capability, isolation_mode: 'desktop_owned' as const },
+  input_schema: {
+    type: 'object',
+    properties,
+    ...(required && { required }),
+    ...(examples && { examples }),
+  },
+});
+
 /** Each works on one tab. */
-const PAGE_TOOLS: BrowserTool[] = [
+const PAGE_TOOLS: DescribedTool[] = [
   {
     name: 'browser_open',
     description:
@@ -208,7 +225,7 @@ const PAGE_TOOLS: BrowserTool[] = [
   },
 ];
 
-const TAB_TOOLS: BrowserTool[] = [
+const TAB_TOOLS: DescribedTool[] = [
   {
     name: 'browser_tab_create',
     description:
@@ -241,7 +258,7 @@ const TAB_TOOLS: BrowserTool[] = [
   },
 ];
 
-const withTab = (tool: BrowserTool): BrowserTool =>
+const withTab = (tool: DescribedTool): DescribedTool =>
   tool.name === 'browser_close'
     ? tool
     : {
@@ -252,17 +269,6 @@ const withTab = (tool: BrowserTool): BrowserTool =>
 
 /** What agents are told of the in-app browser. */
 export const createBrowserToolDefinitions = () =>
-  [...PAGE_TOOLS.map(withTab), ...TAB_TOOLS].map(
-    ({ name, description, properties, required, examples }) => ({
-      name,
-      description,
-      owner: 'desktop' as const,
-      capability: { type: 'browser', version: 'v2', isolation_mode: 'desktop_owned' as const },
-      input_schema: {
-        type: 'object',
-        properties: { ...properties },
-        ...(required && { required: [...required] }),
-        ...(examples && { examples: [...examples] }),
-      },
-    }),
+  [...PAGE_TOOLS.map(withTab), ...TAB_TOOLS].map((tool) =>
+    defineTool(tool, { type: 'browser', version: 'v2' }),
   );
