@@ -119,6 +119,12 @@ describe('a mark on a page', () => {
     write('');
     await guest.load('https://shop.example/cart');
     expect(await next.answer).toBeNull();
+
+    const last = await pick({ modeId: 'last' });
+    write('Blue');
+    submit({ comment: 'Blue' });
+    await guest.load('https://shop.example/cart');
+    expect(await last.answer).toMatchObject({ comment: 'Blue', warning: 'capture_failed' });
   });
 
   it('counts only from the session that runs, and only when it makes sense', async () => {

@@ -26,7 +26,7 @@ interface PendingPick {
   sessionId: string;
   /** A mark has come, and is looked at. */
   isSubmitted: boolean;
-  /** The mark on which the user is still writing, as far as it has come. */
+  /** The mark on which the user is writing, as far as it has come, until the window has it. */
   unsent?: BrowserAnnotationResult;
   resolve(answer: Answer): void;
 }
@@ -185,7 +185,6 @@ export class BrowserAnnotationService {
     if (sessionId !== pick.sessionId) return;
     if (submission) {
       pick.isSubmitted = true;
-      pick.unsent = undefined;
       void this.accept(marking, pick, submission);
     } else {
       this.restart(marking, pick);
@@ -245,6 +244,7 @@ export class BrowserAnnotationService {
       return;
     }
     pick.isSubmitted = false;
+    pick.unsent = undefined;
     this.start(marking, pick);
   }
 
