@@ -16,7 +16,7 @@ import { blankTab } from './workspace-records';
 const VERSION = 1;
 const UNKNOWN_TIME = new Date(0).toISOString();
 
-/** What previews have saved here; kept as it was read. */
+/** What previews have saved here, and read themselves. */
 export interface SavedEnvRecords {
   pendingEnvRequests: unknown[];
   pendingEnvResumptions: unknown[];

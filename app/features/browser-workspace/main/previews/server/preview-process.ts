@@ -1,4 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { PreviewConfig } from '../../../contract/previews';
 import { LogStream } from './preview-logs';
@@ -67,16 +69,11 @@ export class PreviewProcess {
         this.tell(this.streams[place]?.push(chunk, reader.longestSecret()) ?? []),
       );
     });
-    const closed = new Promise((done) => child.once('close', done));
     this.ended = new Promise((resolve) => {
       child.once('error', (startError) => resolve({ code: null, startError }));
       child.once('exit', async (code) => {
-        let timer: NodeJS.Timeout | undefined;
-        const silence = new Promise((done) => {
-          timer = setTimeout(done, SILENCE_AFTER_EXIT_MS);
-        });
-        await Promise.race([closed, silence]);
-        clearTimeout(timer);
+        const signal = AbortSignal.timeout(SILENCE_AFTER_EXIT_MS);
+        await succeeds(once(child, 'close', { signal }));
         this.flush();
         resolve({ code });
       });
