@@ -1,7 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { endProcessTree } from '../../../base/node/process-tree';
+import { startCommandGroup } from '../../../base/node/command-group';
+import type { CommandGuard } from '../../../base/node/command-guard';
 import { commandEnvironment } from './command-environment';
 import type { CommandOutput } from './command-output';
 
@@ -21,9 +21,6 @@ interface TaskWatcher {
   onStatus(): void;
 }
 
-/** Output that was written just before the end may still be on its way. */
-const DRAIN_MS = 100;
-
 /** One shell command with everything it starts. */
 export class ProjectTask {
   /** Everything that the command started has ended, and all of its output is there. */
@@ -35,7 +32,7 @@ export class ProjectTask {
   reason = '';
   subscriptions = 0;
   watcher: TaskWatcher | null = null;
-  readonly #child: ChildProcess;
+  readonly #endGroup: () => Promise<void>;
   #stopping: Promise<void> | null = null;
 
   /** `mark` is the variable by which the command's processes are known. */
@@ -43,20 +40,15 @@ export class ProjectTask {
     readonly id: string,
     readonly request: CommandRequest,
     readonly output: CommandOutput,
-    private readonly mark: string,
+    mark: string,
+    guard: CommandGuard,
   ) {
-    const child = spawn(
-      existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
-      ['-c', request.command],
-      {
-        cwd: request.folder,
-        // A group of its own, so that all of it can be ended.
-        detached: true,
-        stdio: ['ignore', 'pipe', 'pipe'],
-        env: commandEnvironment(process.env, mark, request.signIn),
-      },
-    );
-    this.#child = child;
+    const { child, ended, end } = startCommandGroup(request.command, {
+      shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
+      ...{ folder: request.folder, mark, guard },
+      env: commandEnvironment(process.env, mark, request.signIn),
+    });
+    this.#endGroup = end;
     for (const stream of [child.stdout, child.stderr]) {
       const decoder = new TextDecoder();
       const fromStderr = stream === child.stderr;
@@ -66,33 +58,16 @@ export class ProjectTask {
         this.watcher?.onOutput(text, fromStderr);
       });
     }
-    this.ended = new Promise((resolve) => {
-      child.on('error', (error) => {
-        this.output.append(error.message, 0, true);
-        this.#end(null, 'The command could not be started.');
-        resolve();
-      });
-      child.on('exit', async (code, signal) => {
-        this.#end(code, signal ? `Ended by ${signal}.` : '');
-        const closed = new Promise((done) => child.once('close', done));
-        await Promise.race([closed, new Promise((done) => setTimeout(done, DRAIN_MS))]);
-        // What the command left running would go on unseen.
-        await this.#endAll();
-        child.stdout.destroy();
-        child.stderr.destroy();
-        await this.output.file?.close();
-        resolve();
-      });
+    child.on('error', (error) => {
+      this.output.append(error.message, 0, true);
+      this.#end(null, 'The command could not be started.');
     });
-  }
-
-  /** The process group of the command; none when it could not be started. */
-  get group(): number | undefined {
-    return this.#child.pid;
+    child.on('exit', (code, signal) => this.#end(code, signal ? `Ended by ${signal}.` : ''));
+    this.ended = ended.then(() => this.output.file?.close());
   }
 
   async stop(): Promise<void> {
-    if (this.status === 'running') this.#stopping ??= this.#endAll();
+    if (this.status === 'running') this.#stopping ??= this.#endGroup();
     await this.#stopping;
     await this.ended;
   }
@@ -121,13 +96,6 @@ export class ProjectTask {
       cwd: this.request.folder,
       conversationId: this.request.conversationId,
     };
-  }
-
-  async #endAll(): Promise<void> {
-    if (!this.#child.pid) return;
-    await endProcessTree(this.#child.pid, this.mark).catch((error) => {
-      console.warn('[tools] What a command left running could not be ended:', error);
-    });
   }
 
   #end(code: number | null, reason: string): void {

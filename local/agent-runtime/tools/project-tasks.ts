@@ -26,14 +26,9 @@ export class ProjectTasks {
     const id = crypto.randomUUID();
     const path = join(this.outputFolder, `${id}.log`);
     const output = new CommandOutput(path, this.events.redact);
-    const task = new ProjectTask(id, request, output, markOf(this.#owner, id));
-    const { group } = task;
+    const task = new ProjectTask(id, request, output, markOf(this.#owner, id), this.#guard);
     this.#running.add(task);
-    if (group) this.#guard.begun(group);
-    task.ended.then(() => {
-      this.#running.delete(task);
-      if (group) this.#guard.ended(group);
-    });
+    task.ended.then(() => this.#running.delete(task));
     return task;
   }
 

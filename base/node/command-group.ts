@@ -1,0 +1,62 @@
+import { spawn } from 'node:child_process';
+import type { CommandGuard } from './command-guard';
+import { endProcessTree } from './process-tree';
+
+interface CommandGroupOptions {
+  shell: string;
+  folder: string;
+  env: NodeJS.ProcessEnv;
+  /** A variable of `env` that no other command has: by it its processes are known, wherever they went. */
+  mark: string;
+  guard: CommandGuard;
+}
+
+/** What was printed just before the end may still be on its way. */
+const DRAIN_MS = 100;
+
+/** Runs a script with all that it starts, none of which outlives the script or this process. */
+export function startCommandGroup(
+  script: string,
+  { shell, folder, env, mark, guard }: CommandGroupOptions,
+) {
+  const child = spawn(shell, ['-c', script], {
+    cwd: folder,
+    // A group of its own, so that all of it can be ended.
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env,
+  });
+  const { pid } = child;
+  if (pid) guard.begun(pid);
+
+  /** False while something of it goes on, or nobody can tell. */
+  const endAll = async (group: number): Promise<boolean> =>
+    endProcessTree(group, mark).catch((error) => {
+      console.error('[commands] what a command has started could not be ended', error);
+      return false;
+    });
+
+  const ended = new Promise<number | null>((resolve) => {
+    child.once('error', () => resolve(null));
+    child.once('exit', async (code) => {
+      const closed = new Promise((done) => child.once('close', done));
+      await Promise.race([closed, new Promise((done) => setTimeout(done, DRAIN_MS))]);
+      if (pid && (await endAll(pid))) guard.ended(pid);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      resolve(code);
+    });
+  });
+
+  return {
+    child,
+    /** The exit code, once all of it is gone and its output is there; null after a signal. */
+    ended,
+    async end(): Promise<void> {
+      // Of one that has ended, the number may be another's.
+      const isRunning = child.exitCode === null && child.signalCode === null;
+      if (pid && isRunning) await endAll(pid);
+      await ended;
+    },
+  };
+}
