@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { digestOfFile } from '../../../base/node/file-digest';
 import type { ProviderRuntime } from './runtime-manifest';
 
 /** The place of a listed file, which no list can put outside the folder. */
@@ -13,12 +11,6 @@ export function containedPath(root: string, relativePath: string): string {
     throw new Error('Invalid pinned runtime path');
   }
   return path;
-}
-
-async function sha256(path: string): Promise<string> {
-  const digest = createHash('sha256');
-  await pipeline(createReadStream(path), digest);
-  return digest.digest('hex');
 }
 
 export const isRealFolder = async (path: string): Promise<boolean> =>
@@ -45,7 +37,7 @@ export async function verifyInstalled(
       const isAsListed =
         found.isFile() && found.size === file.size && (found.mode & 0o777) === file.mode;
       if (!isAsListed || !(await isInRealFolders(path, root))) return false;
-      if ((await sha256(path)) !== file.sha256) return false;
+      if ((await digestOfFile(path)) !== file.sha256) return false;
     }
     return true;
   } catch {

@@ -1,9 +1,7 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { messageOf } from '../../../base/common/message-of';
+import { digestOfFile } from '../../../base/node/file-digest';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { RepositoryFailure } from '../repository-failure';
 
@@ -19,12 +17,6 @@ export const unavailableProgram = () =>
     'The packaged GitHub executor or sandbox is unavailable.',
     { outcome: 'not_started' },
   );
-
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
-}
 
 /** The one program that gets credentials for GitHub. It is looked at anew whenever it has changed. */
 export class GitHubCliProgram {
@@ -61,7 +53,7 @@ export class GitHubCliProgram {
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {
       const digest = await this.expectedDigest(root);
-      if (!digest || (await digestOf(path)) !== digest) throw new Error('It was changed.');
+      if (!digest || (await digestOfFile(path)) !== digest) throw new Error('It was changed.');
       this.verified = identity;
     }
     return path;
