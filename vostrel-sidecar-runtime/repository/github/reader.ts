@@ -159,7 +159,7 @@ export class GitHubRepositoryReader {
     const found: NormalizedPullRequest[] = [];
     let after: string | null = null;
     let isWhole = false;
-    for (let page = 0; page < MOST_LIST_PAGES && !isWhole && found.length <= limit; page += 1) {
+    for (let page = 0; page < MOST_LIST_PAGES && found.length <= limit; page += 1) {
       const variables = { owner, name, first, after, states, head, base };
       const repository = record((await this.http.graphql(LIST, variables)).repository);
       if (String(repository.databaseId) !== repositoryId) {
