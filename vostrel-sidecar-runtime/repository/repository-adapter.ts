@@ -31,6 +31,14 @@ export interface CreatedPullRequest {
   disposition: 'created' | 'reused';
 }
 
+export interface UpdatePullRequest {
+  pr_number: number;
+  title?: string;
+  body?: string;
+}
+
+export type UpdatedPullRequest = Required<UpdatePullRequest>;
+
 export interface MergedPullRequest {
   pr_number: number;
   head_sha: string;
@@ -55,11 +63,9 @@ export interface RepositoryAdapter {
   createPullRequest(
     input: CreatePullRequest,
   ): Promise<RepositoryOperationResult<CreatedPullRequest>>;
-  updatePullRequest(input: {
-    pr_number: number;
-    title?: string;
-    body?: string;
-  }): Promise<RepositoryOperationResult>;
+  updatePullRequest(
+    input: UpdatePullRequest,
+  ): Promise<RepositoryOperationResult<UpdatedPullRequest>>;
   setPullRequestDraft(input: {
     pr_number: number;
     draft: boolean;

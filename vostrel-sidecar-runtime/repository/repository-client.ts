@@ -1,6 +1,11 @@
 import type { ProviderRecord } from './provider-answer';
 import type { SeenPullRequest } from './pull-request-records';
-import type { CreatedPullRequest, CreatePullRequest, ListPullRequests } from './repository-adapter';
+import type {
+  CreatedPullRequest,
+  CreatePullRequest,
+  ListPullRequests,
+  UpdatePullRequest,
+} from './repository-adapter';
 
 /** An address for git, and the environment that signs in there. */
 export interface RepositoryTransport {
@@ -32,7 +37,7 @@ export interface RepositoryClient {
   readonly canonicalUrl: string;
   createPullRequest(input: CreatePullRequest): Promise<CreatedPullRequest>;
   /** Only for the repository's owner, like the next. */
-  updatePullRequest(input: { pr_number: number; title?: string; body?: string }): Promise<object>;
+  updatePullRequest(input: UpdatePullRequest): Promise<object>;
   setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
   read(number: number): Promise<SeenPullRequest>;
   raw(number: number): Promise<ProviderRecord>;

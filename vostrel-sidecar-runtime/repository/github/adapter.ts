@@ -3,7 +3,7 @@ import { createPullRequestOnce } from '../create-pull-request';
 import { checkEarlierFindings, checkFindings } from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import { validateProductInput } from '../product-input';
-import { record, string, textOrNothing, unavailable } from '../provider-answer';
+import { record, string, unavailable } from '../provider-answer';
 import {
   type NormalizedComment,
   type NormalizedPullRequest,
@@ -17,9 +17,12 @@ import type {
   CreatePullRequest,
   MergedPullRequest,
   RepositoryAdapter,
+  UpdatedPullRequest,
+  UpdatePullRequest,
 } from '../repository-adapter';
 import { isRefusal, RepositoryFailure, unknownWrite } from '../repository-failure';
 import { longestBeginning, sizeOf } from '../result-budget';
+import { updateAndConfirm } from '../update-pull-request';
 import { mergeOnGitHub } from './merge';
 import { GitHubRepositoryReader } from './reader';
 
@@ -61,26 +64,17 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     });
   }
 
-  updatePullRequest(input: {
-    pr_number: number;
-    title?: string;
-    body?: string;
-  }): Promise<RepositoryOperationResult<{ pr_number: number; title: string; body: string }>> {
+  updatePullRequest(
+    input: UpdatePullRequest,
+  ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
     validateProductInput(input);
-    const { pr_number: number, title, body } = input;
-    const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
-    return this.write(async () => {
-      await this.readPullRequest(number);
-      const seen = await confirmWrite({
-        write: () => this.http.json(this.pathOf(number), 'PATCH', change),
-        readBack: async () => {
-          const { raw } = await this.readPullRequest(number);
-          return { title: textOrNothing(raw.title), body: textOrNothing(raw.body) };
-        },
-        isDone: (now) => now.title === (title ?? now.title) && now.body === (body ?? now.body),
-      });
-      return whole({ pr_number: number, ...seen });
-    });
+    const { pr_number: number } = input;
+    return this.write(() =>
+      updateAndConfirm(input, {
+        read: () => this.readPullRequest(number),
+        write: (change) => this.http.json(this.pathOf(number), 'PATCH', change),
+      }),
+    );
   }
 
   setPullRequestDraft(input: {

@@ -15,8 +15,11 @@ import type {
   CreatePullRequest,
   MergedPullRequest,
   RepositoryAdapter,
+  UpdatedPullRequest,
+  UpdatePullRequest,
 } from '../repository-adapter';
 import { RepositoryFailure, unknownWrite } from '../repository-failure';
+import { updateAndConfirm } from '../update-pull-request';
 import { mergeManaged } from './merge';
 import { ManagedRepositoryReader } from './reader';
 
@@ -45,29 +48,15 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     throw unsupportedDraft();
   }
 
-  async updatePullRequest(input: {
-    pr_number: number;
-    title?: string;
-    body?: string;
-  }): Promise<RepositoryOperationResult<{ pr_number: number; title: string; body: string }>> {
+  async updatePullRequest(
+    input: UpdatePullRequest,
+  ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
     validateProductInput(input);
-    const { pr_number: number, title, body } = input;
-    await this.readPullRequest(number);
-    const seen = await confirmWrite({
-      write: () =>
-        this.session.call({
-          ...{ action: 'edit', number },
-          ...(title !== undefined && { title }),
-          ...(body !== undefined && { body }),
-        }),
-      readBack: async () => {
-        const { raw } = await this.readPullRequest(number);
-        return { title: textOrNothing(raw.title), body: textOrNothing(raw.body) };
-      },
-      isDone: (now) =>
-        (title === undefined || now.title === title) && (body === undefined || now.body === body),
+    const { pr_number: number } = input;
+    return updateAndConfirm(input, {
+      read: () => this.readPullRequest(number),
+      write: (change) => this.session.call({ action: 'edit', number, ...change }),
     });
-    return whole({ pr_number: number, ...seen });
   }
 
   async commentPullRequest(input: {
