@@ -1,27 +1,21 @@
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
-import { registerGithubSyncRepository } from '../../features/project-source/main/github-sync/register-synced-repository';
+import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
 import { GitHubSyncError } from '../../features/project-source/main/github-sync/sync-github-repository';
 import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff-options';
 
 /** Tells the cloud service which repository a project has got while its chat was made ready to move. */
 export async function linkProjectRepository(
   { projectId, projectName, projectPath, repository, githubToken, assertCurrent }: RepositoryLink,
-  { apiBaseUrl, getAccessToken, getBackend }: CheckoutServices,
+  services: CheckoutServices,
 ): Promise<void> {
-  const runtime = getBackend()?.getRuntimeSessionIdentity();
-  const deviceId = getBackend()?.getSessionStorage()?.getMachineId();
-  if (!runtime || !deviceId) {
+  if (!services.getBackend()?.getRuntimeSessionIdentity()) {
     throw new Error('Desktop runtime is unavailable. Retry Continue on Cloud.');
   }
-  await registerGithubSyncRepository(
-    { fullName: repository },
-    {
-      ...{ apiBaseUrl, getAccessToken, assertCurrent },
-      project: { id: projectId, name: projectName, path: projectPath },
-      device: { deviceId, originRuntimeId: runtime.runtimeId },
-      resolveGithubToken: async () => githubToken,
-    },
-  ).catch((cause) => {
+  const project = { id: projectId, name: projectName, path: projectPath };
+  await registerProjectRepository({ fullName: repository }, project, {
+    ...{ ...services, assertCurrent },
+    github: { repositoryToken: async () => githubToken },
+  }).catch((cause) => {
     if (!(cause instanceof GitHubSyncError)) throw cause;
     const message =
       cause.code === 'GITHUB_SOURCE_CHANGED'

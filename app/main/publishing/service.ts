@@ -1,5 +1,6 @@
 import { CleanUps } from '../../../base/common/clean-ups';
 import { publishingChannels } from '../../features/project-source/contract/publishing';
+import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
 import {
   createDeploymentToolDefinitions,
@@ -8,12 +9,10 @@ import {
 import { prepareGithubDeployment } from '../../features/project-source/main/deployments/github-installation';
 import { publishCurrentWorkspace } from '../../features/project-source/main/deployments/publish-current-workspace';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
-import { registerGithubSyncRepository } from '../../features/project-source/main/github-sync/register-synced-repository';
+import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Unsubscribe } from '../../shell';
-import type { Backend } from '../backend/backend';
-import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
 import type { Conversations } from '../backend/service';
 import type { GitHub } from '../github/service';
@@ -27,7 +26,7 @@ import type { Service } from '../start/service';
 export const publisherOptions: Service<
   DeploymentPublisherOptions,
   Folders & {
-    backendLifecycle: BackendLifecycle<Backend>;
+    checkoutServices: CheckoutServices;
     github: GitHub;
     managedGitConnection: GetManagedGitConnection;
     pullRequests: PullRequests;
@@ -45,17 +44,11 @@ export const publisherOptions: Service<
     getManagedGitConnection: services.managedGitConnection,
     commands: services.github.connection.commands,
     pullRequests: services.pullRequests,
-    async registerRepository(project, repository, assertCurrent) {
-      const runtime = services.backendLifecycle.current()?.getRuntimeSessionIdentity();
-      if (!runtime) throw new Error('This computer is not connected yet.');
-      const { getMachineId } = services.sessionStorage;
-      await registerGithubSyncRepository(repository, {
-        ...{ apiBaseUrl, project, assertCurrent },
-        getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
-        device: { deviceId: getMachineId(), originRuntimeId: runtime.runtimeId },
-        resolveGithubToken: services.github.connection.repositoryToken,
-      });
-    },
+    registerRepository: (project, repository, assertCurrent) =>
+      registerProjectRepository(repository, project, {
+        ...{ ...services.checkoutServices, assertCurrent },
+        github: services.github.connection,
+      }),
   }),
 };
 
