@@ -199,6 +199,14 @@ export interface ChatReach {
   addSelectedTextPill(passage: PromptPassage): void;
 }
 
+export interface RailViewer {
+  name: string;
+  /** Gives the colour. */
+  seed?: string;
+  /** Its address; whoever draws it asks `useAccountAvatar` for the source. */
+  picture?: string | null;
+}
+
 /** Stands in the panel's header beside its tool. */
 export interface RightRailHeaderMeta {
   kind: 'diff';
@@ -222,8 +230,8 @@ export interface RightRailBodyProps {
   onAskAgent(prompt: string): void;
   /** Takes a passage along with the next prompt. */
   onAddSelectedTextPill(passage: PromptPassage): void;
-  /** Whoever is signed in. */
-  viewer: { name: string; picture?: string } | null;
+  /** Whoever is signed in; null for one without a name. */
+  viewer: RailViewer | null;
   /** Null while no chat is there that could take marks. */
   pageMarking: PageMarking | null;
   /** Null for nothing. */

@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { useAccountAvatar } from '../identity/account-avatar';
-import type { ChatReach, PromptPassage } from '../regions';
+import type { ChatReach, PromptPassage, RailViewer } from '../regions';
 import {
   type Conversation,
   rootConversationId,
@@ -47,11 +46,12 @@ interface WorkspaceInputs {
 }
 
 /** Whoever is signed in, for what he writes beside the chat. */
-function useRailViewer() {
+function useRailViewer(): RailViewer | null {
   const { user } = useAuth();
-  const picture = useAccountAvatar(user?.avatar_url);
   const name = user && (user.display_name || user.primary_email);
-  return useMemo(() => (name ? { name, picture } : null), [name, picture]);
+  const seed = user?.primary_email ?? undefined;
+  const picture = user?.avatar_url;
+  return useMemo(() => (name ? { name, seed, picture } : null), [name, seed, picture]);
 }
 
 /** What stands beside the chat on screen, and how the two reach each other. */

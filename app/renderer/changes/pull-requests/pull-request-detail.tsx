@@ -1,6 +1,7 @@
 import { GitCommitHorizontal } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
+import { useAccountAvatar } from '../../identity/account-avatar';
 import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import type { GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
@@ -59,13 +60,14 @@ interface PullRequestDetailProps
 
 /** One pull request of the chat, with what can be done with it from the chat's checkout. */
 export function PullRequestDetail(props: PullRequestDetailProps) {
-  const { conversationId, pullRequest, isPanelActive, git, onPrefillPrompt } = props;
+  const { conversationId, pullRequest, isPanelActive, git, viewer, onPrefillPrompt } = props;
   const { number, url, title, isConfirmed } = pullRequest;
   const { actionView: view, activeAction, runGitAction } = git;
   const place = { conversationId, url: pullRequest.linkedUrl, number };
   // Another repository may have one of the same number.
   const loaded = usePullRequestDetails(place, isPanelActive && isConfirmed);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
+  const picture = useAccountAvatar(viewer?.picture);
 
   const isMerged = isConfirmed && readPullRequestState(pullRequest.state) === 'Merged';
   const details = loaded.details && {
@@ -149,7 +151,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       githubUrl={githubUrlOf(url)}
       details={details}
       activityProjectId={props.activityProjectId}
-      commenter={props.viewer}
+      commenter={viewer && { ...viewer, picture }}
       onAddSelectedTextPill={props.onAddSelectedTextPill}
       notices={
         (needsSync || outcome || loaded.error) && (

@@ -12,10 +12,10 @@ import {
   DropdownMenuTrigger,
   Icon,
 } from '../../kit';
+import type { RailViewer } from '../../regions';
 import { type DeploymentRun, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { buildDeploymentSteps, isProvisioningUrl } from './deployment-steps';
 import { PublishStepList } from './publish-step-list';
-import type { Publishing } from './publishing-context';
 import {
   deploymentStatusText,
   deploymentVersionLabel,
@@ -36,7 +36,8 @@ export interface RunHandlers {
 interface HistoryProps extends RunHandlers {
   runs: readonly DeploymentRun[];
   context: RunContext;
-  publisher: Publishing['publisher'];
+  /** Null where nobody can tell. */
+  publisher: RailViewer | null;
   /** A publish was asked for, and no run has begun yet. */
   isQueuing: boolean;
   /** Else nothing can be said of versions that aren't there. */
@@ -46,13 +47,8 @@ interface HistoryProps extends RunHandlers {
 const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) =>
   publisher && (
     <span className="publish-history__person">
-      <PersonAvatar
-        name={publisher.label}
-        seed={publisher.seed}
-        src={publisher.avatarUrl}
-        size="sm"
-      />
-      <span>{publisher.label}</span>
+      <PersonAvatar name={publisher.name} seed={publisher.seed} src={publisher.picture} size="sm" />
+      <span>{publisher.name}</span>
     </span>
   );
 

@@ -1,5 +1,6 @@
 import { BusyRing } from '../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../kit';
+import type { RailViewer } from '../../regions';
 import {
   type DeploymentRun,
   isDeploymentActive,
@@ -22,6 +23,7 @@ import { hasFreeSlot } from './use-publish-allowance';
 interface PublishOverviewProps extends RunHandlers {
   projectId: string;
   publishing: Publishing;
+  publisher: RailViewer | null;
   isPublishing: boolean;
   notice: string | null;
   runs: readonly DeploymentRun[];
@@ -37,6 +39,7 @@ interface PublishOverviewProps extends RunHandlers {
 export function PublishOverview({
   projectId,
   publishing,
+  publisher,
   isPublishing,
   notice,
   runs,
@@ -46,7 +49,7 @@ export function PublishOverview({
   onSubmitInput,
   ...handlers
 }: PublishOverviewProps) {
-  const { flow, allowance, canPublish, publisher, help } = publishing;
+  const { flow, allowance, canPublish, help } = publishing;
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
   const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);

@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useAccountAvatar } from '../../identity/account-avatar';
 import { ConfirmDialog, PanelSkeleton } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
 import type { RightRailBodyProps } from '../../regions';
@@ -15,17 +16,19 @@ import { endingQuestion } from './run-texts';
 import { useRunActions } from './use-run-actions';
 import './publish-panel.css';
 
-type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive'> & {
+type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive' | 'viewer'> & {
   projectId: string;
 };
 
-function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPanelProps) {
+function ProjectPublishes(props: PublishPanelProps) {
+  const { projectId, projectName, isPanelActive, viewer } = props;
   const publishing = usePublishing();
   const { deployments, flow, focus } = publishing;
   const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
   const actions = useRunActions(deployments, listed, publish.isPublishing);
   const { openPage } = useBrowser();
+  const picture = useAccountAvatar(viewer?.picture);
   // By their ids: meanwhile the list may say more of them.
   const [endingId, setEndingId] = useState<string | null>(null);
   const [logsId, setLogsId] = useState<string | null>(null);
@@ -57,6 +60,7 @@ function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPane
     <PublishOverview
       projectId={projectId}
       publishing={publishing}
+      publisher={publishing.isShared ? null : { name: 'You', ...viewer, picture }}
       isPublishing={publish.isPublishing}
       notice={publish.notice}
       runs={actions.shown}
@@ -110,9 +114,12 @@ function ProjectPublishes({ projectId, projectName, isPanelActive }: PublishPane
 }
 
 /** Where the project is published, and how its versions came there. */
-export function PublishPanel({ projectId, projectName, isPanelActive }: RightRailBodyProps) {
+export function PublishPanel(props: RightRailBodyProps) {
+  const { projectId, projectName, isPanelActive, viewer } = props;
   if (!projectId) {
     return <p className="right-rail__empty">Open a project to view its publish history.</p>;
   }
-  return <ProjectPublishes key={projectId} {...{ projectId, projectName, isPanelActive }} />;
+  return (
+    <ProjectPublishes key={projectId} {...{ projectId, projectName, isPanelActive, viewer }} />
+  );
 }

@@ -15,8 +15,8 @@ export interface Publishing {
   canPublish: boolean;
   /** The project's code is kept there. */
   isOnGitHub: boolean;
-  /** Who publishes here; null where others do it too, and no run says who it was. */
-  publisher: { label: string; seed?: string; avatarUrl?: string } | null;
+  /** Others publish here too, and no run says who it was. */
+  isShared: boolean;
   /** What the user is to see now. Another count is another wish. */
   focus: { projectId: string | null; tab: PublishTab; count: number };
   help: PublishHelp;

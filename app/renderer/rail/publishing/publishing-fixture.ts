@@ -16,7 +16,7 @@ export function createPublishing(changes: Partial<Publishing> = {}) {
     deployments: inputs.deployments,
     flow: new PublishFlow(inputs),
     allowance: { allowance: undefined, error: null },
-    ...{ isOffered: false, canPublish: false, isOnGitHub: false, publisher: { label: 'Ada' } },
+    ...{ isOffered: false, canPublish: false, isOnGitHub: false, isShared: false },
     ...{ focus: { projectId: null, tab: 'overview', count: 0 }, help: {} },
     ...changes,
   };

@@ -1,11 +1,9 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
-import { useAccountAvatar } from '../../identity/account-avatar';
 import { useLatest } from '../../kit/use-latest';
 import type { DeploymentTool } from '../../regions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import type { ProjectSurface } from '../../services/placement/project-surface';
-import { useAuth } from '../../services/session/auth-provider';
 import type { RightRailOwner } from '../state/rail-owner';
 import { DeploymentStore } from './deployment-store';
 import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publish-flow';
@@ -86,17 +84,9 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   });
   useEffect(() => () => deployments.enter(null), [deployments]);
 
-  const { user } = useAuth();
-  const label = user?.display_name || user?.primary_email || 'You';
-  const seed = user?.primary_email ?? undefined;
-  const avatarUrl = useAccountAvatar(user?.avatar_url);
   const shown = project?.id === projectId ? project : null;
   const isShared = shown?.access_role === 'member';
   const isOnGitHub = shown?.source_provider === 'github';
-  const publisher = useMemo(
-    () => (isShared ? null : { label, seed, avatarUrl }),
-    [isShared, label, seed, avatarUrl],
-  );
   const canPublish = place !== null;
   const isOffered = canPublish || Boolean(projectId && surface.projectPath);
   /** What an agent does here the user follows in the panel, as his own publishes. */
@@ -107,10 +97,10 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   };
   const publishing = useMemo(
     (): Publishing => ({
-      ...{ deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher },
-      ...{ focus, help },
+      ...{ deployments, flow, allowance, isOffered, canPublish, isOnGitHub },
+      ...{ isShared, focus, help },
     }),
-    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, publisher, focus, help],
+    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, isShared, focus, help],
   );
   return { publishing, heedAgent };
 }
