@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { observeSize } from '../../kit';
+import { useFollowedEnd } from '../../kit/use-followed-end';
 import { useWindowedRows } from '../../kit/use-windowed-rows';
 import { CopyButton } from '../../transcript/copy-button';
 import { type BackgroundTaskEntry, isRunningTask, logOf } from './background-tasks';
@@ -39,12 +40,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
     onPage: 150,
     before: 20,
   });
-  const isAtEnd = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows move the end
-  useLayoutEffect(() => {
-    const element = scroller.current;
-    if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
-  }, [rows, scroller]);
+  const watchEnd = useFollowedEnd(scroller, rows, END_TOLERANCE);
 
   const [first = 0] = drawn;
   const isEmpty = log.trim() === '';
@@ -54,8 +50,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
         ref={scroller}
         className="activity-log"
         onScroll={(event) => {
-          const { scrollTop, scrollHeight, clientHeight } = event.currentTarget;
-          isAtEnd.current = scrollHeight - clientHeight - scrollTop < END_TOLERANCE;
+          watchEnd(event);
           onScroll(event);
         }}
       >

@@ -1,28 +1,23 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit';
+import { useFollowedEnd } from '../../kit/use-followed-end';
 import { useLastShown } from '../../kit/use-last-shown';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
 
 const END_TOLERANCE = 20;
 
-/** Whoever reads its end, where the reason of a failure stands, sees it grow. */
+/** The reason of a failure stands at its end. */
 function PublishLog({ text }: { text: string }) {
   const log = useRef<HTMLPreElement>(null);
-  const isAtEnd = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: more text moves the end
-  useLayoutEffect(() => {
-    if (log.current && isAtEnd.current) log.current.scrollTop = log.current.scrollHeight;
-  }, [text]);
+  const watchEnd = useFollowedEnd(log, text, END_TOLERANCE);
   return (
     <pre
       ref={log}
       className="publish-log"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
       tabIndex={0}
-      onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-        isAtEnd.current = scrollHeight - clientHeight - scrollTop < END_TOLERANCE;
-      }}
+      onScroll={watchEnd}
     >
       {text}
     </pre>
