@@ -1,4 +1,5 @@
 import type { HandoffDirection, RuntimeHandoffPhase } from '../../shared/runtime-handoff';
+import { createHandoffState, viewOf } from './handoff-state';
 
 /** What the chat knows of its conversation's way to the cloud, there, and back. */
 export interface RuntimeHandoffView {
@@ -51,16 +52,7 @@ export interface RuntimeHandoffView {
 
 /** Of a conversation that never left its computer. */
 export const IDLE_HANDOFF_VIEW: RuntimeHandoffView = {
-  locationPending: false,
-  ...{ phase: null, direction: null, origin: null },
-  ...{ runtimeConnected: false, cloudRuntimeState: null },
-  ...{ recoveryRequired: false, safeToClose: false },
-  ...{ migrationMessage: null, failureReason: null, statusMessage: null },
-  ...{ isWaking: false, wakeError: null, isBusy: false },
-  ...{ cloudReady: false, cloudRepairing: false, cloudRequiresUserAuth: false },
-  ...{ cloudReadinessChecking: false, cloudReadinessError: null },
-  ...{ cloudPreviewUrl: null, cloudPreviewError: null },
-  ...{ localPreviewUrl: null, localPreviewError: null, previewAutoOpen: true },
+  ...viewOf(createHandoffState(null)),
   wakeAgent: async () => {},
   refreshPreview: async () => null,
   refreshStatus: async () => {},

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { createHandoffState, viewOf } from '../../handoff/handoff-state';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { useLatest } from '../../kit/use-latest';
 import { HandoffFollower, type HandoffOptions } from './handoff/handoff-follower';
-import { createHandoffState, viewOf } from './handoff/handoff-state';
 
 const NOTHING = createHandoffState(null);
 const nowhere = () => () => {};

@@ -1,5 +1,5 @@
 import type { HandoffReadinessAnswer } from '../../../../features/runtime-handoff/contract/runtime-handoff';
-import type { CloudReadiness } from './handoff-state';
+import type { CloudReadiness } from '../../../handoff/handoff-state';
 
 const RECOVERING = 'Cloud connection is recovering automatically.';
 

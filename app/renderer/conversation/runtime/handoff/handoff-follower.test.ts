@@ -5,10 +5,10 @@ import {
 } from '../../../../features/browser-workspace/contract/browser-workspace';
 import { CLOUD_PREVIEW_IPC } from '../../../../features/runtime-handoff/contract/runtime-handoff';
 import type { RuntimeHandoffStatus } from '../../../../shared/runtime-handoff';
+import { viewOf } from '../../../handoff/handoff-state';
 import { reply, stubService } from '../../../services/cloud/service-fixture';
 import { cloudPreviewOf } from '../../../services/links/cloud-preview-registry';
 import { HandoffFollower } from './handoff-follower';
-import { viewOf } from './handoff-state';
 
 const inCloud = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
   conversation_id: 'c',

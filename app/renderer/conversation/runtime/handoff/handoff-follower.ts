@@ -5,17 +5,17 @@ import {
   isHandoffInFlight,
   type RuntimeHandoffStatus,
 } from '../../../../shared/runtime-handoff';
-import { runtimeHandoffClient } from '../../../handoff/runtime-handoff-client';
-import { runtimeHandoffs } from '../../../services/platform/main-process';
-import { createSnapshotStore } from '../../../services/snapshot-store';
-import { readinessOf, UNREACHED } from './cloud-readiness';
 import {
   createHandoffState,
   type HandoffState,
   isConnected,
   needsHandoffPolling,
   pollDelay,
-} from './handoff-state';
+} from '../../../handoff/handoff-state';
+import { runtimeHandoffClient } from '../../../handoff/runtime-handoff-client';
+import { runtimeHandoffs } from '../../../services/platform/main-process';
+import { createSnapshotStore } from '../../../services/snapshot-store';
+import { readinessOf, UNREACHED } from './cloud-readiness';
 import { type PreviewOptions, PreviewSync } from './preview-sync';
 
 export interface HandoffOptions extends PreviewOptions {

@@ -7,13 +7,13 @@ import {
   isReturned,
   type RuntimeHandoffStatus,
 } from '../../../../shared/runtime-handoff';
+import { type HandoffState, isConnected, type PreviewState } from '../../../handoff/handoff-state';
 import {
   registerCloudPreview,
   unregisterCloudPreview,
 } from '../../../services/links/cloud-preview-registry';
 import { browserWorkspaces, cloudPreviews } from '../../../services/platform/main-process';
 import type { SnapshotStore } from '../../../services/snapshot-store';
-import { type HandoffState, isConnected, type PreviewState } from './handoff-state';
 
 const RESYNC_MS = 60_000;
 const RETRY_MS = 5000;

@@ -2,8 +2,8 @@ import {
   isCloudAuthority,
   isHandoffInFlight,
   type RuntimeHandoffStatus,
-} from '../../../../shared/runtime-handoff';
-import type { RuntimeHandoffView } from '../../../handoff/runtime-handoff-view';
+} from '../../shared/runtime-handoff';
+import type { RuntimeHandoffView } from './runtime-handoff-view';
 
 export interface PreviewState {
   cloudUrl: string | null;
