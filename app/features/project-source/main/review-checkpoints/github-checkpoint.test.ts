@@ -66,6 +66,10 @@ it('keeps the findings of a review in one comment on GitHub', async () => {
   expect(await record(['Late.'], { previousSha: first })).toMatchObject({ updated: true });
   expect(comments[0]?.body).toContain(`Remote branch when recorded: ${second}`);
 
+  // Signed in to `gh` alone, which git's own settings don't know.
+  const helper = 'credential.https://github.com.helper';
+  await runGit(['config', '--global', '--unset-all', helper], folder);
+  expect(await step('read_findings')).toMatchObject({ sha: second });
   expect(await step('read_findings', { baseBranch: 'next' })).toMatchObject(
     refusal('no longer matches'),
   );

@@ -5,6 +5,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
+import { withGhSignIn } from '../custody/github/token-environment';
 import { repositoryApplicationFor } from '../host-actions/repository-application';
 import { readGitPublishState } from '../publishing/publish-state';
 import type { PullRequests } from '../workspace/observation/pull-requests';
@@ -227,6 +228,6 @@ export async function runGitHubCheckpoint(
   const url = await runGit(['config', '--get', 'remote.origin.url'], root).catch(() => '');
   const repository = parseGitHubRepositoryFullName(url);
   if (!repository) throw new Error('A GitHub origin is required.');
-  const env = await commands.githubCommandEnvironment([url], { folder: root });
+  const env = withGhSignIn(await commands.githubCommandEnvironment([url], { folder: root }));
   return new GitHubCheckpoint(root, request, repository, env, create).run();
 }
