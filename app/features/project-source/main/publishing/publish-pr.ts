@@ -1,6 +1,7 @@
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitRunner } from './legacy-hooks';
 import type { PullRequestText } from './pull-request-text';
+import { readRemoteHead } from './remote-head';
 
 interface PublishPullRequest<Result> {
   branch: string;
@@ -22,16 +23,11 @@ export async function publishPrWithDraft<Result>({
   draft,
   prepareWrite,
 }: PublishPullRequest<Result>): Promise<Result> {
-  const ref = `refs/heads/${branch}`;
   /** The commit that is checked out, proposed and sent; null when these are not one and the same. */
   const readHead = async (): Promise<string | null> => {
-    const [state, listed] = await Promise.all([
-      readCheckout(),
-      git(['ls-remote', '--heads', remote, ref]),
-    ]);
+    const [state, sent] = await Promise.all([readCheckout(), readRemoteHead(git, remote, branch)]);
     const head = state.localHeadSha;
-    const isSent = head !== null && listed.trim().split(/\s+/).join(' ') === `${head} ${ref}`;
-    return isSent && !state.hasChanges && state.branch === branch ? head : null;
+    return head === sent && !state.hasChanges && state.branch === branch ? head : null;
   };
 
   const head = await readHead();

@@ -17,6 +17,7 @@ import {
 } from './frozen-transport';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
+import { readRemoteHead } from './remote-head';
 
 /** One commit for one branch of one address, and the local branch that it must come from. */
 export interface GitPushTarget {
@@ -98,8 +99,7 @@ async function verifyArrival(
   { target, strictRemoteUrl }: { target: GitPushTarget; strictRemoteUrl: boolean },
 ): Promise<void> {
   const { branch, remote, sha } = target;
-  const there = await git(['ls-remote', '--heads', pinned, `refs/heads/${branch}`], { env });
-  if (there.split(/\s/)[0] !== sha) {
+  if ((await readRemoteHead((args) => git(args, { env }), pinned, branch)) !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
   const tracking = `refs/remotes/${remote}/${branch}`;

@@ -1,6 +1,7 @@
 import { assertNoGitOperationInProgress } from '../../../../../base/node/git';
 import { managedGit } from '../custody/pinned-remote';
 import { pushGitBranch } from '../publishing/push';
+import { readRemoteHead } from '../publishing/remote-head';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
 import { type ManagedCheckout, readExpectedBranch } from './managed-checkout';
@@ -24,7 +25,7 @@ export async function prepareManagedPr(
   joinMerged: () => Promise<void>,
 ): Promise<void> {
   const { branch, baseBranch, requireAlreadyPushed } = request;
-  const git = (...args: string[]) => managedGit(root, args);
+  const git = (args: readonly string[]) => managedGit(root, args);
   const unfinished = 'Finish the in-progress Git operation before creating a PR.';
   await assertNoGitOperationInProgress(root, unfinished);
   await assertBranches(root, branch, baseBranch);
@@ -32,15 +33,14 @@ export async function prepareManagedPr(
   const state = await readStateForPr(root);
   if (state.conflicted > 0) throw new Error('Resolve merge conflicts before creating a PR.');
 
-  const listed = await git('ls-remote', '--heads', remote.url, `refs/heads/${branch}`);
-  const [remoteHead] = listed.split(/\s/);
+  const remoteHead = await readRemoteHead(git, remote.url, branch);
   if (requireAlreadyPushed && (state.hasChanges || remoteHead !== state.localHeadSha)) {
     throw new Error(COMMIT_FIRST);
   }
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (remoteHead && !requireAlreadyPushed) await joinMerged();
   await readExpectedBranch(root, branch);
-  const sha = await git('rev-parse', 'HEAD');
+  const sha = await git(['rev-parse', 'HEAD']);
   if (sha === remoteHead) return;
   const target = { url: remote.url, remote: remote.name, branch, sha, localBranch: branch };
   const pushed = await pushGitBranch(root, { target, strictRemoteUrl: true, env: process.env });

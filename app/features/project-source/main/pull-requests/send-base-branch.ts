@@ -3,6 +3,7 @@ import { GIT_HOOK_TIMEOUT_MS, runGit, withoutGitHooks } from '../../../../../bas
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';
 import { isReadAddressKept } from '../publishing/push';
+import { readRemoteHead } from '../publishing/remote-head';
 import type { ManagedCheckout } from './managed-checkout';
 
 /** Lets the user's own `git pull` bring in what is merged, unless he has set the branch up himself. */
@@ -26,8 +27,7 @@ export async function sendBaseBranch(
   const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(() => '');
   if (!local) return true;
   await followHost(root, remote.name, base);
-  const listed = await managedGit(root, ['ls-remote', '--heads', remote.url, ref]);
-  const [there = ''] = listed.split(/\s/);
+  const there = await readRemoteHead((args) => managedGit(root, args), remote.url, base);
   if (there === local) return true;
   if (there) {
     const known = await fetchPinnedGitBranch(root, remote, base, { returnCommit: true });

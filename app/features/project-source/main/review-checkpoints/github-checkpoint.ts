@@ -8,6 +8,7 @@ import { type GitHubCommands, runGithubCommand } from '../custody/github/github-
 import { withGhSignIn } from '../custody/github/token-environment';
 import { repositoryApplicationFor } from '../host-actions/repository-application';
 import { readGitPublishState } from '../publishing/publish-state';
+import { readRemoteHead } from '../publishing/remote-head';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import {
   assertReviewed,
@@ -160,12 +161,10 @@ class GitHubCheckpoint {
     throw new Error('The active checkout is not the conversation feature branch.');
   }
 
-  private async readRemoteHead(): Promise<string> {
-    const ref = `refs/heads/${this.request.branch}`;
+  private readRemoteHead(): Promise<string> {
     const options = { env: this.env, timeoutMs: REMOTE_TIMEOUT_MS };
-    const listed = await runGit(['ls-remote', '--heads', 'origin', ref], this.root, options);
-    const [head = '', name, ...more] = listed.split(/\s+/);
-    return name === ref && more.length === 0 ? head : '';
+    const git = (args: readonly string[]) => runGit(args, this.root, options);
+    return readRemoteHead(git, 'origin', this.request.branch);
   }
 
   /** GitHub may take a moment to notice a push. */

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { managedGit } from '../custody/pinned-remote';
 import { readGitPublishState } from '../publishing/publish-state';
+import { readRemoteHead } from '../publishing/remote-head';
 import type { ManagedHostQuestions } from '../pull-requests/ask-managed-host';
 import { readExpectedBranch } from '../pull-requests/managed-checkout';
 import { infoOfManagedPr, isOpenAt, matchesPr } from '../pull-requests/managed-pull-request';
@@ -71,14 +72,7 @@ export async function runManagedCheckpoint(
   if (!matchesPr(pr, target) || !isOpenAt(pr, target, head)) {
     throw new Error('The open Forgejo PR no longer matches this branch.');
   }
-  const readRemoteHead = async () => {
-    const ref = `refs/heads/${branch}`;
-    const [found = ''] = (await managedGit(root, ['ls-remote', '--heads', remote.url, ref])).split(
-      /\s/,
-    );
-    return found;
-  };
-  const remoteHead = await readRemoteHead();
+  const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
   const { localHeadSha: local, hasChanges } = await readGitPublishState(root);
   const isPushed = !hasChanges && remoteHead !== '' && remoteHead === local;
   if (action === 'sync') {

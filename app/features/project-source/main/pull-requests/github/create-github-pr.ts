@@ -6,6 +6,7 @@ import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
+import { readRemoteHead } from '../../publishing/remote-head';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import type {
   CreatedPullRequest,
@@ -53,9 +54,7 @@ export async function createGitHubPr(
 
   const state = await readStateForPr(root);
   assertBound(state, branch);
-  const [remoteHead] = (
-    await git(['ls-remote', '--heads', 'origin', `refs/heads/${branch}`])
-  ).split(/\s/);
+  const remoteHead = await readRemoteHead(git, 'origin', branch);
   if (state.hasChanges || remoteHead !== state.localHeadSha) {
     if (requireAlreadyPushed) throw new Error(COMMIT_FIRST);
     const listed = await host.list(branch);
