@@ -1,11 +1,11 @@
 import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
-import { parseWorktrees, runGitCommand } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
+import { listWorktrees } from '../workspace/worktrees/branches';
 import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
 import { GitHubSyncError, syncGithubRepository, UnmergedCommits } from './sync-github-repository';
@@ -31,11 +31,8 @@ interface GitHubSyncServices
     | 'roots'
   > {}
 
-async function isWorktreeOf(project: string, workspace: string): Promise<boolean> {
-  const list = ['worktree', 'list', '--porcelain', '-z'];
-  const { code, stdout } = await runGitCommand(list, project);
-  return code === 0 && parseWorktrees(stdout).some(({ path }) => isSameFolder(path, workspace));
-}
+const isWorktreeOf = async (project: string, workspace: string): Promise<boolean> =>
+  (await listWorktrees(project).catch(() => [])).some(({ path }) => isSameFolder(path, workspace));
 
 /** "shop-2" after "shop". */
 function nextName(name: string): string {

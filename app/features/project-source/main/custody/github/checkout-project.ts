@@ -1,5 +1,6 @@
 import { canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
-import { parseWorktrees, runGitCommand } from '../../../../../../base/node/git';
+import { runGitCommand } from '../../../../../../base/node/git';
+import { listWorktrees } from '../../workspace/worktrees/branches';
 
 /** A project as the cloud service lists it; its path is this computer's folder. */
 export interface CloudProject {
@@ -30,15 +31,6 @@ export async function describeCheckout(folder: string): Promise<Checkout> {
   return { root: canonicalPathIdentity(root || folder).identityPath, commonFolder };
 }
 
-async function listWorktrees(root: string): Promise<string[]> {
-  const { code, stdout, stderr } = await runGitCommand(
-    ['worktree', 'list', '--porcelain', '-z'],
-    root,
-  );
-  if (code !== 0) throw new Error(stderr.trim() || 'Git could not list the worktrees.');
-  return parseWorktrees(stdout).map(({ path }) => path);
-}
-
 /** Also for a worktree of the project's folder. */
 export async function findCheckoutProject(
   { root, commonFolder }: Checkout,
@@ -51,5 +43,6 @@ export async function findCheckoutProject(
     return projects.find((_, index) => keys.includes(places[index] ?? '')) ?? null;
   };
   const own = findIn(root);
-  return own || !commonFolder ? own : findIn(...(await listWorktrees(root)));
+  if (own || !commonFolder) return own;
+  return findIn(...(await listWorktrees(root)).map(({ path }) => path));
 }
