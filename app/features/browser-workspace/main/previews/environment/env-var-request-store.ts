@@ -201,6 +201,16 @@ export class EnvVarRequestStore {
     if (this.requests.delete(conversationId) || ofChat.length > 0) this.noteChange(conversationId);
   }
 
+  /** A chat that has left the workspace is still asked where it works now. */
+  clearWorkspace(workspaceId: string): void {
+    for (const { conversationId, workspaceId: first } of [...this.requests.values()]) {
+      const now = this.options.workspaceOf(conversationId)?.workspaceId ?? first;
+      if (now === workspaceId) this.clear(conversationId);
+    }
+    this.options.sources.forget(workspaceId);
+    this.options.schedulePersist();
+  }
+
   private noteChange(conversationId: string): void {
     this.options.schedulePersist();
     this.options.emitChanged(conversationId);

@@ -123,12 +123,9 @@ export class EnvironmentValues {
   /** Where it fails, the agent is told all the same; only a crash before that would lose the answer. */
   private keep = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
-  /** Before the workspace's chats are. One that has left it is still asked where it works now. */
   forget(workspaceId: string): void {
-    for (const chat of this.state.conversations.chatsOf(workspaceId)) this.requests.clear(chat);
-    this.sources.forget(workspaceId);
+    this.requests.clearWorkspace(workspaceId);
     this.restorationErrors.delete(workspaceId);
-    this.state.schedulePersist();
   }
 
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
