@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs';
-import { isAbsolute, relative } from 'node:path';
+import { isAbsolute, relative, sep } from 'node:path';
 
 export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
 
@@ -12,5 +12,6 @@ export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolea
 /** Takes real paths: it looks at no file. */
 export function isPathInsideRoot(root: string, target: string): boolean {
   const way = relative(root, target);
-  return !way.startsWith('..') && !isAbsolute(way);
+  // A name can begin with two dots, too.
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
