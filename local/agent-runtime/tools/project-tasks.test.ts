@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { eventually } from '../../../tests/eventually';
 import { EventStream } from '../event-stream';
 import { ProjectTasks } from './project-tasks';
 
@@ -21,8 +22,11 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 const request = (command: string) => ({ command, description: '', folder, conversationId: 'c1' });
 
 it('tells how a background task goes on, without the secrets in its output', async () => {
-  const task = tasks.runInBackground(request('echo key=sk-secret; sleep 0.3; (sleep 60 &)'));
+  const wait = 'until [ -e heard ]; do sleep 0.05; done';
+  const task = tasks.runInBackground(request(`echo key=sk-secret; ${wait}; (sleep 60 &)`));
   task.subscriptions = 1;
+  await eventually(() => expect(heard).toHaveLength(2));
+  await writeFile(join(folder, 'heard'), '');
   await task.ended;
   const events = heard.map(({ event }) => (event as { event: { $case: string } }).event);
   expect(events).toMatchObject([
