@@ -1,7 +1,6 @@
-import { join } from 'node:path';
 import { runCommand } from '../../../base/node/git';
 import { hostGitPath } from '../git-host/host-git';
-import { repositoriesIn } from '../git-host/repositories';
+import { createRepositories, repositoriesIn } from '../git-host/repositories';
 import type { ProjectStore } from '../projects/project-store';
 import type { Deployment } from './deployment-store';
 
@@ -13,13 +12,17 @@ const hasCommit = async (repository: string, commit: string, isBare: boolean) =>
 };
 
 /** Finds the repository that has the commit of a run: Vostrel Git's, or a folder of who published it. */
-export const createCommitSource =
-  (dataFolder: string, projects: Pick<ProjectStore, 'checkoutsOf'>) =>
-  async ({ project_id, account_id, source_provider, commit_sha }: Deployment): Promise<string> => {
-    const isHosted = source_provider === 'vostrel';
+export function createCommitSource(
+  dataFolder: string,
+  projects: Pick<ProjectStore, 'checkoutsOf'>,
+) {
+  const { pathOf } = createRepositories(repositoriesIn(dataFolder));
+  return async (run: Deployment): Promise<string> => {
+    const isHosted = run.source_provider === 'vostrel';
     const places = isHosted
-      ? [join(repositoriesIn(dataFolder), `${project_id}.git`)]
-      : projects.checkoutsOf(project_id, account_id).map(({ local_path }) => local_path);
-    for (const place of places) if (await hasCommit(place, commit_sha, isHosted)) return place;
+      ? [pathOf(run.project_id)]
+      : projects.checkoutsOf(run.project_id, run.account_id).map(({ local_path }) => local_path);
+    for (const place of places) if (await hasCommit(place, run.commit_sha, isHosted)) return place;
     throw new Error('The commit to publish was not found on this computer. Publish again.');
   };
+}

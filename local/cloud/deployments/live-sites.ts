@@ -86,7 +86,6 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
   return {
     /** A version that was just started is the one to use. */
     take: (id: string, site: Site) => void keep(id, async () => site),
-    end,
 
     /** Ends a version that was replaced, once it has given its last answers. */
     async retire(id: string): Promise<void> {

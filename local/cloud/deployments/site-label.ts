@@ -8,7 +8,7 @@ export function labelFrom(name: string): string {
 }
 
 /** The site for which a request is meant, or null when it is for the service itself. */
-export const labelOfHost = (host = '', port: number): string | null =>
-  /^([a-z0-9-]+)\.localhost:(\d+)$/i.exec(host)?.[2] === String(port)
-    ? (host.split('.')[0]?.toLowerCase() ?? null)
-    : null;
+export function labelOfHost(host = '', port: number): string | null {
+  const [, label, given] = /^([a-z0-9-]+)\.localhost:(\d+)$/i.exec(host) ?? [];
+  return label && given === String(port) ? label.toLowerCase() : null;
+}
