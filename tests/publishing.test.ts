@@ -30,7 +30,10 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
   expect((await visit(url)).text).toBe('Hello\n');
-  expect(await readFile(join(project, 'index.html'), 'utf8')).toBe('Hello\n');
+  // Its folder gets the work while the service already builds it.
+  await eventually(async () =>
+    expect(await readFile(join(project, 'index.html'), 'utf8')).toBe('Hello\n'),
+  );
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
 
   await sendPrompt(page, 'edit index.html: Hello => Good day');
