@@ -109,6 +109,15 @@ it('shows the preview in the cloud, keeps the sandbox awake, and brings the prev
   expect(called().slice(-2)).toEqual(['cloudPreview:restoreLocal', 'cloudPreview:disconnect']);
 });
 
+it('begins a preview here anew, and says when it does not come', async () => {
+  await follow({ conversation_id: 'c', phase: 'idle' });
+  expect(await follower.refreshPreview()).toBe('http://127.0.0.1:3000/');
+  expect(view().previewAutoOpen).toBe(false);
+  bridge.answer(CLOUD_PREVIEW_IPC.restoreLocal, () => ({ success: false as const, error: '' }));
+  expect(await follower.refreshPreview()).toBeNull();
+  expect(view().localPreviewError).toBe('The local preview did not become ready.');
+});
+
 it('only looks at the preview of somebody else’s chat', async () => {
   bridge.answer(CLOUD_PREVIEW_IPC.snapshot, () => ({ success, available: false }));
   await follow(inCloud({ runtime_provider: 'daytona' }), true);

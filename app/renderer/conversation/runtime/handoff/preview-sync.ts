@@ -18,6 +18,7 @@ import type { SnapshotStore } from '../../../services/snapshot-store';
 const RESYNC_MS = 60_000;
 const RETRY_MS = 5000;
 const NOT_RESTARTED = 'Failed to restart the local preview.';
+const NOT_READY = 'The local preview did not become ready.';
 
 export interface PreviewOptions {
   /** The chat's folder on this computer. */
@@ -89,7 +90,7 @@ export class PreviewSync {
     }
     if (record.phase !== 'idle' || this.options().viewOnly) return null;
     await this.disconnect();
-    await this.restoreLocal();
+    await this.restoreLocal(NOT_READY);
     this.show({ opensByItself: false });
     return this.store.getSnapshot().preview.localUrl;
   }
@@ -122,7 +123,7 @@ export class PreviewSync {
   private async comeHome(): Promise<void> {
     if (this.owesLocalRestore && !this.options().viewOnly) {
       // Where the chat's folder isn't known yet, the next look at the record tries again.
-      if (!(await this.restoreLocal())) return;
+      if (!(await this.restoreLocal(NOT_RESTARTED))) return;
       this.owesLocalRestore = false;
       this.show({ opensByItself: true });
     }
@@ -183,7 +184,7 @@ export class PreviewSync {
   }
 
   /** False where nobody can tell yet in which folder it would run. */
-  private async restoreLocal(): Promise<boolean> {
+  private async restoreLocal(otherwise: string): Promise<boolean> {
     const projectPath = this.returnedTo ?? this.options().projectPath;
     const workspace = projectPath && (await this.findWorkspace(projectPath).catch(() => null));
     if (!projectPath || !workspace) return false;
@@ -192,7 +193,7 @@ export class PreviewSync {
       ?.restoreLocal({ workspaceId, projectPath })
       .catch((error) => ({ success: false as const, error: messageOf(error) }));
     if (answer?.success) this.show({ localUrl: answer.localUrl ?? null, localError: null });
-    else this.show({ localUrl: null, localError: answer?.error || NOT_RESTARTED });
+    else this.show({ localUrl: null, localError: answer?.error || otherwise });
     return true;
   }
 
