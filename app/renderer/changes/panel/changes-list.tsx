@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { ErrorBanner, RailListSection, SearchInput } from '../../kit';
 import {
   type LinkedPullRequest,
@@ -17,12 +17,15 @@ interface ChangesListProps {
   pullRequests: readonly LinkedPullRequest[];
   /** Why their states may be old. */
   warning: string | null;
+  /** What the user looks for among them. */
+  searched: string;
+  onSearch(text: string): void;
   onSelect(key: string): void;
 }
 
 /** All that the chat has changed, and its pull requests. */
-export function ChangesList({ states, pullRequests, warning, onSelect }: ChangesListProps) {
-  const [searched, setSearched] = useState('');
+export function ChangesList(props: ChangesListProps) {
+  const { states, pullRequests, warning, searched, onSearch, onSelect } = props;
   const surface = useRef<HTMLDivElement>(null);
   const rows = useRef<HTMLDivElement>(null);
   const isLong = useVerticalOverflow(surface, rows);
@@ -55,7 +58,7 @@ export function ChangesList({ states, pullRequests, warning, onSelect }: Changes
           aria-label="Search pull requests"
           placeholder="Search"
           value={searched}
-          onChange={({ target }) => setSearched(target.value)}
+          onChange={({ target }) => onSearch(target.value)}
         />
       )}
       <div ref={surface} className="changes__list">

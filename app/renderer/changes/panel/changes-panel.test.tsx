@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
@@ -12,7 +13,10 @@ import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './chec
 
 // Without a layout nothing would be in sight.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
 
 const worktree = (id: string, created_at: string) => ({
   ...{ id, created_at, path: `/${id}`, branch: id, context: '' },
@@ -71,7 +75,7 @@ it('opens the only thing that can be opened', () => {
   expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
 });
 
-async function open() {
+async function open(conversation: Conversation | null = null) {
   const { platform, git, write, folder } = await makeCheckout();
   const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
   const view = { publishState: {}, git: { branch: 'main', resolved_project_path: folder } };
@@ -84,7 +88,7 @@ async function open() {
       return () => {};
     }) as never,
   };
-  const place = { projectPath: folder, remoteConversationId: null, conversation: null };
+  const place = { projectPath: folder, remoteConversationId: null, conversation };
   const show = () =>
     render(
       <QueryClientProvider client={new QueryClient()}>
@@ -167,4 +171,22 @@ it('does not say of a lost folder that nothing has changed in it', async () => {
   await lose();
   show();
   await screen.findByText("Couldn't load local changes");
+});
+
+it('still has what was searched for when a pull request has been read', async () => {
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(1000);
+  const list = vi.spyOn(hostPullRequests, 'listRepositoryPullRequests');
+  list.mockRejectedValue(new Error('Away.'));
+  const item = (id: string, number: number) => ({
+    ...{ ...worktree(id, id), context: id },
+    pull_request: { number, url: `https://git.example/p/pulls/${number}`, state: 'OPEN' },
+  });
+  const { show } = await open(chat(null, item('first', 7), item('second', 8)));
+  show();
+  const search = () => screen.findByLabelText<HTMLInputElement>('Search pull requests');
+  fireEvent.change(await search(), { target: { value: 'second' } });
+  expect(screen.queryByRole('button', { name: 'PR #7: first' })).toBeNull();
+  fireEvent.click(screen.getByRole('button', { name: /^PR #8/ }));
+  fireEvent.click(await screen.findByRole('button', { name: 'All changes' }));
+  expect((await search()).value).toBe('second');
 });

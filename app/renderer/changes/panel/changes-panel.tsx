@@ -59,7 +59,11 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   /** The key of a change, or the address of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
-  const linked = usePanelPullRequests(conversation, isPanelActive, go);
+  const [searched, setSearched] = useState('');
+  const linked = usePanelPullRequests(conversation, isPanelActive, (url) => {
+    setSearched('');
+    go(url);
+  });
 
   const automatic = linked.warning ? null : autoSelectedChangeKey(states, linked.entries);
   const details = checkouts.map((checkout) => ({ ...checkout, ...detailsOf(checkout.state) }));
@@ -197,6 +201,8 @@ function OpenChangesPanel(props: ChangesPanelProps) {
           states={states}
           pullRequests={linked.entries}
           warning={linked.warning}
+          searched={searched}
+          onSearch={setSearched}
           onSelect={go}
         />
       )}
