@@ -1,22 +1,19 @@
 import { useEffect } from 'react';
 import { isRecord } from '../../../../base/common/is-record';
 import { useLatest } from '../../kit/use-latest';
+import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
+import { toolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
 /** The id of a call by which an agent has merged a pull request; null for everything else. */
 function readMergeCall(toolCall: unknown): string | null {
   if (!isRecord(toolCall)) return null;
   if (toolCall.tool_name !== 'repository' || toolCall.status !== 'completed') return null;
   const id = toolCall.inner_tool_call_id || toolCall.tool_call_id;
-  try {
-    const call: unknown = JSON.parse(String(toolCall.raw_arguments_text || '{}'));
-    if (!isRecord(call) || !Array.isArray(call.argv)) return null;
-    const isKnown = call.provider === 'github' || call.provider === 'managed';
-    const isMerge = call.argv[0] === 'pr' && call.argv[1] === 'merge';
-    return typeof id === 'string' && isKnown && isMerge ? id : null;
-  } catch {
-    return null;
-  }
+  const { provider, argv } = toolCallArguments(String(toolCall.raw_arguments_text)) ?? {};
+  const isKnown = provider === 'github' || provider === 'managed';
+  const isMerge = Array.isArray(argv) && argv[0] === 'pr' && argv[1] === 'merge';
+  return typeof id === 'string' && isKnown && isMerge ? id : null;
 }
 
 /** Tells each time when an agent of the chat has merged a pull request. */
@@ -29,18 +26,20 @@ export function usePullRequestMergeDetection(
   useEffect(() => {
     if (!conversationId || !isActive) return;
     const seen = new Set<string>();
-    const transport = pool.get(conversationId);
-    pool.retain(conversationId, transport);
     const listener = ({ toolCall }: { toolCall: unknown }) => {
       const id = document.hidden ? null : readMergeCall(toolCall);
       if (!id || seen.has(id)) return;
       seen.add(id);
       latest()();
     };
-    transport.on('timelineBlock', listener);
+    let transport: ConversationRealtimeTransport | undefined;
+    const release = pool.hold(conversationId, (next) => {
+      transport = next;
+      next.on('timelineBlock', listener);
+    });
     return () => {
-      transport.off('timelineBlock', listener);
-      pool.release(conversationId, transport);
+      transport?.off('timelineBlock', listener);
+      release();
     };
   }, [conversationId, isActive, latest]);
 }

@@ -19,22 +19,6 @@ interface ChatConnection extends Pick<ChatController, 'connectionStatus' | 'hasC
   activateConversation(conversationId: string): void;
 }
 
-/** A transport lives for as long as somebody holds it. */
-function holdTransport(key: string, onChange: (transport: ConversationRealtimeTransport) => void) {
-  let transport: ConversationRealtimeTransport;
-  const take = () => {
-    transport = pool.get(key);
-    pool.retain(key, transport);
-    onChange(transport);
-  };
-  take();
-  const stopFollowing = pool.onReset(take);
-  return () => {
-    stopFollowing();
-    pool.release(key, transport);
-  };
-}
-
 function registerToolCallOwners(transport: ConversationRealtimeTransport, conversationId: string) {
   const register = localRuntime()?.registerToolCallOwner;
   if (!register) return;
@@ -75,7 +59,7 @@ export function useChatWebSocket({
     hasConnectedOnce: false,
   });
 
-  useLayoutEffect(() => holdTransport(key, (next) => setHeld({ key, transport: next })), [key]);
+  useLayoutEffect(() => pool.hold(key, (next) => setHeld({ key, transport: next })), [key]);
   useLayoutEffect(() => {
     if (!transport) return;
     if (activated.current?.transport === transport) {

@@ -35,19 +35,28 @@ export class ConversationTransportPool {
     this.pendingClose.set(key, setTimeout(close, 0));
   }
 
+  /** Keeps the conversation's transport, after a reset the new one; answers what lets it go. */
+  hold(key: string, onChange: (transport: ConversationRealtimeTransport) => void): () => void {
+    let transport: ConversationRealtimeTransport;
+    const take = () => {
+      transport = this.get(key);
+      this.retain(key, transport);
+      onChange(transport);
+    };
+    take();
+    this.resetListeners.add(take);
+    return () => {
+      this.resetListeners.delete(take);
+      this.release(key, transport);
+    };
+  }
+
   close(key: string): void {
     this.cancelClose(key);
     this.retainCounts.delete(key);
     const transport = this.pool.get(key);
     this.pool.delete(key);
     transport?.destroy();
-  }
-
-  onReset(listener: () => void): () => void {
-    this.resetListeners.add(listener);
-    return () => {
-      this.resetListeners.delete(listener);
-    };
   }
 
   reset(): void {
