@@ -1,9 +1,9 @@
 import { useRef } from 'react';
 import { ErrorBanner, RailListSection, SearchInput } from '../../kit';
 import {
+  isMerged,
   type LinkedPullRequest,
   linkedPullRequestKey,
-  readPullRequestState,
   searchPullRequests,
 } from '../pull-requests/linked-pull-requests';
 import { PullRequestChangeRow } from '../pull-requests/pull-request-row';
@@ -39,7 +39,6 @@ export function ChangesList(props: ChangesListProps) {
     });
   const isSingle = states.every(({ label }) => label === null);
   const others = found.filter(({ worktreeId }) => worktreeId === null);
-  const isMerged = ({ state }: LinkedPullRequest) => readPullRequestState(state) === 'Merged';
   const sections: [string, LinkedPullRequest[]][] = [
     ['Other pull requests', others.filter((entry) => !isMerged(entry))],
     ['Merged pull requests', others.filter(isMerged)],

@@ -29,6 +29,9 @@ export function readPullRequestState(state: string): PullRequestState {
   return known === 'closed' ? 'Closed' : 'Open';
 }
 
+export const isMerged = ({ state }: LinkedPullRequest): boolean =>
+  readPullRequestState(state) === 'Merged';
+
 const entryOf = (
   { number, url, state, updated_at }: PullRequestMetadata,
   conversation: Conversation,
@@ -42,7 +45,7 @@ const entryOf = (
   branch: place?.branch ?? null,
 });
 
-/** Each once: the one of its worktree before the chat's own, the newer before the older. */
+/** Each once: the one of its worktree before the chat's own. */
 export function linkedPullRequestsOf(conversation: Conversation): LinkedPullRequest[] {
   const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
@@ -105,7 +108,6 @@ export function searchPullRequests(
   searched: string,
 ): LinkedPullRequest[] {
   const query = searched.trim().toLowerCase();
-  const isMerged = ({ state }: LinkedPullRequest) => readPullRequestState(state) === 'Merged';
   return entries
     .filter(({ title, number, state, author }) =>
       [title, number, state, author ?? ''].join(' ').toLowerCase().includes(query),

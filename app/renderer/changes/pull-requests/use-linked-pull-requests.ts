@@ -53,8 +53,7 @@ export function useLinkedPullRequests(
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isActive && numbers.length > 0,
     refetchOnWindowFocus: 'always',
-    placeholderData: (held, query) =>
-      query?.queryKey[1] === conversationId ? keepPreviousData(held) : undefined,
+    placeholderData: keepPreviousData,
   });
 
   const entries = useMemo(
