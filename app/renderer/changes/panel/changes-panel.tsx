@@ -1,8 +1,9 @@
 import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
-import { ErrorBanner, Icon, PanelSkeleton } from '../../kit';
+import { Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
+import { GitActionResult } from '../git-context/git-action-result';
 import { type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { committedEntries, uncommittedEntries } from '../lists/change-sets';
 import { fileDiffs } from '../lists/file-diffs';
@@ -126,11 +127,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
 
   const result = outcome && (
-    <ErrorBanner
-      tone={outcome.ok ? 'success' : 'error'}
-      title={outcome.message}
-      onDismiss={() => setOutcome(null)}
-    />
+    <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />
   );
   const onBack = wanted === automatic ? undefined : () => go(null);
 

@@ -4,9 +4,10 @@ import type { GitOperation } from '../../../features/project-source/contract/git
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
+import { GitActionResult } from '../git-context/git-action-result';
 import type { GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { githubUrlOf } from './github-url';
-import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
+import { isMerged, type LinkedPullRequest } from './linked-pull-requests';
 import {
   type CheckoutFacts,
   missingFromPullRequest,
@@ -16,9 +17,6 @@ import { usePullRequestDetails } from './use-pull-request';
 import { PullRequestDetailView } from './view/pull-request-view';
 
 const NOT_FOUND = 'This pull request can’t be read from here. Open it in your code host.';
-
-const toneOf = ({ ok, hasMoreToDo }: GitActionOutcome) =>
-  hasMoreToDo ? 'warning' : ok ? 'success' : 'error';
 
 /** What the agent is asked to do. */
 const SYNC_PROMPT =
@@ -69,10 +67,9 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const picture = useAccountAvatar(viewer?.picture);
 
-  const isMerged = isConfirmed && readPullRequestState(pullRequest.state) === 'Merged';
   const details = loaded.details && {
     ...loaded.details,
-    ...(isMerged && { state: 'Merged' as const }),
+    ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
   // An agent may have sent more commits meanwhile.
@@ -165,13 +162,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
                 action={{ label: 'Retry', onClick: refresh }}
               />
             )}
-            {outcome && (
-              <ErrorBanner
-                tone={toneOf(outcome)}
-                title={outcome.message}
-                onDismiss={() => setOutcome(null)}
-              />
-            )}
+            {outcome && <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />}
           </>
         )
       }

@@ -1,5 +1,6 @@
 import { PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
+import { countOf } from '../../panel/counted';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
 import { ageText } from './age-text';
 
@@ -31,12 +32,11 @@ export function PullRequestCommitList({
   discussion: Discussion;
 }) {
   const { commits = [], commitsHasMore = false } = activity ?? {};
-  const count = `${commits.length}${commitsHasMore ? '+' : ''}`;
   return (
     <section className="commit-list" aria-label="Pull request commits">
       <header className="visually-hidden">
         <h3>
-          {count} {commits.length === 1 ? 'commit' : 'commits'}
+          {countOf(commits, commitsHasMore)} {commits.length === 1 ? 'commit' : 'commits'}
         </h3>
         <p>Changes included in this pull request.</p>
       </header>

@@ -11,6 +11,7 @@ import {
   TabsTrigger,
 } from '../../../kit';
 import type { PromptPassage } from '../../../regions';
+import { countOf } from '../../panel/counted';
 import type { PullRequestDetails, PullRequestPlace } from '../use-pull-request';
 import { type PullRequestComment, usePullRequestActivity } from '../use-pull-request-activity';
 import { PullRequestFilesChanged } from './changed-files';
@@ -58,9 +59,6 @@ function ViewTab({
     </TabsTrigger>
   );
 }
-
-const countOf = (items: readonly unknown[], hasMore: boolean) =>
-  `${items.length}${hasMore ? '+' : ''}`;
 
 /** One pull request: what it says, what it is made of, and its way home. */
 export function PullRequestDetailView(props: PullRequestDetailViewProps) {
