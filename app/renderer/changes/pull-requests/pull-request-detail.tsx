@@ -143,7 +143,6 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
 
   return (
     <PullRequestDetailView
-      key={`${conversationId} ${url}`}
       place={place}
       githubUrl={githubUrlOf(url)}
       details={details}

@@ -91,13 +91,13 @@ function open(actionView = view({})) {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
   const runGitAction = vi.fn(async () => null);
   const git = { actionView, activeAction: null, runGitAction };
-  const shown = (conversationId: string) => (
+  const shown = (conversationId: string, url = URL) => (
     <QueryClientProvider client={client}>
       <PlatformProvider service={platformService}>
         <PullRequestDetail
           {...{ conversationId, activityProjectId: null, isLoading: false, viewer: null }}
           {...{ activeWorktreeId: null, hasUncommittedChanges: false, isPanelActive: true }}
-          pullRequest={{ ...linked, isConfirmed: true }}
+          pullRequest={{ ...linked, url, isConfirmed: true }}
           git={git as never}
           onRetry={() => {}}
           onPrefillPrompt={() => {}}
@@ -107,7 +107,7 @@ function open(actionView = view({})) {
     </QueryClientProvider>
   );
   const { rerender } = render(shown('first'));
-  return { runGitAction, show: (conversationId: string) => rerender(shown(conversationId)) };
+  return { runGitAction, show: (...place: Parameters<typeof shown>) => rerender(shown(...place)) };
 }
 
 it('keeps what was seen while the host is away, and merges nothing then', async () => {
@@ -123,6 +123,15 @@ it('keeps what was seen while the host is away, and merges nothing then', async 
   screen.getByText('All of them.');
   expect(screen.queryByRole('button', { name: 'Squash and merge', hidden: false })).toBeNull();
   expect(runGitAction).not.toHaveBeenCalled();
+});
+
+it('stays as the reader has left it when the host gets another address', async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  const { show } = open();
+  fireEvent.click(await screen.findByRole('button', { name: /Ada/, expanded: true }));
+  show('first', URL.replace('.example', '.example:4430'));
+  screen.getByRole('button', { name: /Ada/, expanded: false });
 });
 
 it('sends what resolves a conflict', async () => {
