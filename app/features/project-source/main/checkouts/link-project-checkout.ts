@@ -5,6 +5,7 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import { topLevelOf } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
+import { refuse } from '../../../../shared/ipc-failure';
 import type {
   CheckoutAnswer,
   CheckoutBinding,
@@ -300,8 +301,6 @@ const isSameRepository = (
 ): boolean =>
   one.provider_host === other?.provider_host &&
   one.provider_repository_id === other.provider_repository_id;
-
-const refuse = (error: string): LinkAnswer => ({ success: false, error });
 
 /** Connects a project with a folder that the user has already; one at a time. It never fails. */
 export function createProjectCheckoutLinker(

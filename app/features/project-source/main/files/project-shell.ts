@@ -6,6 +6,7 @@ import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { runProgram } from '../../../../../base/node/run-program';
 import { fileChannels } from '../../../../shared/channels/files';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { DesktopShell, Unsubscribe } from '../../../../shell';
 
@@ -15,8 +16,6 @@ export interface ProjectShellOptions {
   userShell?: string;
   run?: typeof runProgram;
 }
-
-const refuse = (error: string): IpcResult => ({ success: false, error });
 
 const quoteForAppleScript = (text: string) =>
   `"${text.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}"`;

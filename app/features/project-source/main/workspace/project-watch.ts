@@ -3,6 +3,7 @@ import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { normaliseWatchPath } from '../../contract/project-watch';
@@ -95,7 +96,6 @@ export function setupProjectWatchIpc(
   cleanUps.add(
     subscriptions.closeAll,
     channels.handle(projectWatchSubscribe, async ({ contents }, projectPath) => {
-      const refuse = (error: string) => ({ success: false as const, error });
       try {
         const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
         if (!project.success) return refuse(project.error);

@@ -5,6 +5,7 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
+import { refuse } from '../../../../../shared/ipc-failure';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { GitActionResult, GitOperation } from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
@@ -54,7 +55,6 @@ export interface GitActionRunServices {
   resolveIdentity?: GitCommitOptions['resolveIdentity'];
 }
 
-const refuse = (error: string): GitActionResult => ({ success: false, error });
 const done = (message: string): GitActionResult => ({ success: true, message });
 
 const readState = (checkout: string) =>
