@@ -129,7 +129,8 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const result = outcome && (
     <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />
   );
-  const onBack = wanted === automatic ? undefined : () => go(null);
+  const shownKey = pullRequest ? linkedPullRequestKey(pullRequest) : wanted;
+  const onBack = shownKey === automatic ? undefined : () => go(null);
 
   if (conversation && pullRequest) {
     return (
