@@ -1,7 +1,8 @@
 import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http';
-import { type AddressInfo, connect, createServer } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { checkPortReady } from '../../../base/node/check-port-ready';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { answerWithFile, findPages } from './page-files';
 import { readProjectCommands, withOwnPrograms } from './project-commands';
@@ -43,13 +44,6 @@ async function findFreePort(): Promise<number> {
   return port;
 }
 
-const isHeard = (port: number) =>
-  new Promise<boolean>((resolve) => {
-    const socket = connect(port, HERE);
-    socket.once('connect', () => resolve(true)).once('error', () => resolve(false));
-    socket.once('connect', () => socket.destroy());
-  });
-
 const firstStatus = (port: number, host: string, signal: AbortSignal) =>
   new Promise<number>((resolve, reject) => {
     const headers = { Host: host, Accept: 'text/html' };
@@ -79,7 +73,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
   });
   const deadline = performance.now() + START_MS;
   try {
-    while (!(await isHeard(port))) {
+    while (!(await checkPortReady(port, HERE, signal))) {
       if (hasEnded) throw new Error('The app ended before it answered. The log says more.');
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');

@@ -2,9 +2,10 @@ import { once } from 'node:events';
 import { createServer as createWebServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { expect, it } from 'vitest';
+import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import type { PreviewConfig } from '../../../contract/previews';
 import { reconcilePreviewPort } from './preview-port-reconciliation';
-import { checkHttpReady, checkPortReady } from './preview-readiness';
+import { checkHttpReady } from './preview-readiness';
 import {
   previewUsesAppReadiness,
   reportedPreviewUrl,

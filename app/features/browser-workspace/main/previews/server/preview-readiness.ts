@@ -1,28 +1,12 @@
-import { once } from 'node:events';
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
-import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { succeeds } from '../../../../../../base/common/succeeds';
 
 /** Fails when it is cancelled. */
 export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal): Promise<void> =>
   sleep(delayMs, undefined, { signal }).catch(() => {
     throw new Error('Preview readiness probe cancelled.');
   });
-
-/** Whether somebody takes connections there. */
-export async function checkPortReady(
-  port: number,
-  host: string,
-  signal: AbortSignal,
-): Promise<boolean> {
-  if (signal.aborted) return false;
-  const socket = connect({ port, host }).on('error', () => {});
-  const isReady = await succeeds(once(socket, 'connect', { signal }));
-  socket.destroy();
-  return isReady;
-}
 
 const MOST_REDIRECTS = 10;
 

@@ -1,8 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
+import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import type { PreviewConfig } from '../../../contract/previews';
 import { hasExited, type OperatingSystem } from '../system/operating-system';
 import { ownedPreviewUrl } from './preview-listener-ownership';
-import { checkHttpReady, checkPortReady, waitForNextReadinessProbe } from './preview-readiness';
+import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
 const PAUSE_MS = 100;

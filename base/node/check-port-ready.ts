@@ -1,0 +1,16 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { succeeds } from '../common/succeeds';
+
+/** Whether somebody takes connections there. */
+export async function checkPortReady(
+  port: number,
+  host: string,
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (signal.aborted) return false;
+  const socket = connect({ port, host }).on('error', () => {});
+  const isReady = await succeeds(once(socket, 'connect', { signal }));
+  socket.destroy();
+  return isReady;
+}
