@@ -25,14 +25,18 @@ beforeEach(() =>
     },
   ),
 );
+const now = Date.now();
+// The turn's clock would count the seconds that a busy computer takes for the test.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now }));
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
 type Props = Partial<ComponentProps<typeof TurnProgress>>;
-const startedAt = Date.now() - 65_000;
+const startedAt = now - 65_000;
 const turn = (blocks: TimelineBlock[], props: Props = {}, actions: TranscriptActions = {}) => (
   <ThemeRoot>
     <PlatformProvider>
