@@ -5,16 +5,15 @@ import {
 } from '../../../../../base/node/git';
 import { isSameName } from '../checkouts/github-identity';
 import { suggestedRepositoryName } from '../custody/custody-route';
-import { githubCommitIdentity } from '../custody/github/commit-identity';
-import { withGhSignIn } from '../custody/github/token-environment';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
   PublishPreparationError,
   resolveGithubPublishState,
+  TRUNKS,
 } from '../github-sync/github-publish-state';
-import { pushToGitHub } from '../github-sync/sync-github-repository';
+import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
 import { GitBranchSyncError } from '../publishing/push';
 import { publishSyncError } from '../publishing/push-failure';
 import type { Publishing, PublishSource } from './deployment-source';
@@ -29,7 +28,6 @@ import {
 import { preparePublishableCommit } from './publishable-commit';
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
-const TRUNKS = ['main', 'master'];
 
 /** The branch from which the repository is deployed: its default one, where that is a usual trunk. */
 async function findDeploymentBranch(
@@ -82,20 +80,13 @@ async function prepare(
 ): Promise<{ promotion: Promotion; merged: string; state: GithubPublishState }> {
   const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
   const { commands } = options;
+  assertCurrent();
+  const { env, resolveIdentity } = await committerOf(workspace, { commands });
   const identity = async () => {
-    const setup = { folder: workspace, purpose: 'setup' as const };
-    const env = await commands.githubCommandEnvironment([], setup);
-    const found = await githubCommitIdentity(
-      workspace,
-      env,
-      AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
-    );
+    const found = await resolveIdentity();
     assertCurrent();
     return found;
   };
-  assertCurrent();
-  const asked = { folder: workspace, purpose: 'identity' as const };
-  const env = await commands.githubCommandEnvironment([], asked);
   await preparePublishableCommit(workspace, { env, signal, resolveIdentity: identity });
 
   const repository = await ensureGithubRepository(workspace, {
@@ -121,8 +112,7 @@ async function prepare(
   }
 
   const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
-  const request = { folder: workspace, purpose: 'write' as const, repositoryId: repository?.id };
-  const writing = withGhSignIn(await commands.githubCommandEnvironment([url], request));
+  const writing = await networkOf(workspace, url, { commands, repositoryId: repository?.id });
   const branch = TRUNKS.includes(state.branch)
     ? state.branch
     : await findDeploymentBranch(workspace, state, writing);

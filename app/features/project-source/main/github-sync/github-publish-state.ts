@@ -33,7 +33,8 @@ interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
 }
 
 const TIMEOUT_MS = 30_000;
-const TRUNKS = ['main', 'master'];
+/** The branches from which a project is deployed. */
+export const TRUNKS = ['main', 'master'];
 const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
 
 type Git = (...args: string[]) => Promise<string>;

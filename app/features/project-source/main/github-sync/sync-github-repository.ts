@@ -17,7 +17,7 @@ import { readGitPublishState } from '../publishing/publish-state';
 import { pushGitBranch } from '../publishing/push';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
-import { type GithubPublishState, resolveGithubPublishState } from './github-publish-state';
+import { type GithubPublishState, resolveGithubPublishState, TRUNKS } from './github-publish-state';
 import { mergeNewerCommits } from './merge-newer-commits';
 
 interface GitHubSyncOptions {
@@ -67,17 +67,16 @@ export class UnmergedCommits extends GitHubSyncError {
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 const COMMIT_REFUSED =
   'Git or a hook of this project refused the commit. Commit in a terminal to see why. Your files are safe.';
-const TRUNKS = ['main', 'master'];
 
 /** In whose name work is committed: the user's for git, or else the account's on GitHub. */
-async function committerOf(root: string, { commands }: GitHubSyncOptions) {
+export async function committerOf(root: string, { commands }: Pick<GitHubSyncOptions, 'commands'>) {
   const ask = (purpose: 'identity' | 'setup') =>
     commands.githubCommandEnvironment([], { folder: root, purpose });
   return {
     env: await ask('identity'),
     resolveIdentity: async () => {
-      const deadline = AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS);
-      return githubCommitIdentity(root, await ask('setup'), deadline);
+      const env = await ask('setup');
+      return githubCommitIdentity(root, env, AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS));
     },
   };
 }
@@ -155,7 +154,8 @@ async function pushTrunkFirst(
   }
 }
 
-async function networkOf(
+/** The environment in which git may write to a repository on GitHub. */
+export async function networkOf(
   root: string,
   url: string,
   { commands, repositoryId }: Pick<GitHubSyncOptions, 'commands'> & { repositoryId?: string },
