@@ -6,6 +6,7 @@ import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/prot
 import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
+import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
   getConversation(conversationId: string, signal: AbortSignal): Promise<ConversationRecord | null>;
@@ -29,8 +30,6 @@ export const createDeploymentToolDefinitions = () => [
     input_schema: { type: 'object', properties: {} },
   },
 ];
-
-const CANCELLED = 'Deployment request was cancelled.';
 
 const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
   ...{ success: false, deploymentId: '', status: '' },

@@ -2,11 +2,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { installationPage } from '../custody/github/describe-status';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
-import { responseJson } from './response-json';
+import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 
 export interface InstallationOptions {
   apiBaseUrl: string;
@@ -22,10 +21,8 @@ interface Source {
   repositoryFullName: string;
 }
 
-const DEPLOYMENT_API_REQUEST_TIMEOUT_MS = 30_000;
 const POLL_INTERVAL_MS = 3000;
 const LONGEST_INSTALLATION_MS = 600_000;
-const CANCELLED = 'Deployment request was cancelled.';
 
 async function preflightGithubInstallation(
   { projectId, repositoryFullName }: Source,
@@ -33,13 +30,12 @@ async function preflightGithubInstallation(
   apiBaseUrl: string,
   signal?: AbortSignal,
 ) {
-  const response = await sendToCloud(apiBaseUrl, '/github/installations/preflight', {
+  const answer = await sendDeploymentRequest(apiBaseUrl, '/github/installations/preflight', {
     method: 'POST',
     body: { project_id: projectId, repository_full_name: repositoryFullName },
-    timeoutMs: DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
     ...{ accessToken, signal },
   });
-  const { enabled, installed, install_url } = await responseJson(response);
+  const { enabled, installed, install_url } = answer;
   if (enabled !== true) {
     throw new Error('GitHub App integration is not configured on this backend.');
   }

@@ -2,23 +2,17 @@ import { realpath } from 'node:fs/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { sendToCloud } from '../../../../../base/node/cloud-request';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
-import {
-  chooseSourceProvider,
-  DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
-  findPublishedProject,
-} from './published-project';
+import { chooseSourceProvider, findPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
-import { responseJson } from './response-json';
 
-const CANCELLED = 'Deployment request was cancelled.';
 const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_PROGRESS', message);
 
 /** What is being published in this process. */
@@ -61,15 +55,12 @@ async function publish(
   return whileListed(publishingProjects, project.root, busy, async () => {
     assertCurrent();
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
-    const send = async (source: DeploymentSource) => {
-      const response = await sendToCloud(apiBaseUrl, '/deployments', {
+    const send = (source: DeploymentSource) =>
+      sendDeploymentRequest(apiBaseUrl, '/deployments', {
         ...{ method: 'POST', accessToken, signal },
         body: { project_id: projectId, ...source },
         redirect: isManaged ? 'error' : 'follow',
-        timeoutMs: DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
       });
-      return responseJson(response);
-    };
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
     const publishing = { projectId, workspace, project, accessToken, options, signal };
     const sent = await publishSource({ ...publishing, assertCurrent }, send);

@@ -1,12 +1,12 @@
 import { realpath } from 'node:fs/promises';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { sendToCloud } from '../../../../../base/node/cloud-request';
 import { hasGitEntry, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { listGitWorktrees } from '../roots/worktree-list';
+import { sendDeploymentRequest } from './deployment-request';
 import type { DeploymentPublisherOptions } from './publisher-options';
-import { PublishApiError, responseJson } from './response-json';
+import { PublishApiError } from './response-json';
 
 /** The project of a workspace, as far as publishing wants to know it. */
 export interface PublishedProject {
@@ -19,8 +19,6 @@ export interface PublishedProject {
   provider: 'vostrel' | 'github' | null;
 }
 
-export const DEPLOYMENT_API_REQUEST_TIMEOUT_MS = 30_000;
-
 async function readProject(
   projectId: string,
   workspace: string,
@@ -28,12 +26,11 @@ async function readProject(
   { apiBaseUrl, getDeviceId }: DeploymentPublisherOptions,
   signal?: AbortSignal,
 ): Promise<PublishedProject> {
-  const response = await sendToCloud(apiBaseUrl, `/projects/${encodeURIComponent(projectId)}`, {
+  const path = `/projects/${encodeURIComponent(projectId)}`;
+  const record = await sendDeploymentRequest(apiBaseUrl, path, {
     ...{ accessToken, signal, redirect: 'error' },
     headers: { 'X-Vostrel-Device-Id': getDeviceId() },
-    timeoutMs: DEPLOYMENT_API_REQUEST_TIMEOUT_MS,
   });
-  const record = await responseJson(response);
   if (typeof record.path !== 'string') throw new Error('Project has no publishable workspace.');
   const root = await realpath(record.path).catch(() => {
     throw new Error('The project workspace is unavailable.');
