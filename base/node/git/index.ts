@@ -53,5 +53,6 @@ export {
   type MergedCommits,
   type MergeRepository,
   mergeTrees,
+  repositoryOf,
   squashMerge,
 } from './squash-merge';

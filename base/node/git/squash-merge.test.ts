@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { runGit } from './patient-git-fixture';
-import { squashMerge } from './squash-merge';
+import { mergeTrees, squashMerge } from './squash-merge';
 
 let folder: string;
 let oldGit: string;
@@ -61,5 +61,22 @@ describe.each([
     expect(await git('status', '--porcelain=v2', '--branch')).toBe(before);
     expect(await git('for-each-ref')).toBe(refs);
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(1);
+  });
+
+  it('takes only what follows the work that the base has', async () => {
+    await git('checkout', '--quiet', '--orphan', `trunk-${version.length}`);
+    await commit('known.txt', 'first\n');
+    await git('checkout', '--quiet', '-b', `more-${version.length}`);
+    const known = await commit('known.txt', 'second\n');
+    const head = await commit('new.txt', 'new');
+    await git('checkout', '--quiet', `trunk-${version.length}`);
+    await commit(`trunk-${version.length}.txt`, '');
+    await commit('known.txt', 'second\n');
+    const base = await commit('known.txt', 'third\n');
+    const repository = { gitPath: gitPath(), gitFolder: join(folder, '.git'), env };
+    expect(await mergeTrees(repository, { base, head })).toEqual({ conflicts: ['known.txt'] });
+    const merged = await mergeTrees(repository, { base, head, known });
+    const { tree } = merged as { tree: string };
+    expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
   });
 });

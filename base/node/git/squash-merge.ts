@@ -1,8 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { resolvedGitPath } from './git-environment';
 import { splitList } from './git-lists';
 import { type CommandResult, runCommand } from './run-command';
+import { runGit } from './run-git';
 
 export interface MergeRepository {
   gitPath: string;
@@ -12,11 +14,26 @@ export interface MergeRepository {
   env: NodeJS.ProcessEnv;
 }
 
+/** To merge commits of a checkout's repository; nothing in the checkout is touched. */
+export const repositoryOf = async (
+  checkout: string,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<MergeRepository> => ({
+  gitPath: resolvedGitPath,
+  gitFolder: resolve(checkout, await runGit(['rev-parse', '--git-common-dir'], checkout)),
+  env,
+});
+
 export interface MergedCommits {
   /** The commit that the new one follows. */
   base: string;
   /** The commit whose changes it takes. */
   head: string;
+  /**
+   * Of the head's commits the last one whose work the base has, though perhaps as another commit. Only
+   * what follows it is new: the rest may have been changed again since, or taken back.
+   */
+  known?: string | null;
 }
 
 type SquashResult = { commit: string } | { conflicts: string[] };
@@ -56,12 +73,30 @@ async function mergeInWorktree(
   }
 }
 
+/** For what is in no branch, whoever commits. */
+const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
+
+/** The base as a commit that follows the known one, from which git then looks at both sides. */
+async function followKnown(
+  { gitPath, gitFolder, env }: MergeRepository,
+  base: string,
+  known: string,
+): Promise<string> {
+  const commit = ['commit-tree', `${base}^{tree}`, '-p', known, '-m', 'Known work'];
+  const args = [`--git-dir=${gitFolder}`, ...NOBODY, ...commit];
+  return succeeded(await runCommand(gitPath, args, gitFolder, { env }));
+}
+
 /** How both commits look together. Nothing is checked out, and no branch moves. */
 export async function mergeTrees(
   repository: MergeRepository,
   merge: MergedCommits,
 ): Promise<MergedTree> {
   const { gitPath, gitFolder, env } = repository;
+  if (merge.known) {
+    const base = await followKnown(repository, merge.base, merge.known);
+    return mergeTrees(repository, { base, head: merge.head });
+  }
   const merged = await runCommand(
     gitPath,
     [

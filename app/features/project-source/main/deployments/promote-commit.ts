@@ -1,11 +1,10 @@
-import { resolve } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   isolatedFromInheritedRepository,
   mergeTrees,
-  resolvedGitPath,
+  repositoryOf,
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
@@ -55,7 +54,7 @@ class Merging {
 
   /**
    * One commit with both; null when they change the same in different ways. Of theirs only what follows
-   * the known commit is new: the rest may have been changed again since, or taken back.
+   * the known commit is new.
    */
   async combine(
     ours: string,
@@ -72,13 +71,9 @@ class Merging {
       ...{ GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email },
       ...{ GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email },
     };
-    const gitFolder = resolve(root, await runGit(['rev-parse', '--git-common-dir'], root));
-    const repository = { gitPath: resolvedGitPath, gitFolder, env };
     const isNews = known && (await this.contains(theirs, known));
-    const base = isNews
-      ? await runGit(['commit-tree', `${ours}^{tree}`, '-p', known, '-m', message], root, { env })
-      : ours;
-    const merged = await mergeTrees(repository, { base, head: theirs });
+    const commits = { base: ours, head: theirs, known: isNews ? known : null };
+    const merged = await mergeTrees(await repositoryOf(root, env), commits);
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
     return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });

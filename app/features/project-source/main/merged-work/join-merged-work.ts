@@ -1,9 +1,8 @@
-import { resolve } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
   mergeTrees,
-  resolvedGitPath,
+  repositoryOf,
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
@@ -33,22 +32,12 @@ async function join(
   const trunk = await freshlyFetchedTrunkCommit(root, remote, name);
   if (await contains(tip, trunk)) return;
 
-  const identity = (await findMissingIdentity(git, process.env, resolveIdentity)) ?? [];
-  const commit = (tree: string, ...parents: string[]) => {
-    const message = ['-m', 'Go on from the merged pull request'];
-    return git(
-      ...identity,
-      ...['commit-tree', tree],
-      ...parents.flatMap((one) => ['-p', one]),
-      ...message,
-    );
-  };
-  const gitFolder = resolve(root, await git('rev-parse', '--git-common-dir'));
-  const repository = { gitPath: resolvedGitPath, gitFolder, env: process.env };
-  const base = await commit(`${trunk}^{tree}`, mergedHead);
-  const merged = await mergeTrees(repository, { base, head: tip });
+  const commits = { base: trunk, head: tip, known: mergedHead };
+  const merged = await mergeTrees(await repositoryOf(root), commits);
   if ('conflicts' in merged) return;
-  await fastForward(root, await commit(merged.tree, tip, trunk));
+  const identity = (await findMissingIdentity(git, process.env, resolveIdentity)) ?? [];
+  const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
+  await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
   await followSubmodules(root, tip);
 }
 

@@ -1,10 +1,10 @@
 import { lstat } from 'node:fs/promises';
-import { resolve, sep } from 'node:path';
+import { sep } from 'node:path';
 import {
   assertNoGitOperationInProgress,
   GIT_HOOK_TIMEOUT_MS,
   mergeTrees,
-  resolvedGitPath,
+  repositoryOf,
   splitList,
 } from '../../../../../base/node/git';
 import {
@@ -39,9 +39,7 @@ const gitIn =
 
 /** Whether a commit has all that another one would bring, also when it came by a squash. */
 async function hasWorkOf(folder: string, git: Git, merged: string, head: string): Promise<boolean> {
-  const gitFolder = resolve(folder, await git(['rev-parse', '--git-common-dir']));
-  const repository = { gitPath: resolvedGitPath, gitFolder, env: process.env };
-  const both = await mergeTrees(repository, { base: merged, head });
+  const both = await mergeTrees(await repositoryOf(folder), { base: merged, head });
   return 'tree' in both && both.tree === (await git(['rev-parse', `${merged}^{tree}`]));
 }
 
