@@ -1,4 +1,5 @@
 import { failureOf, type IpcFailure } from '../../../../shared/ipc-failure';
+import { HAS_NEWER_COMMITS, IS_PROTECTED, IS_UNREACHABLE } from '../publishing/push-failure';
 
 /** Their sentences were written for the user. */
 const SAFE_REPOSITORY_SYNC_CODES = [
@@ -41,7 +42,7 @@ const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
     },
   ],
   [
-    /non-fast-forward|fetch first|failed to push some refs[\s\S]*behind/i,
+    HAS_NEWER_COMMITS,
     {
       code: 'GITHUB_PUSH_REJECTED',
       error:
@@ -49,7 +50,7 @@ const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
     },
   ],
   [
-    /GH006|GH013|protected branch|repository rule violations/i,
+    IS_PROTECTED,
     {
       code: 'GITHUB_PUSH_PROTECTED',
       error:
@@ -57,7 +58,7 @@ const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
     },
   ],
   [
-    /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i,
+    IS_UNREACHABLE,
     {
       code: 'GITHUB_PUSH_NETWORK_FAILED',
       error: 'GitHub could not be reached. Check your connection and try backing up again.',

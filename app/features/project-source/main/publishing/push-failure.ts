@@ -2,15 +2,22 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { GitBranchSyncError } from './push';
 
+/** How git says that the other side has newer commits, that it has rules, or that it is out of reach. */
+export const HAS_NEWER_COMMITS =
+  /non-fast-forward|fetch first|failed to push some refs[\s\S]*behind/i;
+export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violations/i;
+export const IS_UNREACHABLE =
+  /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
+
 /** Git's own words, told in the user's; the first that fits counts. */
 const KNOWN: [pattern: RegExp, code: string, text: string][] = [
   [
-    /non-fast-forward|fetch first|failed to push some refs[\s\S]*behind/i,
+    HAS_NEWER_COMMITS,
     'GITHUB_PUSH_REJECTED',
     'GitHub has newer commits. Update your branch before publishing. Your changes are saved locally.',
   ],
   [
-    /GH006|GH013|protected branch|repository rule violations/i,
+    IS_PROTECTED,
     'GITHUB_PUSH_PROTECTED',
     'GitHub branch rules rejected the upload. Follow the repository’s pull request requirements before publishing.',
   ],
@@ -20,7 +27,7 @@ const KNOWN: [pattern: RegExp, code: string, text: string][] = [
     'Git could not access this GitHub repository. Check the account used by Git push and its repository write access. Your changes are saved locally.',
   ],
   [
-    /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i,
+    IS_UNREACHABLE,
     'GITHUB_PUSH_NETWORK_FAILED',
     'Git could not complete the upload because of a connection error. Check your connection and click Publish again.',
   ],
