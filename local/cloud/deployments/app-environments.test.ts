@@ -1,30 +1,11 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { startTestService, type TestCaller, type TestService } from '../test-service';
-import { openPublishedProject, type Run, visit } from './deployment-fixture';
+import { type Run, startPublishingService, visit } from './deployment-fixture';
 
-let service: TestService;
-let host: TestCaller;
-let stranger: TestCaller;
-const opened: { remove(): void }[] = [];
-
-beforeAll(async () => {
-  service = await startTestService();
-  host = await service.signIn('host');
-  stranger = await service.signIn('collaborator');
-});
-afterAll(async () => {
-  await service.close();
-  for (const project of opened) project.remove();
-});
-
-async function open(name: string) {
-  const project = await openPublishedProject(host, name);
-  opened.push(project);
-  return project;
-}
+const { service, host, stranger, open, close } = await startPublishingService();
+afterAll(close);
 
 /** Says what it was given, counts its starts, and prints its key when it is built. */
 const greeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { checkoutFacts, type TestCaller } from '../test-service';
+import { checkoutFacts, startTestService, type TestCaller } from '../test-service';
 
 export interface Run {
   id: string;
@@ -82,6 +82,28 @@ export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name
       }
     },
     remove: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
+
+/** A service whose host publishes projects, and somebody who has no part in them. */
+export async function startPublishingService() {
+  const service = await startTestService();
+  const host = await service.signIn('host');
+  const stranger = await service.signIn('collaborator');
+  const opened: { remove(): void }[] = [];
+  return {
+    service,
+    host,
+    stranger,
+    async open(name: string) {
+      const project = await openPublishedProject(host, name);
+      opened.push(project);
+      return project;
+    },
+    async close() {
+      await service.close();
+      for (const project of opened) project.remove();
+    },
   };
 }
 

@@ -2,31 +2,12 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it, onTestFinished } from 'vitest';
 import { isAlive } from '../../../base/node/is-alive';
-import { startTestService, type TestCaller, type TestService } from '../test-service';
-import { echo, openPublishedProject, serverSaying, visit } from './deployment-fixture';
+import { echo, serverSaying, startPublishingService, visit } from './deployment-fixture';
 
-let service: TestService;
-let host: TestCaller;
-let stranger: TestCaller;
-const opened: { remove(): void }[] = [];
-
-beforeAll(async () => {
-  service = await startTestService();
-  host = await service.signIn('host');
-  stranger = await service.signIn('collaborator');
-});
-afterAll(async () => {
-  await service.close();
-  for (const project of opened) project.remove();
-});
-
-async function open(name: string) {
-  const project = await openPublishedProject(host, name);
-  opened.push(project);
-  return project;
-}
+const { service, host, stranger, open, close } = await startPublishingService();
+afterAll(close);
 
 const pidIn = (text: string) => Number(text.split(' ')[1]);
 async function untilGone(pid: number) {
@@ -90,7 +71,7 @@ it('an app keeps its address from version to version, and goes offline when aske
 
 it('serves the files of a project without a server, and only those', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'secret-'));
-  opened.push({ remove: () => rmSync(elsewhere, { recursive: true }) });
+  onTestFinished(() => rmSync(elsewhere, { recursive: true }));
   const secret = join(elsewhere, 'key.txt');
   writeFileSync(secret, 'secret');
   const page = await open('page');
