@@ -8,7 +8,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
+import { link, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 async function flush(path: string): Promise<void> {
@@ -28,17 +28,24 @@ export const flushFolder = (folder: string): Promise<void> =>
 export const draftSuffix = (): string =>
   `.tmp-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
 
+interface AtomicWrite {
+  /** What the file is called until it is whole. */
+  draft?: string;
+  /** Is asked at the last moment, and can still refuse by an error. */
+  mayReplace?: () => Promise<void>;
+  /** Fails where there is a file by then. */
+  isNew?: boolean;
+}
+
 /**
  * Replaces the file as a whole: a crash, a power cut or a full disk leaves the old content or the
- * new one, never a part. The file has exactly the given mode. `mayReplace` is asked at the last
- * moment, and can still refuse by an error.
+ * new one, never a part. The file has exactly the given mode.
  */
 export async function writeFileAtomically(
   path: string,
   content: string | Uint8Array,
   mode: number,
-  draft = path + draftSuffix(),
-  mayReplace: () => Promise<void> = async () => {},
+  { draft = path + draftSuffix(), mayReplace, isNew = false }: AtomicWrite = {},
 ): Promise<void> {
   try {
     const file = await open(draft, 'wx', mode);
@@ -50,8 +57,13 @@ export async function writeFileAtomically(
     } finally {
       await file.close();
     }
-    await mayReplace();
-    await rename(draft, path);
+    await mayReplace?.();
+    if (isNew) {
+      await link(draft, path);
+      await rm(draft);
+    } else {
+      await rename(draft, path);
+    }
   } catch (error) {
     await rm(draft, { force: true });
     throw error;

@@ -47,10 +47,11 @@ export async function writeProjectFile(
   const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
   // Hidden from programs that watch the project.
   const draft = join(dirname(place), `.${basename(place)}${draftSuffix()}`);
-  await writeFileAtomically(place, content, mode, draft, async () => {
+  const mayReplace = async () => {
     const now = await readReplaced(folder, path);
     if (before === null ? now === null : now?.equals(before)) return;
     throw new ToolRefusal(`Somebody else has just changed ${path}. Nothing was written. Read it.`);
-  });
+  };
+  await writeFileAtomically(place, content, mode, { draft, mayReplace });
   return relative(await realpath(folder), place);
 }

@@ -17,13 +17,14 @@ async function addRules(folder: string, paths: readonly string[]): Promise<void>
   const rules = [...new Set(paths.map(ignoreRuleFor))].filter((rule) => !present.has(rule));
   if (rules.length === 0) return;
   const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
-  await writeFileAtomically(file, `${start}${rules.join('\n')}\n`, 0o600, undefined, async () => {
+  const mayReplace = async () => {
     await safePath(folder, EXCLUSIONS);
     if ((await readOwnedFile(file))?.version === before?.version) return;
     refuse(
       'Git private-file exclusions changed during the move. Retry after Git editing finishes.',
     );
-  });
+  };
+  await writeFileAtomically(file, `${start}${rules.join('\n')}\n`, 0o600, { mayReplace });
 }
 
 /** The first of the paths that git's rules don't ignore. */

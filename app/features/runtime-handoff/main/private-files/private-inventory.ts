@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { link, mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { refuse } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
 import {
@@ -113,30 +114,21 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
   await safePath(root, path);
   const now = await readOwnedFile(place);
   if (now?.bytes.equals(bytes)) return;
-  await assertSame(
+  assertSame(
     now?.version,
     'A destination secret changed during installation. Retry after reconciling it.',
   );
-  const draft = `${place}.vostrel-secret-${randomUUID()}`;
-  try {
-    const file = await open(draft, 'wx', 0o600);
-    try {
-      await file.writeFile(bytes);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-    await safePath(root, path);
-    await assertSame(
-      (await readOwnedFile(place))?.version,
-      'A destination secret changed before replacement. It was not overwritten.',
-    );
-    // A link fails where a file has appeared in the last moment.
-    if (present) await rename(draft, place);
-    else await link(draft, place);
-  } finally {
-    await rm(draft, { force: true });
-  }
+  await writeFileAtomically(place, bytes, 0o600, {
+    draft: `${place}.vostrel-secret-${randomUUID()}`,
+    isNew: !present,
+    async mayReplace() {
+      await safePath(root, path);
+      assertSame(
+        (await readOwnedFile(place))?.version,
+        'A destination secret changed before replacement. It was not overwritten.',
+      );
+    },
+  });
 }
 
 /** By path, what an installation found and what it was about to write; null for no file. */

@@ -159,10 +159,11 @@ export async function writeEnvFileSecure(
   const changed = (how: string) =>
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
   await discardUnfinishedWrites(target);
-  await writeFileAtomically(target, text, 0o600, undefined, async () => {
+  const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
     const status = await statusOf(target);
     if (!expected && status) throw changed('appeared');
     if (expected && !(status && isSameFile(status, expected))) throw changed('changed');
-  });
+  };
+  await writeFileAtomically(target, text, 0o600, { mayReplace });
 }
