@@ -1,3 +1,4 @@
+import { CleanUps } from '../../../../base/common/clean-ups';
 import { messageOf } from '../../../../base/common/message-of';
 import { INCOMPATIBLE_CLOUD, supportsStrictActorPlacement } from '../../../shared/runtime-handoff';
 import type { ChannelRegistry } from '../../../shell';
@@ -43,7 +44,8 @@ export function setupRuntimeHandoffIpc(
 ): RuntimeHandoff {
   const starting: CheckoutsOnTheMove = new Set();
   const localResumes = new Set<string>();
-  const ends = [
+  const cleanUps = new CleanUps();
+  cleanUps.add(
     channels.handle(RUNTIME_HANDOFF_IPC.start, (_sender, request) =>
       moveToCloud(options, request, starting),
     ),
@@ -55,11 +57,9 @@ export function setupRuntimeHandoffIpc(
     channels.handle(RUNTIME_HANDOFF_IPC.resumeLocal, (_sender, request) =>
       returnToComputer(options, request, localResumes),
     ),
-  ];
+  );
   return {
     hasUnsafeOperations: () => starting.size + localResumes.size > 0,
-    close() {
-      for (const end of ends) end();
-    },
+    close: cleanUps.run,
   };
 }

@@ -1,3 +1,4 @@
+import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import type { BrowserWorkspaceStateSnapshot } from '../../../browser-workspace/contract/browser-workspace';
@@ -76,7 +77,8 @@ export function setupCloudPreviewIpc(
   previews: LocalPreviews,
 ): Unsubscribe {
   const ipc = CLOUD_PREVIEW_IPC;
-  const ends = [
+  const cleanUps = new CleanUps();
+  cleanUps.add(
     channels.handle(ipc.connect, (_sender, { conversationId }) =>
       client
         .connect(conversationId)
@@ -95,8 +97,6 @@ export function setupCloudPreviewIpc(
     channels.handle(ipc.restoreLocal, (_sender, request) =>
       restoreLocalPreview(request, previews).catch(refuse),
     ),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
+  return cleanUps.run;
 }
