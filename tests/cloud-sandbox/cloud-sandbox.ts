@@ -224,7 +224,7 @@ export class CloudSandbox {
     const certificate = join(this.folder, 'certificate.pem');
     await writeFile(certificate, String(place.certificate));
     return vostrelGitHost({
-      ...{ repository: `${projectId.slice(5, 7)}/${projectId}`, token: String(token), certificate },
+      ...{ projectId, token: String(token), certificate },
       baseUrl: String(place.push_base_url),
     });
   }

@@ -50,7 +50,3 @@ export interface RuntimeHandoffIpcOptions extends AccountOptions {
 
 export const NOT_REGISTERED =
   'This folder is not registered with the desktop application. Open its project and try again.';
-
-/** The store in which earlier versions kept a chat's code for Vostrel Git, beside the notes. */
-export const legacyStoreKey = (accountId: string | null, conversationId: string): string =>
-  `${accountId}:${conversationId}`;

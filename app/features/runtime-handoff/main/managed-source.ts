@@ -1,5 +1,4 @@
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
-import { legacyStoreKey } from './handoff-options';
 import type { MoveAccount } from './move-account';
 import { readForgeCredential } from './source/forge-credential';
 import { prepareManagedRepository } from './source/managed-repository';
@@ -32,7 +31,7 @@ export async function openManagedSource(
     account.assertSame();
     return true;
   };
-  const key = legacyStoreKey(account.id, conversationId);
+  const key = `${account.id}:${conversationId}`;
   await prepareManagedRepository(workspace, {
     connection: await options.getManagedConnection(String(projectId), projectPath, isCurrent),
     legacyStore: `${statePath(gitStateDirectory, apiBaseUrl, key)}.forge.git`,

@@ -11,8 +11,8 @@ export interface MoveAccount {
   id: string | null;
   /** Fails once somebody else is signed in. */
   assertSame: () => void;
-  /** For the next request; fails with the sentence where nobody is signed in. */
-  token: (signInFirst: string) => Promise<string>;
+  /** For the next request; fails with the sentence, or that of the beginning, where nobody is signed in. */
+  token: (signInFirst?: string) => Promise<string>;
   /** To end what was begun, also after its account has gone. */
   lastToken: () => Promise<string>;
 }
@@ -28,7 +28,7 @@ export async function openMoveAccount(
   const assertSame = () => {
     if (!isSame()) throw new Error('The signed-in account changed. Retry the handoff.');
   };
-  const token: MoveAccount['token'] = async (sentence) => {
+  const token: MoveAccount['token'] = async (sentence = signInFirst) => {
     const fresh = await getAccessToken();
     if (!fresh) throw new Error(sentence);
     assertSame();
@@ -39,6 +39,6 @@ export async function openMoveAccount(
     id: getManagedAccountId(),
     assertSame,
     token,
-    lastToken: () => token('').catch(() => last),
+    lastToken: () => token().catch(() => last),
   };
 }

@@ -143,8 +143,7 @@ class CloudMove {
   }
 
   private async readReadiness(): Promise<RuntimeHandoffReadiness> {
-    const signInFirst = 'Authentication is required to continue in cloud.';
-    const accessToken = await this.account.token(signInFirst);
+    const accessToken = await this.account.token();
     const { apiBaseUrl } = this.options;
     const { readiness } = await fetchRuntimeHandoffReadiness(apiBaseUrl, accessToken);
     if (!readiness) {

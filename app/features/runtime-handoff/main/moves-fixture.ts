@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
+import { forgeRemoteUrl } from '../../../../base/common/forge-remote';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import {
   startTestService,
@@ -66,7 +67,7 @@ export class MovingDesktop {
     const broker = {
       start: async () => {},
       connectionFor: (id: string, place: { pushBaseUrl: string; certificate: string | null }) => ({
-        remoteUrl: `${place.pushBaseUrl}/${id.slice(5, 7)}/${id}.git`,
+        remoteUrl: forgeRemoteUrl(place.pushBaseUrl, id),
         ...{ credentialHelper: '', certificate: place.certificate },
       }),
     };

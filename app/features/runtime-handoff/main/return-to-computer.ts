@@ -120,8 +120,6 @@ class LocalReturn {
     return null;
   }
 
-  private token = () => this.account.token(SIGN_IN_FIRST);
-
   private log(step: string): void {
     const { conversationId } = this.request;
     console.info(`[runtime-handoff] local resume ${step} conversation=${conversationId}`);
@@ -130,12 +128,12 @@ class LocalReturn {
   private async call(route: string, call: HandoffCall): Promise<HandoffAnswer> {
     const path = `${handoffPath(this.request.conversationId)}/${route}`;
     return callHandoffService(this.options.apiBaseUrl, path, {
-      ...{ ...call, accessToken: await this.token() },
+      ...{ ...call, accessToken: await this.account.token() },
     });
   }
 
   private async readStatus(): Promise<RuntimeHandoffStatus | null> {
-    const accessToken = await this.token();
+    const accessToken = await this.account.token();
     const { apiBaseUrl } = this.options;
     return readHandoffStatus(apiBaseUrl, accessToken, this.request.conversationId);
   }
@@ -211,7 +209,7 @@ class LocalReturn {
       if (!owner || this.account.id !== owner) {
         throw new Error('Sign in with the account that started this handoff.');
       }
-      return this.token();
+      return this.account.token();
     };
     return openManagedSource(this.options, {
       ...{ conversationId: this.request.conversationId, projectPath: this.checkout, projectId },

@@ -34,7 +34,7 @@ export async function waitForGitHubSave(
     await wait(LOCAL_SAVE_POLL_MS);
     const answer = await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
       operation: 'Cloud workspace status request',
-      accessToken: await account.token('Authentication is required to resume locally.'),
+      accessToken: await account.token(),
     });
     const status = statusOf(answer);
     if (!status) throw new Error('Could not read cloud source save status.');

@@ -1,4 +1,4 @@
-import { forgeRepositoryPath, isProjectId } from '../../../../../base/common/forge-remote';
+import { isProjectId } from '../../../../../base/common/forge-remote';
 import { isRecord } from '../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { ForgeCustodyCapability } from '../../../project-source/main/custody/forge-custody-client';
@@ -44,6 +44,5 @@ export async function readForgeCredential(
   if (typeof token !== 'string' || !(Date.parse(String(expires_at)) > Date.now())) {
     throw new Error('Managed source token expired; retry.');
   }
-  const repository = forgeRepositoryPath(projectId).replace(/\.git$/, '');
-  return { repository, token, baseUrl: pushBaseUrl, certificate };
+  return { projectId, token, baseUrl: pushBaseUrl, certificate };
 }

@@ -43,9 +43,7 @@ async function startVostrelGit(home: string): Promise<TestSource> {
   const { token } = await caller.json<{ token: string }>('POST', '/forge/tokens', wanted);
   const baseUrl = place.push_base_url ?? '';
   return {
-    host: vostrelGitHost({
-      ...{ repository: `${id.slice(5, 7)}/${id}`, token, baseUrl, certificate },
-    }),
+    host: vostrelGitHost({ projectId: id, token, baseUrl, certificate }),
     repository: join(service.dataFolder, 'repositories', `${id}.git`),
     close: () => service.close(),
   };

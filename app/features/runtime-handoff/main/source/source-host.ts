@@ -1,5 +1,9 @@
 import { devNull } from 'node:os';
-import { isProjectId } from '../../../../../base/common/forge-remote';
+import {
+  forgeRemoteUrl,
+  forgeRepositoryPath,
+  isProjectId,
+} from '../../../../../base/common/forge-remote';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import type { GitSetting } from '../../../../../base/node/git';
 import { refuse } from './handoff-error';
@@ -18,8 +22,7 @@ export interface HandoffGitHubCredential {
 }
 
 export interface ForgeCredential {
-  /** The repository's path on Vostrel Git, without its ending. */
-  repository: string;
+  projectId: string;
   token: string;
   baseUrl: string;
   /** The file with the host's own certificate, for a host on this computer. */
@@ -45,7 +48,6 @@ export interface SourceHost {
 }
 
 const REPOSITORY = /^[\w.-]+\/[\w.-]+$/;
-const MANAGED_REPOSITORY = /^([0-9a-f]{2})\/(proj_\1[0-9a-f]{10})$/;
 const MIB = 1024 * 1024;
 
 /** No token has any of these. */
@@ -88,9 +90,9 @@ function isPlainAddress(address: string): boolean {
 }
 
 export function vostrelGitHost(credential: ForgeCredential): SourceHost {
-  assertCredential(credential);
-  const { repository, token, baseUrl, certificate } = credential;
-  const projectId = MANAGED_REPOSITORY.exec(repository)?.[2];
+  const { projectId, token, baseUrl, certificate } = credential;
+  const repository = forgeRepositoryPath(projectId).replace(/\.git$/, '');
+  assertCredential({ repository, token });
   if (!isPlainAddress(baseUrl) || !isProjectId(projectId)) {
     refuse('Invalid managed source configuration.');
   }
@@ -98,7 +100,7 @@ export function vostrelGitHost(credential: ForgeCredential): SourceHost {
   return {
     transport: 'forgejo',
     ...{ repository, token },
-    url: `${baseUrl.replace(/\/$/, '')}/${repository}.git`,
+    url: forgeRemoteUrl(baseUrl, projectId),
     tokenVariable: 'VOSTREL_FORGE_TOKEN',
     env: {
       GIT_CONFIG_GLOBAL: devNull,
