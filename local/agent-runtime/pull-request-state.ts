@@ -3,6 +3,7 @@ import type {
   TaskPullRequestObservationRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { githubAddresses } from '../../base/common/github-addresses';
+import { isRepositoryName } from '../../base/common/repository-name';
 
 const { apiUrl: GITHUB_API } = githubAddresses(process.env);
 
@@ -25,7 +26,7 @@ export async function observePullRequest(
     message: '',
   };
   const failure = (errorCode: string, message: string) => ({ ...observation, errorCode, message });
-  if (!/^[\w.-]+\/[\w.-]+$/.test(request.repositoryFullName)) {
+  if (!isRepositoryName(request.repositoryFullName)) {
     return failure('invalid_repository', 'This is not a repository name.');
   }
   try {

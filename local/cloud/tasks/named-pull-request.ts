@@ -1,4 +1,5 @@
 import { githubAddresses } from '../../../base/common/github-addresses';
+import { isRepositoryName } from '../../../base/common/repository-name';
 import { CloudError } from '../area';
 import type { PullRequestStore } from '../git-host/pull-requests/pull-request-store';
 import { hostedRepositoryName } from '../git-host/pull-requests/records';
@@ -23,7 +24,7 @@ export function namedPullRequest(
     }
     return { provider: 'vostrel', repository, number, url: null };
   }
-  if (!/^[\w.-]+\/[\w.-]+$/.test(repository)) {
+  if (!isRepositoryName(repository)) {
     throw refuse('Name the repository as its owner and its name, such as "ann/notes".');
   }
   const { host } = githubAddresses(process.env);

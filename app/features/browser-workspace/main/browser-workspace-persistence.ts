@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isRecord } from '../../../../base/common/is-record';
+import { isRecord, recordOf } from '../../../../base/common/is-record';
 import { discardUnfinishedWrites } from '../../../../base/node/guarded-file';
 import {
   ensurePrivateDirectory,
@@ -40,7 +40,6 @@ const defaultStore = (): BrowserWorkspaceStore => ({
 
 const textOf = (value: unknown, missing = ''): string =>
   typeof value === 'string' ? value : missing;
-const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textsOf = (value: unknown): Record<string, string> =>
   Object.fromEntries(

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../base/common/is-record';
+import { isRecord, recordOf } from '../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../base/node/cloud-request';
 import type {
@@ -86,8 +86,6 @@ export async function fetchRuntimeHandoffReadiness(
   const isAnswer = ok && typeof body?.ready === 'boolean';
   return { status, readiness: isAnswer ? (body as unknown as RuntimeHandoffReadiness) : null };
 }
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {});
 
 /** What the cloud service says to the user, wherever it says it. */
 export function runtimeHandoffErrorMessage(body: HandoffAnswer['body'], fallback: string): string {

@@ -4,6 +4,7 @@ import { isCommitId } from '../../../../base/common/commit-id';
 import { githubAddresses } from '../../../../base/common/github-addresses';
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
+import { isRepositoryName } from '../../../../base/common/repository-name';
 import { runGit } from '../../../../base/node/git';
 import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/private-file';
 import { resolveProjectCheckoutRegistration } from '../../project-source/main/checkouts/checkout-registration';
@@ -171,7 +172,7 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
     await git(root, 'init', '--quiet', '--template=', '--initial-branch=main', root);
     const { repository_full_name: repository } = project;
     if (repository) {
-      if (typeof repository !== 'string' || !/^[\w.-]+\/[\w.-]+$/.test(repository)) {
+      if (!isRepositoryName(repository)) {
         throw new Error('Invalid project repository.');
       }
       const { cloneUrl } = githubAddresses(process.env);

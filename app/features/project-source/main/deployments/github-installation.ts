@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { installationPage } from '../custody/github/describe-status';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
@@ -51,7 +52,7 @@ export async function ensureGithubDeploymentInstallation(
 ): Promise<void> {
   const { installationPollIntervalMs = POLL_INTERVAL_MS, openExternal } = options;
   const { installationTimeoutMs = LONGEST_INSTALLATION_MS } = options;
-  if (!hasText(source.projectId) || !/^[\w.-]+\/[\w.-]+$/.test(source.repositoryFullName)) {
+  if (!hasText(source.projectId) || !isRepositoryName(source.repositoryFullName)) {
     throw new PublishPreparationError(
       'INVALID_GITHUB_SOURCE',
       'A valid project and GitHub repository are required.',

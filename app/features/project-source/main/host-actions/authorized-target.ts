@@ -1,11 +1,10 @@
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import { runGit } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitPushTarget } from '../publishing/push';
 import { readManagedCheckout } from '../pull-requests/managed-checkout';
 import { githubRepositoryFromRemote } from './github-remote';
 import { type HostPayload, trimmedText } from './host-operation';
-
-const REPOSITORY = /^[\w.-]+\/[\w.-]+$/;
 
 /**
  * The one address and branch that git may reach for the cloud service, as far as the checkout's own
@@ -48,8 +47,7 @@ export async function authorizedGitTarget(
   }
   const url = await runGit(['config', 'remote.origin.url'], root).catch(() => '');
   const isAuthorized =
-    typeof authorizedRepository === 'string' &&
-    REPOSITORY.test(authorizedRepository) &&
+    isRepositoryName(authorizedRepository) &&
     githubRepositoryFromRemote(url) === authorizedRepository.toLowerCase();
   if (!isAuthorized) {
     throw new Error('The GitHub origin destination cannot be verified for recovery push.');

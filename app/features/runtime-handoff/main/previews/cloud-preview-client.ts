@@ -1,5 +1,5 @@
 import { createFence } from '../../../../../base/common/fence';
-import { isRecord } from '../../../../../base/common/is-record';
+import { isRecord, recordOf } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
@@ -243,7 +243,7 @@ class ConversationPreview {
     });
     if (!response.ok) throw new Error(`Cloud preview access returned HTTP ${response.status}.`);
     const body: unknown = await response.json().catch(() => null);
-    const { previewUrl, grantId, expiresAt } = isRecord(body) ? body : {};
+    const { previewUrl, grantId, expiresAt } = recordOf(body);
     const isGrant =
       typeof previewUrl === 'string' &&
       typeof grantId === 'string' &&

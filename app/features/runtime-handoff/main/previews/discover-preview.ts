@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { isRecord } from '../../../../../base/common/is-record';
+import { recordOf } from '../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
   type PackageManager,
@@ -42,8 +42,6 @@ const PROJECT_FOLDERS = ['.', 'frontend', 'web', 'client', 'app'];
 const PLAIN_SCRIPT = /^[\w .\-/=]+$/;
 const PORT = /(?:--port=|--port\s+|-p\s+)(\d+)(?=\s|$)/;
 const READY_WITHIN_MS = 60_000;
-
-const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 
 function recipeFor(
   cwdRelative: string,

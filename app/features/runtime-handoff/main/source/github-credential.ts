@@ -1,4 +1,5 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import { runProgram } from '../../../../../base/node/run-program';
 import { readGhToken } from '../../../project-source/main/checkouts/github-identity';
@@ -53,7 +54,7 @@ export async function readHandoffGitHubCredential(
 ): Promise<HandoffGitHubCredential | null> {
   const origin = await readOrigin(checkout);
   const repository = parseGitHubRepositoryFullName(origin);
-  if (!repository || !/^[\w.-]+\/[\w.-]+$/.test(repository)) return null;
+  if (!isRepositoryName(repository)) return null;
   const env = await commands.githubCommandEnvironment([origin], { folder: checkout });
   const token =
     tokenOf(env) || (await readGhToken(checkout)) || (await askGit(checkout, repository));

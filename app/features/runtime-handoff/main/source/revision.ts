@@ -1,4 +1,5 @@
 import { isCommitId } from '../../../../../base/common/commit-id';
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { refuse } from './handoff-error';
 
@@ -31,8 +32,7 @@ export function validateRevision(revision: HandoffRevision): void {
     ? validHandoffBranch(branch) && validHandoffBranch(base)
     : typeof branch === 'string' && isHandoffBranch(branch);
   const isValid =
-    typeof repository === 'string' &&
-    /^[\w.-]+\/[\w.-]+$/.test(repository) &&
+    isRepositoryName(repository) &&
     hasBranches &&
     isCommitId(sha) &&
     isAuthor(author_name, author_email);

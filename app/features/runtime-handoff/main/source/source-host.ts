@@ -5,6 +5,7 @@ import {
   isProjectId,
 } from '../../../../../base/common/forge-remote';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { GitSetting } from '../../../../../base/node/git';
 import { refuse } from './handoff-error';
 
@@ -47,7 +48,6 @@ export interface SourceHost {
   identity?: CommitIdentity;
 }
 
-const REPOSITORY = /^[\w.-]+\/[\w.-]+$/;
 const MIB = 1024 * 1024;
 
 /** No token has any of these. */
@@ -58,7 +58,7 @@ function assertCredential(
   { repository, token }: Pick<HandoffGitHubCredential, 'repository' | 'token'>,
   mayBeEmpty = false,
 ): void {
-  if (REPOSITORY.test(repository) && !hasForeignCharacter(token) && (token || mayBeEmpty)) return;
+  if (isRepositoryName(repository) && !hasForeignCharacter(token) && (token || mayBeEmpty)) return;
   refuse('Connect GitHub and select a GitHub repository before moving this chat.');
 }
 
