@@ -1,4 +1,11 @@
 import { statSync } from 'node:fs';
+import { isNothingThere } from './status-of';
 
-export const isFolder = (path: string): boolean =>
-  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch (error) {
+    if (isNothingThere(error)) return false;
+    throw error;
+  }
+}

@@ -1,14 +1,16 @@
 import type { PathLike, Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 
-const NOTHING_THERE = ['ENOENT', 'ENOTDIR'];
+/** There is nothing at a path, and nothing below what is no folder. */
+export const isNothingThere = (error: unknown): boolean =>
+  ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 /** What is at the path, a link as such; null when there is nothing, as below what is no folder. */
 export async function statusOf(path: PathLike): Promise<Stats | null> {
   try {
     return await lstat(path);
   } catch (error) {
-    if (NOTHING_THERE.includes((error as NodeJS.ErrnoException).code ?? '')) return null;
+    if (isNothingThere(error)) return null;
     throw error;
   }
 }

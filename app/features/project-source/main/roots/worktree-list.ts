@@ -1,6 +1,7 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { runGitCommand } from '../../../../../base/node/git';
+import { isNothingThere } from '../../../../../base/node/status-of';
 
 const WORKTREE_DISCOVERY_TIMEOUT_MS = 10_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
@@ -24,10 +25,7 @@ async function classify(folder: string, failure: Error): Promise<Error> {
       ? failure
       : new ProjectFolderMissingError(folder, failure);
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    return code === 'ENOENT' || code === 'ENOTDIR'
-      ? new ProjectFolderMissingError(folder, error)
-      : (error as Error);
+    return isNothingThere(error) ? new ProjectFolderMissingError(folder, error) : (error as Error);
   }
 }
 

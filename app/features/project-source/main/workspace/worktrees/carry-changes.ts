@@ -8,7 +8,7 @@ import {
   runGitCommand,
   splitList,
 } from '../../../../../../base/node/git';
-import { statusOf } from '../../../../../../base/node/status-of';
+import { isNothingThere, statusOf } from '../../../../../../base/node/status-of';
 import { parseNameStatus } from '../diffs/change-list';
 import { run } from '../git-context';
 
@@ -33,9 +33,6 @@ const pathIn = (folder: string, name: string) =>
   Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
-const isMissing = (error: unknown) =>
-  ['ENOENT', 'ENOTDIR'].includes(String((error as NodeJS.ErrnoException).code));
-
 /** Links stay links. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   // On one side a folder may be what is a file on the other: then nothing is at the path.
@@ -48,7 +45,7 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
     // Editors put files beside their own for a moment.
-    if (!isMissing(error) || (await statusOf(source))) throw error;
+    if (!isNothingThere(error) || (await statusOf(source))) throw error;
   }
 }
 
