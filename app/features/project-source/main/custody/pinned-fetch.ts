@@ -20,12 +20,16 @@ const FETCH_TIMEOUT_MS = 15_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /** With the credentials of the checkout's session where it has one, else with those of the address. */
-async function transportFor(url: string, root: string): Promise<RepositoryTransport> {
+export async function transportFor(
+  command: 'fetch' | 'push',
+  url: string,
+  root: string,
+): Promise<RepositoryTransport> {
   const ofSession = async () =>
     (await repositoryApplication(root))?.managedTransport(url, process.env);
   const transport = await ofSession().catch(() => null);
   if (transport) return transport;
-  const env = await environmentFor(['fetch', url], root, resolvedGitPath);
+  const env = await environmentFor([command, url], root, resolvedGitPath);
   return { url, env: withGhSignIn({ ...env }) };
 }
 
@@ -70,7 +74,7 @@ export async function fetchPinnedGitBranch(
 ): Promise<string> {
   const ref = `refs/remotes/${remote.name}/${trunk}`;
   await managedGit(root, ['check-ref-format', ref]);
-  const transport = await transportFor(remote.url, root);
+  const transport = await transportFor('fetch', remote.url, root);
   const git: Git = (args, options) => runGit(args, root, options);
   const [before, localBranch, sha] = await Promise.all([
     returnCommit ? '' : managedGit(root, ['rev-parse', '--verify', ref]).catch(() => ''),

@@ -1,7 +1,7 @@
 import { type GitRunOptions, withProjectGitLock } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
-import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
+import { fetchPinnedGitBranch, transportFor } from '../custody/pinned-fetch';
 import { followBranch } from '../merged-work/follow-branch';
 import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
@@ -83,6 +83,15 @@ const syncBranch =
       await bringIn(root, target);
       return { status: await readGitPublishState(root) };
     });
+
+/** Signed in as a fetch from there would be. */
+const onlyTo = (target: GitPushTarget, root: string) => ({
+  ...{ target, strictRemoteUrl: true },
+  // Over ssh it is the user's own keys that serve.
+  ...(target.url.startsWith('https:') && {
+    resolveTransport: (url: string) => transportFor('push', url, root),
+  }),
+});
 
 /** What others may have git do in a conversation's checkout. */
 export function createGitOperations(
@@ -177,7 +186,7 @@ export function createGitOperations(
     'git.push': async ({ root, payload }) => {
       const state = await readExpectedState(root, trimmedText(payload, 'expectedBranch'));
       const target = await authorizedGitTarget(root, payload, state);
-      const result = await pushGitBranch(root, target ? { target, strictRemoteUrl: true } : {});
+      const result = await pushGitBranch(root, target ? onlyTo(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readGitPublishState(root) };
     },

@@ -66,16 +66,22 @@ it('keeps the findings of a review in one comment on GitHub', async () => {
   expect(await record(['Late.'], { previousSha: first })).toMatchObject({ updated: true });
   expect(comments[0]?.body).toContain(`Remote branch when recorded: ${second}`);
 
-  // Signed in to `gh` alone, which git's own settings don't know.
-  const helper = 'credential.https://github.com.helper';
-  await runGit(['config', '--global', '--unset-all', helper], folder);
-  expect(await step('read_findings')).toMatchObject({ sha: second });
   expect(await step('read_findings', { baseBranch: 'next' })).toMatchObject(
     refusal('no longer matches'),
   );
   expect(await step('read_findings', { branch: 'other' })).toMatchObject(
     refusal('not the conversation feature branch'),
   );
+});
+
+it('needs no password in the settings of git where `gh` is signed in', async () => {
+  const helper = 'credential.https://github.com.helper';
+  await runGit(['config', '--global', '--unset-all', helper], folder);
+  expect(await step('read_findings')).toMatchObject({ sha: await head() });
+  await commitFile(folder, 'saved.txt', 'saved');
+  const recovery = { ...bound, postCodeAction: true, expectedBranch: branch };
+  expect(await run('git.push', recovery)).toMatchObject({ status: { localHeadSha: await head() } });
+  expect(await github.read('ada/shop', 'rev-parse', branch)).toBe(await head());
 });
 
 it('brings the merge home, and lets the chat go on from there', async () => {
