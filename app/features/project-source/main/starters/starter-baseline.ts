@@ -1,7 +1,8 @@
-import { copyFile, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { hasGitEntry } from '../../../../../base/node/git';
+import { statusOf } from '../../../../../base/node/status-of';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, starterGitEnvironment } from './starter-git';
 
@@ -36,14 +37,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await writeFile(pending, await runStarterGit(['write-tree'], folder));
 }
 
-const exists = (path: string) =>
-  stat(path).then(
-    () => true,
-    (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return false;
-      throw error;
-    },
-  );
+const exists = async (path: string) => (await statusOf(path)) !== null;
 
 /** Whether the first commit is still to be made; the folder's git lock is needed only then. */
 export const owesStarterBaseline = (folder: string): Promise<boolean> =>
