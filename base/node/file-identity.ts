@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs';
-import { isAbsolute, relative, sep } from 'node:path';
+import { isAbsolute, relative } from 'node:path';
 
 export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
 
@@ -9,9 +9,8 @@ export const OPEN_AS_IT_IS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
 export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolean =>
   one.dev === other.dev && one.ino === other.ino;
 
-/** Takes real paths: it looks at no file. */
+/** Takes real paths: it looks at no file. A name that begins with two dots counts as a way out. */
 export function isPathInsideRoot(root: string, target: string): boolean {
   const way = relative(root, target);
-  // A name can begin with two dots, too.
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  return !way.startsWith('..') && !isAbsolute(way);
 }

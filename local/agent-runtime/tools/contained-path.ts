@@ -1,8 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
-import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 
 /** A tool call that is refused or cannot work; the model reads the message. */
 export class ToolRefusal extends Error {
@@ -18,6 +17,11 @@ export const hidingFiles = <Result>(isHidden: PathTest, operation: () => Result)
   hidden.run(isHidden, operation);
 
 export const isHiddenFile: PathTest = (path) => hidden.getStore()?.(path) ?? false;
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}
 
 function hasCode(error: unknown, ...codes: string[]): boolean {
   return codes.includes((error as NodeJS.ErrnoException)?.code ?? '');
@@ -43,7 +47,7 @@ export async function resolveInside(folder: string, given: string): Promise<stri
     });
     if (real !== null) {
       const place = join(real, ...missing);
-      if (!isPathInsideRoot(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
+      if (!isInside(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
       if (isHiddenFile(relative(root, place))) {
         throw new ToolRefusal(`Only the host of this chat can see ${given}.`);
       }

@@ -1,6 +1,6 @@
 import { isAbsolute, join, relative } from 'node:path';
-import { isPathInsideRoot } from '../../../base/node/file-identity';
 import type { ToolUse } from './agent-tool';
+import { isInside } from './contained-path';
 
 type Arguments = Record<string, unknown>;
 
@@ -32,8 +32,8 @@ function inFolder(
   path: unknown,
   { folder, project }: Pick<ToolUse, 'folder' | 'project'>,
 ): unknown {
-  const isOld = typeof path === 'string' && isAbsolute(path) && isPathInsideRoot(project, path);
-  return isOld && !isPathInsideRoot(folder, path) ? join(folder, relative(project, path)) : path;
+  const isOld = typeof path === 'string' && isAbsolute(path) && isInside(project, path);
+  return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
 }
 
 /** Whatever an agent does not call public is none of its business. */

@@ -2,9 +2,8 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { RULES_FILE } from '../../../base/common/rules-file';
 import { SETTING } from '../../../base/common/setting-names';
-import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { runGit } from '../../../base/node/git';
-import { resolveInside } from './contained-path';
+import { isInside, resolveInside } from './contained-path';
 
 /** Some tools let git call a folder "_" of their own, whose files only call those beside it. */
 const CALLERS = '_';
@@ -18,7 +17,7 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
   const place = resolve(folder, configured);
   const hooks = await realpath(place).catch(() => place);
   const file = await resolveInside(folder, path);
-  return isPathInsideRoot(basename(hooks) === CALLERS ? dirname(hooks) : hooks, file);
+  return isInside(basename(hooks) === CALLERS ? dirname(hooks) : hooks, file);
 }
 
 /** Whether the file is, or could become, the one that agents take for the user's own words. */

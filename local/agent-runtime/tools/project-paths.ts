@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { isInside } from './contained-path';
 
 /** The folders that the desktop lets this process work in. */
 export class ProjectPaths {
@@ -26,7 +26,7 @@ export class ProjectPaths {
     if (!place) return null;
     for (const path of this.#paths) {
       const root = await realpath(path).catch(() => null);
-      if (root && isPathInsideRoot(root, place)) return place;
+      if (root && isInside(root, place)) return place;
     }
     return null;
   }

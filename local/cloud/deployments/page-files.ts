@@ -1,10 +1,9 @@
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { extname, join } from 'node:path';
+import { extname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
-import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { isThere } from '../../../base/node/is-there';
 
 const PLACES = ['dist', 'build', 'out', ''];
@@ -41,9 +40,12 @@ async function fileAt(pages: string, path: string): Promise<PageFile | null> {
     const root = await realpath(pages);
     const file = await realpath(join(root, path));
     // A link in the project can lead anywhere on this computer.
-    if (!isPathInsideRoot(root, file)) return null;
-    const found = await stat(file);
-    return found.isFile() ? { path: file, size: found.size, modified: found.mtime } : null;
+    if (file !== root && !file.startsWith(root + sep)) return null;
+    const { size, mtime, isFile } = await stat(file).then((found) => ({
+      ...{ size: found.size, mtime: found.mtime },
+      isFile: found.isFile(),
+    }));
+    return isFile ? { path: file, size, modified: mtime } : null;
   } catch {
     return null;
   }
