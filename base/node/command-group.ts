@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { CommandGuard } from './command-guard';
 import { endProcessTree } from './process-tree';
 
@@ -11,8 +12,10 @@ interface CommandGroupOptions {
   guard: CommandGuard;
 }
 
-/** What was printed just before the end may still be on its way. */
-const DRAIN_MS = 100;
+/** For output that something holds open which the command has left running. */
+const PATIENCE_MS = 100;
+/** Once that is ended, too, the last output has only to be read; a busy machine takes its time. */
+const DRAIN_MS = 5000;
 
 /** Runs a script with all that it starts, none of which outlives the script or this process. */
 export function startCommandGroup(
@@ -40,8 +43,10 @@ export function startCommandGroup(
     child.once('error', () => resolve(null));
     child.once('exit', async (code) => {
       const closed = new Promise((done) => child.once('close', done));
-      await Promise.race([closed, new Promise((done) => setTimeout(done, DRAIN_MS))]);
-      if (pid && (await endAll(pid))) guard.ended(pid);
+      await Promise.race([closed, wait(PATIENCE_MS)]);
+      const isOver = pid !== undefined && (await endAll(pid));
+      if (pid && isOver) guard.ended(pid);
+      if (isOver) await Promise.race([closed, wait(DRAIN_MS, undefined, { ref: false })]);
       child.stdout.destroy();
       child.stderr.destroy();
       resolve(code);
