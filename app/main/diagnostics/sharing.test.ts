@@ -103,7 +103,8 @@ function start() {
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
 const collectors = () => processesWith(collectorScript);
 const arrived = async () => {
-  const files = await namesIn('arrived');
+  // Another one may just be written, and gets its name when it is whole.
+  const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');
 };
