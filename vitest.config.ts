@@ -1,4 +1,8 @@
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './tests/patience';
+
+/** Its own second is soon over on a busy machine. */
+const expect = { poll: { timeout: PATIENCE_MS } };
 
 export default defineConfig({
   test: {
@@ -12,6 +16,7 @@ export default defineConfig({
           // Some start processes, which takes its time on a busy machine.
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          expect,
         },
       },
       {
@@ -32,6 +37,7 @@ export default defineConfig({
           // Some start it several times.
           testTimeout: 300_000,
           hookTimeout: 120_000,
+          expect,
           // An application at work keeps more than one processor busy. The command line can't change this.
           maxWorkers: 5,
           // After the unit tests, which would take the processor from them.
