@@ -50,8 +50,10 @@ it.each([
   'keeps what is typed after a click on %s for it, however late it is drawn',
   async (name, draft, kept) => {
     const { page } = window;
-    const [other = '', former = ''] = chats;
-    await window.call('PATCH', `/chat/conversations/${other}`, { title: 'another chat' });
+    // Chats without a draft: the page may move the caret while `fill` replaces one.
+    const other = await window.createProjectChat(DESK);
+    const former = await window.createProjectChat(DESK);
+    if (draft) await window.call('PATCH', `/chat/conversations/${other}`, { title: name });
     await window.open(`/chat/${other}`);
     await field().fill(draft);
     await window.open(`/chat/${former}`);
