@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
 import { ProtocolSession } from './protocol-session';
+import { refuseSavedPasswords } from './refuse-saved-passwords';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 export interface WindowBrowserOptions {
@@ -81,7 +82,7 @@ export class WindowBrowser {
     const deadline = Date.now() + PATIENCE_MS;
     try {
       while (Date.now() < deadline && !this.isClosing) {
-        if (this.browsers.size === 0) await removeStaleProfileLock(this.options.profileFolder());
+        if (this.browsers.size === 0) await this.prepareProfile();
         const started = await this.start(executable, startPage, request);
         const window = await Promise.race([
           arrival,
@@ -106,6 +107,14 @@ export class WindowBrowser {
   async close(): Promise<void> {
     this.isClosing = true;
     await Promise.all([...this.browsers].map((browser) => browser.close()));
+  }
+
+  private async prepareProfile(): Promise<void> {
+    const folder = this.options.profileFolder();
+    await removeStaleProfileLock(folder);
+    await refuseSavedPasswords(folder).catch((error) =>
+      console.warn('[shell] The browser may offer to save passwords:', error),
+    );
   }
 
   private async start(
