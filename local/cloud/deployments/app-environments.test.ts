@@ -122,6 +122,32 @@ it('new values count once the app runs with them, and of two that save one is to
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
+it('a value goes with the version that no longer asks for it, and what is too much is said at once', async () => {
+  const shop = await open('Keys');
+  const many = (sign: string) =>
+    Array.from({ length: 60 }, (_, place) => `${sign}KEY_${place}=\n`).join('');
+  const run = await shop.publish(shop.commit(greeter(`GREETING_KEY=\n${many('# ')}`)));
+  await waiting(shop, run);
+  const quoted = await give(run, { GREETING_KEY: 'sesame\0' });
+  expect([quoted.status, await quoted.text()]).toEqual([
+    422,
+    expect.not.stringContaining('sesame'),
+  ]);
+  await give(run, { GREETING_KEY: 'one' });
+  await shop.until(run, 'live');
+  const saved = await save(shop.id, 1, { KEY_7: 'seven', MORE: 'x' }, 'MORE').then(
+    (answer) => answer.json() as Promise<{ deployment: Run }>,
+  );
+  await shop.until(saved.deployment, 'live');
+
+  const crowded = await shop.publish(shop.commit(greeter(many(''))));
+  expect((await shop.until(crowded, 'failed')).error).toContain('would have 61');
+  await shop.until(await shop.publish(shop.commit(greeter('KEY_7=\n'))), 'live');
+  const { modules } = await inventory(shop.id);
+  expect(modules[0]?.variables.map(({ name }) => name)).toEqual(['KEY_7', 'MORE', 'DATA_DIR']);
+  await waiting(shop, await shop.publish(shop.commit(greeter('KEY_7=\nGREETING_KEY=\n'))));
+});
+
 it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(greeter()));

@@ -1,5 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { MOST_SECRETS } from '../../../base/node/redaction';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';
 import { DATA_VARIABLE, readDeclaredVariables } from './declared-variables';
@@ -37,6 +38,17 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     return text ? JSON.parse(text) : {};
   }
 
+  /** The former values, without those that only the former version has asked for. */
+  function keptValues(former: Deployment | null, declared: readonly string[]): Values {
+    if (!former) return {};
+    const formerly: string[] = JSON.parse(former.declared_names ?? '[]');
+    const wanted = [...declared, ...known.addedNames(former.project_id)];
+    const kept = Object.entries(valuesOf(former)).filter(
+      ([name]) => wanted.includes(name) || !formerly.includes(name),
+    );
+    return Object.fromEntries(kept);
+  }
+
   /** What a version starts with: always the values with which it was built. */
   async function of(run: Deployment): Promise<AppEnvironment> {
     const declared = await readDeclaredVariables(join(versions, run.id));
@@ -55,6 +67,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   return {
     of,
 
+    /** The names of the variables for which a version has values of the user's. */
+    givenNames: (run: Deployment): string[] => Object.keys(valuesOf(run)),
+
     /** Keeps values for a run that has yet to be built. */
     give(runId: string, given: Values): Deployment | null {
       const environment = seal(runId, { ...valuesOf(store.read(runId)), ...given });
@@ -63,7 +78,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
 
     /**
      * Puts the run's own values over those of the version that went live last. Null when one is
-     * missing: the run then waits for it.
+     * missing: the run then waits for it. Fails with a sentence for the user when there are too many.
      */
     async settle(runId: string): Promise<AppEnvironment | null> {
       const declared = await readDeclaredVariables(join(versions, runId));
@@ -72,8 +87,15 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       if (!run) return null;
       const former = known.lastLive(run.project_id);
       const given = valuesOf(run);
-      const values = { ...valuesOf(former), ...given };
+      const names = declared.map(({ name }) => name);
+      const values = { ...keptValues(former, names), ...given };
       const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in values));
+      const count = Object.keys(values).length + missing.length;
+      if (count > MOST_SECRETS) {
+        throw new Error(
+          `An app has at most ${MOST_SECRETS} values, and this one would have ${count}. In .env.example, write “# NAME=” for those that it can do without.`,
+        );
+      }
       if (missing.length > 0) {
         const awaited_names = JSON.stringify(missing.map(({ name }) => name));
         await onceUnlocked(() => store.change(runId, { awaited_names, attempts: 0 }));
@@ -84,7 +106,10 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const environment_version = isSame ? highest : highest + 1;
       const environment = seal(runId, values);
       const settled = await onceUnlocked(() =>
-        store.change(runId, { environment, environment_version }),
+        store.change(runId, {
+          ...{ environment, environment_version },
+          declared_names: JSON.stringify(names),
+        }),
       );
       return settled && of(settled);
     },

@@ -30,6 +30,8 @@ export interface Deployment {
   environment_version: number;
   /** Sealed. Only what is to be built, or is the last that went live, has values. */
   environment: string | null;
+  /** JSON of the names that the version's own files declare, once the run has its values. */
+  declared_names: string | null;
   /** JSON of the names for whose values the run waits. */
   awaited_names: string | null;
   created_at: string;
@@ -45,7 +47,7 @@ const SHOWN_RUNS = 50;
 const RUNS_WITH_LOG = 10;
 const UNDER_WAY = `status IN (${STAGES.map((stage) => `'${stage}'`).join(', ')})`;
 const WITHOUT_LOG =
-  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, is_deployed, is_cancelled, attempts, environment_version, environment, awaited_names, created_at, updated_at';
+  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, is_deployed, is_cancelled, attempts, environment_version, environment, declared_names, awaited_names, created_at, updated_at';
 
 export const isUnderWay = ({ status }: Pick<Deployment, 'status'>) =>
   (STAGES as readonly string[]).includes(status);
@@ -63,8 +65,8 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   );
   const update = run(
     `UPDATE deployments SET status = ?, failure_stage = ?, error = ?, log = ?, is_deployed = ?,
-       is_cancelled = ?, attempts = ?, environment_version = ?, environment = ?, awaited_names = ?,
-       updated_at = ? WHERE id = ?`,
+       is_cancelled = ?, attempts = ?, environment_version = ?, environment = ?, declared_names = ?,
+       awaited_names = ?, updated_at = ? WHERE id = ?`,
   );
   const takeOthersOffline = run(
     'UPDATE deployments SET is_deployed = 0, updated_at = ? WHERE project_id = ? AND id <> ? AND is_deployed',
@@ -108,6 +110,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       next.attempts,
       next.environment_version,
       hasFailed(next) ? null : next.environment,
+      next.declared_names,
       isUnderWay(next) ? next.awaited_names : null,
       time(),
       id,

@@ -22,34 +22,45 @@ interface EnvironmentRouteOptions {
 /** All apps have one part so far. */
 const SERVICE = 'app';
 
-const name = z
-  .string()
-  .max(256)
-  .regex(/^[A-Za-z_]\w*$/, 'Use letters, numbers, and underscores.')
-  .refine((one) => !OWN_VARIABLES.includes(one), 'Vostrel sets this variable itself.');
-const value = z
-  .string()
-  .min(1)
-  .refine((text) => Buffer.byteLength(text) <= MOST_SECRET_BYTES, 'A value has at most 8 KB.')
-  .refine((text) => !/[\r\n]/.test(text), 'A value has one line. Encode longer ones with base64.');
-const values = z
-  .record(name, value)
-  .refine((all) => Object.keys(all).length > 0, 'Give at least one value.')
-  .refine(
-    (all) => Object.keys(all).length <= MOST_SECRETS,
-    `An app has at most ${MOST_SECRETS} values.`,
-  );
+const refuse = (code: string, message: string) => new CloudError(422, code, message);
+
+/** Why a variable can't have this name; null for one that can. */
+function nameFault(name: string): string | null {
+  if (OWN_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
+  if (/^[A-Za-z_]\w{0,255}$/.test(name)) return null;
+  return 'Use letters, numbers, and underscores in the names of variables.';
+}
+
+/** No sentence has the value: it may be shown and logged. */
+function valueFault(name: string, value: string): string | null {
+  if (value === '') return `${name} has no value.`;
+  if (Buffer.byteLength(value) > MOST_SECRET_BYTES) return `The value of ${name} is over 8 KB.`;
+  if (/[\r\n]/.test(value)) return `${name} has several lines. Encode its value with base64.`;
+  // No program can be given one, and the refusal of the system would quote the value.
+  return value.includes('\0') ? `The value of ${name} has a character that can’t be used.` : null;
+}
+
+function requireUsable(given: Values): void {
+  const all = Object.entries(given);
+  if (all.length === 0) throw refuse('value_missing', 'Give at least one value.');
+  for (const [name, value] of all) {
+    const fault = nameFault(name) ?? valueFault(name, value);
+    if (fault) throw refuse('invalid_value', fault);
+  }
+}
+
+const values = z.record(z.string(), z.string());
 
 const inputBody = z.object({ values });
 const namesBody = z.object({
   project_id: z.string(),
-  names: z.array(name).min(1).max(MOST_SECRETS),
+  names: z.array(z.string()).min(1).max(MOST_SECRETS),
 });
 const updateBody = z.object({
   project_id: z.string(),
   base_version: z.int(),
   values,
-  additions: z.array(z.object({ service: z.literal(SERVICE), name })).default([]),
+  additions: z.array(z.object({ service: z.literal(SERVICE), name: z.string() })).default([]),
 });
 
 /** What the members of a project say about the environment of its app. No answer has a value. */
@@ -71,10 +82,10 @@ export function addEnvironmentRoutes(
     const repeated = added.find((one) => declared.includes(one));
     if (repeated) throw new CloudError(409, 'name_declared', `${repeated} is already declared.`);
     const unknown = Object.keys(given).find((one) => ![...declared, ...added].includes(one));
-    if (unknown) throw new CloudError(422, 'unknown_name', `The app has no variable ${unknown}.`);
-    const count = new Set([...declared, ...added]).size;
-    if (count > MOST_SECRETS) {
-      throw new CloudError(422, 'too_many_values', `An app has at most ${MOST_SECRETS} values.`);
+    if (unknown) throw refuse('unknown_name', `The app has no variable ${unknown}.`);
+    const names = new Set([...environments.givenNames(live), ...Object.keys(given)]);
+    if (names.size > MOST_SECRETS) {
+      throw refuse('too_many_values', `An app has at most ${MOST_SECRETS} values.`);
     }
   }
 
@@ -93,6 +104,7 @@ export function addEnvironmentRoutes(
   app.put('/deployments/environment', async (c) => {
     const { project_id, base_version, values: given, additions } = readBody(c, updateBody);
     requireMember(c, project_id);
+    requireUsable(given);
     const { id } = liveVersion(project_id);
     const added = additions.map((one) => one.name);
     await requireKnown(liveVersion(project_id), given, added);
@@ -117,6 +129,8 @@ export function addEnvironmentRoutes(
   app.post('/deployments/environment/names', (c) => {
     const { project_id, names } = readBody(c, namesBody);
     requireMember(c, project_id);
+    const fault = names.map(nameFault).find(Boolean);
+    if (fault) throw refuse('invalid_name', fault);
     for (const one of names) known.addName(project_id, one);
     return c.json({ names, is_published: store.deployedOf(project_id) !== null });
   });
@@ -124,12 +138,13 @@ export function addEnvironmentRoutes(
   app.post('/deployments/:run/environment-input', (c) => {
     const { values: given } = readBody(c, inputBody);
     const run = requestedRun(c);
+    requireUsable(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
       throw new CloudError(409, 'no_input_awaited', 'This publish waits for no values any more.');
     }
     const missing = awaited.find((one) => !(one in given));
-    if (missing) throw new CloudError(422, 'value_missing', `${missing} has no value.`);
+    if (missing) throw refuse('value_missing', `${missing} has no value.`);
     const asked = Object.entries(given).filter(([one]) => awaited.includes(one));
     const going = environments.give(run.id, Object.fromEntries(asked));
     wake();

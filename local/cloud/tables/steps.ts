@@ -47,4 +47,5 @@ export const STEPS: string[] = [
      name TEXT NOT NULL,
      PRIMARY KEY (project_id, name)
    ) WITHOUT ROWID`,
+  'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
 ];
