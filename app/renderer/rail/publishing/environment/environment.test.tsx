@@ -57,6 +57,21 @@ it('sends only what was typed, keeps that where it can’t be saved, and forgets
   expect(field().value).toBe('');
 });
 
+it('says why nothing can be saved while nobody knows which values are in use', async () => {
+  const user = userEvent.setup();
+  const sent = vi.fn();
+  stubService(({ method }) => {
+    if (method === 'PUT') sent();
+    return { project_id: 'p1', modules: [{ service: 'app', variables: [variable('A', true)] }] };
+  });
+  render(<PublishEnvironmentTab projectId="p1" revision="" onUpdateQueued={() => {}} />);
+  await user.click(await screen.findByRole('button', { name: 'Replace A' }));
+  await user.type(screen.getByLabelText('New value for A'), 'key');
+  await user.click(screen.getByRole('button', { name: 'Save and publish' }));
+  await screen.findByText(/^Nothing was saved/);
+  expect(sent).not.toHaveBeenCalled();
+});
+
 it('asks for all that a publish needs', async () => {
   const user = userEvent.setup();
   const submit = vi.fn(async () => {});

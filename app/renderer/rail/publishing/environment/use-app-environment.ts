@@ -14,6 +14,9 @@ interface AppEnvironmentInputs {
   onUpdateQueued(): void;
 }
 
+const UNVERIFIED =
+  'Nothing was saved: it is not known which values the app uses. Publish a new version first.';
+
 /** The environment of a live app, and the way to change it. */
 export function useAppEnvironment({ projectId, revision, onUpdateQueued }: AppEnvironmentInputs) {
   const [inventory, setInventory] = useState<EnvironmentInventory | null>(null);
@@ -50,7 +53,11 @@ export function useAppEnvironment({ projectId, revision, onUpdateQueued }: AppEn
   /** Answers whether the new values are on their way. */
   async function save(change: Omit<EnvironmentChange, 'baseVersion'>): Promise<boolean> {
     const baseVersion = inventory?.verifiedVersion;
-    if (baseVersion === undefined || isSaving) return false;
+    if (isSaving) return false;
+    if (baseVersion === undefined) {
+      setSaveError(UNVERIFIED);
+      return false;
+    }
     setIsSaving(true);
     setSaveError(null);
     try {
