@@ -101,6 +101,7 @@ function createServices(): HostOperationServices {
   const isProjectRootRegistered = () => true;
   return {
     isProjectRootRegistered,
+    authorizeProjectRoot: async () => true,
     getAllowedProjectRoots: () => [],
     registerProjectRoot: async () => {},
     folders: new ConversationFolders(),

@@ -76,6 +76,7 @@ export const gitWork: Service<
     browserWorkspaces: BrowserWorkspaceService;
     conversations: Conversations;
     gitContext: GitContextService;
+    projectAccess: ProjectAccess;
     runtimeProjectRoots: RuntimeProjectRoots;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -85,6 +86,7 @@ export const gitWork: Service<
     const roots = services.runtimeProjectRoots;
     return {
       isProjectRootRegistered: projectRoots.isRegistered,
+      authorizeProjectRoot: services.projectAccess.authorizeProjectRoot,
       getAllowedProjectRoots: projectRoots.trustedValues,
       registerProjectRoot: (path) =>
         roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),

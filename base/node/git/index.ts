@@ -29,6 +29,7 @@ export {
   hasGitEntry,
   hasImportableGitRepository,
   initializeGitRepository,
+  lossOfCheckout,
   topLevelOf,
 } from './repository';
 export {

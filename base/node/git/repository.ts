@@ -1,6 +1,7 @@
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isSameFolder } from '../canonical-path';
+import { isFolder } from '../is-folder';
 import { resolvedGitPath } from './git-environment';
 import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
 
@@ -12,6 +13,19 @@ export function hasGitEntry(folder: string): boolean {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== 'ENOENT';
   }
+}
+
+/**
+ * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
+ * when the project's folder is deleted, and does not get it back with a new one in its place.
+ */
+export function lossOfCheckout(folder: string): string | null {
+  if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
+  const entry = join(folder, '.git');
+  if (!lstatSync(entry, { throwIfNoEntry: false })?.isFile()) return null;
+  const [, gitFolder] = /^gitdir: (.+?)\s*$/.exec(readFileSync(entry, 'utf8')) ?? [];
+  if (!gitFolder || existsSync(resolve(folder, gitFolder))) return null;
+  return `The repository of this worktree does not exist: ${folder}`;
 }
 
 /** The folder from which git counts its names; the folder itself where none has a repository. */

@@ -4,7 +4,7 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenFromGuest } from '../../../base/common/guest-rights';
-import { isGuestWorktree } from '../../../base/node/git';
+import { isGuestWorktree, lossOfCheckout } from '../../../base/node/git';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
@@ -24,6 +24,9 @@ const NEW_PLACE = `This chat now works in a worktree of its own, which has the p
 const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
 
 const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with the project's newest files. Installed packages and .env files did not come along: install or create what your commands need.`;
+
+const placeAfterLoss = (folder: string) =>
+  `This chat's earlier worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new one, with what was committed. If the old folder is still there, bring over what is missing here. Installed packages and .env files did not come along: install or create what your commands need.`;
 
 interface Binding {
   folder: string;
@@ -159,11 +162,11 @@ export class WorkingPlace {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
-    const leavesOwn = this.isOwn && this.folder !== this.project;
+    const left = this.isOwn && this.folder !== this.project ? this.folder : null;
     this.binding = { ...binding, folder };
     this.isOwn = true;
     if (!isNew) return '';
-    if (leavesOwn) return FRESH_PLACE;
+    if (left) return lossOfCheckout(left) ? placeAfterLoss(left) : FRESH_PLACE;
     return guest ? GUEST_PLACE : NEW_PLACE;
   }
 }

@@ -1,7 +1,7 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isGuestWorktree, markGuestWorktree } from '../../../../../base/node/git';
+import { isGuestWorktree, lossOfCheckout, markGuestWorktree } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
@@ -39,16 +39,18 @@ import { LeftWorktrees } from './left-worktrees';
 export interface WorktreeOperationServices extends MoveServices {
   conversations: ProjectConversationCalls;
   gitContextService: Pick<GitContextService, 'pullRequests'>;
+  /** Whether agents may work there, also where a new folder has taken the place of a known one. */
+  authorizeProjectRoot: (path: string) => Promise<boolean>;
 }
 
 /** A folder of the project's own repository, of which every checkout has to be one. */
-function repositoryFolder(
+async function repositoryFolder(
   root: string,
   conversation: ConversationRecord,
-  { isProjectRootRegistered }: MoveServices,
-): string {
+  { authorizeProjectRoot }: WorktreeOperationServices,
+): Promise<string> {
   const saved = conversation.metadata?.git?.repo_root;
-  return !isFolder(root) && saved && isProjectRootRegistered(saved) ? saved : root;
+  return lossOfCheckout(root) && saved && (await authorizeProjectRoot(saved)) ? saved : root;
 }
 
 async function readConversation(
@@ -173,9 +175,9 @@ async function ensureCodingWorktree(
   isForGuest: boolean,
 ): Promise<object> {
   const saved = conversation.metadata?.git;
-  const folder = repositoryFolder(root, conversation, services);
+  const folder = await repositoryFolder(root, conversation, services);
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
-  if (saved?.mode === 'worktree' && !isFolder(saved.resolved_project_path)) {
+  if (saved?.mode === 'worktree' && lossOfCheckout(saved.resolved_project_path)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     const { resolvedProjectPath } = restored.context;
     // Its work may have been merged meanwhile.
@@ -267,7 +269,7 @@ export function createWorktreeOperations(
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
         const conversation = await readConversation(conversationId, services);
-        const folder = repositoryFolder(root, conversation, services);
+        const folder = await repositoryFolder(root, conversation, services);
         const checkout = await findCheckout(folder, textOf(payload, 'path'), root).catch(
           (error) => {
             throw invalidArgument(messageOf(error));

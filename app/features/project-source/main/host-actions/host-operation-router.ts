@@ -144,8 +144,7 @@ export class HostOperationRouter {
 
   /** What the cloud service has stored counts only as far as this computer can prove it. */
   private async findStoredFolder(conversationId: string): Promise<string | null> {
-    const { conversations, folders, getAllowedProjectRoots, isProjectRootRegistered } =
-      this.services;
+    const { authorizeProjectRoot, conversations, folders, getAllowedProjectRoots } = this.services;
     const conversation = await conversations
       .fetchConversationForPromptContext(conversationId)
       .catch(() => null);
@@ -157,7 +156,7 @@ export class HostOperationRouter {
       const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
       if (!found.success && found.code === 'WORKTREE_MISSING') return git.resolved_project_path;
       folder = found.success ? found.projectPath : null;
-    } else if (!folder || !isFolder(folder) || !isProjectRootRegistered(folder)) {
+    } else if (!folder || !isFolder(folder) || !(await authorizeProjectRoot(folder))) {
       folder = null;
     }
     if (folder) folders.bind(conversationId, folder);

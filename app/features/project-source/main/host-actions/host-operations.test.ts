@@ -398,6 +398,21 @@ describe('a conversation that is about to change something', () => {
     expect(await readdir(last.resolved_project_path)).toContain('more.txt');
   });
 
+  it('gets a new worktree where the project was deleted and came back from a backup', async () => {
+    const { git: place } = await ensure();
+    const backup = join(folder, 'backup.git');
+    await git('clone', '-q', '--bare', project, backup);
+    await rm(project, { recursive: true });
+    await runGit(['clone', '-q', backup, project], folder);
+    for (const again of [restart, restart]) {
+      again();
+      const { git: next } = await ensure();
+      expect(next).toMatchObject({ mode: 'worktree', base_branch: 'main' });
+      expect(next.resolved_project_path).not.toBe(place.resolved_project_path);
+    }
+    expect(await worktrees()).toHaveLength(2);
+  });
+
   it('is led to no other repository, whatever is stored of it', async () => {
     const other = join(folder, 'other');
     await mkdir(other);

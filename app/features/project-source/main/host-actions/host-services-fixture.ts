@@ -23,6 +23,7 @@ export function createHostServices({
   const isProjectRootRegistered = (path: string) => registered.has(path);
   return {
     isProjectRootRegistered,
+    authorizeProjectRoot: async (path) => registered.has(path),
     getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
     registerProjectRoot: async (path) => registered.add(path),
     unregisterProjectRoot: async (path) => registered.delete(path),

@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalRuntimePath, isSameFolder } from '../../../../../base/node/canonical-path';
-import { hasGitEntry, resolvedGitPath, runCommand } from '../../../../../base/node/git';
-import { isFolder } from '../../../../../base/node/is-folder';
+import {
+  hasGitEntry,
+  lossOfCheckout,
+  resolvedGitPath,
+  runCommand,
+} from '../../../../../base/node/git';
 import type {
   ConversationMetadataPatch,
   ConversationRecord,
@@ -28,13 +32,8 @@ export function validateRegisteredProject(
     return { success: false, error: 'Project path is required' };
   }
   const absolute = resolve(projectPath);
-  if (!isFolder(absolute)) {
-    return {
-      success: false,
-      code: 'WORKTREE_MISSING',
-      error: `Directory does not exist: ${absolute}`,
-    };
-  }
+  const loss = lossOfCheckout(absolute);
+  if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
   const resolved = canonicalFilesystemPath(absolute);
   if (!isProjectRootRegistered(resolved) && !isProjectRootRegistered(absolute)) {
     return { success: false, error: 'Project path is not registered' };

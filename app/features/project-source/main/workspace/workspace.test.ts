@@ -154,7 +154,7 @@ describe('the git context', () => {
     expect(admit(project, [])).toEqual({ success: false, error: 'Project path is not registered' });
     expect(admit(project)).toMatchObject({ code: 'NOT_A_REPO' });
     expect(admit(project, [project], true)).toEqual({ success: true, resolved: project });
-    await writeFile(join(project, '.git'), 'gitdir: x');
+    await writeFile(join(project, '.git'), 'gitdir: .');
     for (const registered of [project, link]) {
       expect(admit(link, [registered])).toEqual({ success: true, resolved: project });
     }

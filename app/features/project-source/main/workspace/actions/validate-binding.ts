@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
+import { lossOfCheckout } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -67,10 +68,8 @@ export async function withValidatedPersistedGitProjectBinding<Result>(
     return { success: false, error: 'Conversation git metadata is incomplete.' };
   }
   const checkout = resolve(path);
-  if (!isFolder(checkout)) {
-    const error = `Directory does not exist: ${checkout}`;
-    return { success: false, code: 'WORKTREE_MISSING', error };
-  }
+  const loss = lossOfCheckout(checkout);
+  if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
   try {
     return await withRevalidatedAllowedProjectDirectory(checkout, allowedRoots, async (folder) => {
       await checkBinding(binding, folder.path);

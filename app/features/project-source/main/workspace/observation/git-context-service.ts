@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { isFolder } from '../../../../../../base/node/is-folder';
+import { lossOfCheckout } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { checkoutOf } from './git-metadata';
 import {
@@ -87,8 +87,8 @@ export class GitContextService {
     if (this.isDisposed) return DISPOSED;
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
-    // Nothing stands in for a folder that is gone.
-    const cached = isFolder(projectPath) ? entry?.snapshot : null;
+    // Nothing stands in for a checkout that is gone.
+    const cached = lossOfCheckout(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
         return { success: true, snapshot: cached, stale: false };
@@ -238,7 +238,7 @@ export class GitContextService {
         if (isCurrent()) entry.snapshot = snapshot;
         return { success: true, snapshot };
       } catch (error) {
-        const canStandIn = allowCachedFallback && entry.snapshot && isFolder(projectPath);
+        const canStandIn = allowCachedFallback && entry.snapshot && !lossOfCheckout(projectPath);
         return canStandIn && entry.snapshot
           ? { success: true, snapshot: entry.snapshot, stale: true }
           : { success: false, error: messageOf(error) };
