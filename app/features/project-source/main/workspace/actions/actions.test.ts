@@ -277,6 +277,22 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
   });
 });
 
+it('goes on showing the pull request of a branch while its host does not answer', async () => {
+  const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
+  const pullRequests = {
+    lookUp: async () => ({ success: false, error: 'Pull requests cannot be read now.' }),
+    create: async () => ({ success: true as const, pr, existing: false }),
+  };
+  start(pullRequests as Partial<PullRequests> as PullRequests);
+  const shown = { snapshot: { scopedPrInfo: { number: 7, state: 'OPEN' } } };
+  expect(await act('create-pr')).toMatchObject(shown);
+  expect(await shell.call(ipc.gitActionViewRefresh, scope())).toMatchObject(shown);
+  await git('checkout', '-qb', 'other');
+  expect(await shell.call(ipc.gitActionViewRefresh, scope())).toMatchObject({
+    snapshot: { scopedPrInfo: null },
+  });
+});
+
 describe('a panel', () => {
   const events = () =>
     (shell.windows.created[0]?.contents.sent ?? []).map(

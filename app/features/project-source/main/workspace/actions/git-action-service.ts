@@ -116,6 +116,7 @@ export class GitActionService {
     const rebuilt = await this.buildView(request, {
       persist: !isMerge,
       forceRefresh: result.success,
+      ...(result.success && result.pr && { knownPullRequest: result.pr }),
     }).catch(() => null);
     let conversation = rebuilt ? rebuilt.conversation : before;
     if (result.success && result.pr) {
@@ -176,7 +177,11 @@ export class GitActionService {
 
   private async buildView(
     request: GitActionViewRequest,
-    { persist = true, onProgress, ...look }: BuildOptions & { persist?: boolean },
+    {
+      persist = true,
+      onProgress,
+      ...look
+    }: BuildOptions & { persist?: boolean; knownPullRequest?: PullRequestInfo },
   ): Promise<BuiltView> {
     const { conversations, gitContextService } = this.options;
     const { conversation, isAway } = await this.readConversation(request);

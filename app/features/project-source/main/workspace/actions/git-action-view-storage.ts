@@ -4,6 +4,7 @@ import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitCalls } from '../git-context';
 import { persistBuiltGitActionMetadata } from './conversation-metadata';
 import { readGitActionViewForProject, type ViewReadOptions } from './git-action-view';
+import { prInfoFromPullRequestMetadata } from './pull-request-metadata';
 
 export interface BuiltView {
   view: GitActionView;
@@ -17,6 +18,7 @@ export async function readPersistedGitActionView(
   {
     conversations,
     mayStore = () => true,
+    knownPullRequest = prInfoFromPullRequestMetadata(conversation?.metadata?.pull_request),
     ...look
   }: Omit<ViewReadOptions, 'existingGitMetadata'> & {
     conversations: ConversationGitCalls;
@@ -28,7 +30,9 @@ export async function readPersistedGitActionView(
   // While a chat moves to another checkout, the panel still looks at the one that it has left.
   const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
   const existingGitMetadata = isOfCheckout ? stored : null;
-  const read = await readGitActionViewForProject(projectPath, { ...look, existingGitMetadata });
+  const read = await readGitActionViewForProject(projectPath, {
+    ...{ ...look, existingGitMetadata, knownPullRequest },
+  });
   const view = read.snapshot;
   if (!mayStore()) return { view, conversation };
   // The view is as good without it.

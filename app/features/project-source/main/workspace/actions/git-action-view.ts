@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../../base/common/is-record';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
-import type { PullRequestLookup } from '../../../contract/pull-requests';
+import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 import type { GitContextService } from '../observation/git-context-service';
 import type {
   GitContextProgressSnapshot,
@@ -110,6 +110,8 @@ export interface ViewReadOptions {
   gitContextService: GitContextService;
   /** What the conversation has stored of its checkout. */
   existingGitMetadata?: ConversationGitMetadata | null;
+  /** Shown on its branch for as long as nobody can look for it. */
+  knownPullRequest?: PullRequestInfo | null;
   forceRefresh?: boolean;
   filesOnly?: boolean;
   onProgress?: (view: GitActionView) => void;
@@ -117,7 +119,13 @@ export interface ViewReadOptions {
 
 export async function readGitActionViewForProject(
   projectPath: string,
-  { gitContextService, existingGitMetadata, onProgress, ...options }: ViewReadOptions,
+  {
+    gitContextService,
+    existingGitMetadata,
+    knownPullRequest,
+    onProgress,
+    ...options
+  }: ViewReadOptions,
 ): Promise<GitActionViewRead> {
   const read = await gitContextService.get(projectPath, {
     ...options,
@@ -129,10 +137,13 @@ export async function readGitActionViewForProject(
   });
   const { snapshot, stale = false, refreshInProgress = false } = read;
   if (snapshot) {
-    const view = viewFromSnapshot(snapshot, {
-      freshness: stale ? 'cached' : 'fresh',
-      isRefreshing: refreshInProgress,
-    });
+    const isKnown =
+      snapshot.prLookup?.success === false && knownPullRequest?.headBranch === snapshot.git.branch;
+    const pr = isKnown ? knownPullRequest : snapshot.pr;
+    const view = viewFromSnapshot(
+      { ...snapshot, pr },
+      { freshness: stale ? 'cached' : 'fresh', isRefreshing: refreshInProgress },
+    );
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }
   const errorCode = codeOfFailure(read.error);

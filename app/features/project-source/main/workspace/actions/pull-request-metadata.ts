@@ -35,6 +35,16 @@ export function prInfoToPullRequestMetadata(
 
 type Stored = PullRequestMetadata | null | undefined;
 
+/** What a conversation has kept, for as long as its host can't be asked. */
+export const prInfoFromPullRequestMetadata = (stored: Stored): PullRequestInfo | null =>
+  stored
+    ? {
+        ...{ number: stored.number, url: stored.url, state: stored.state },
+        ...(stored.url_aliases && { urlAliases: stored.url_aliases }),
+        ...{ headBranch: stored.branch, baseBranch: stored.base_branch, headSha: stored.head_sha },
+      }
+    : null;
+
 export function pullRequestMetadataEquals(one: Stored, other: Stored): boolean {
   if (!one || !other) return one === other;
   const factsOf = (pr: PullRequestMetadata) =>

@@ -1,6 +1,7 @@
 import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { refuse } from '../../../../../shared/ipc-failure';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type {
@@ -59,11 +60,11 @@ export interface Observation {
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }
 
-/** A failure in place of an answer that does not come in time. */
-const soon = <Answer>(ask: () => Promise<Answer>) =>
-  withDeadline(ask, PULL_REQUEST_TIMEOUT_MS, 'Pull requests cannot be read now.').catch(
-    (error: unknown) => ({ success: false, error: messageOf(error) }),
-  );
+/** A failure in place of an error, and something else in place of an answer that does not come in time. */
+function soon<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
+  const answer = () => ask().catch((error: unknown) => refuse(messageOf(error)));
+  return withDeadline(answer, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
+}
 
 /** Whatever goes wrong here never spoils what was seen of the checkout itself. */
 async function findPullRequest(
@@ -75,11 +76,15 @@ async function findPullRequest(
     return { pr: null, prLookup: null, mergeState: null };
   }
   const baseBranch = base_branch || null;
-  const prLookup = await soon(() => pullRequests.lookUp(checkout, { branch, baseBranch }));
+  const prLookup = await soon(
+    () => pullRequests.lookUp(checkout, { branch, baseBranch }),
+    refuse('Pull requests cannot be read now.'),
+  );
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null };
   const request = { number: pr.number, branch, baseBranch };
-  const mergeState = await soon(() => pullRequests.readMergeState(checkout, request));
+  // Whoever merges it asks its host anyway.
+  const mergeState = await soon(() => pullRequests.readMergeState(checkout, request), null);
   return { pr, prLookup, mergeState };
 }
 
