@@ -6,7 +6,6 @@ import { githubRepositoryFromRemote } from '../host-actions/github-remote';
 import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { branchNameOf } from '../workspace/git-context';
-import { withGhSignIn } from './github/token-environment';
 import { managedGit, type PinnedRemote } from './pinned-remote';
 
 interface PinnedFetchOptions {
@@ -29,8 +28,7 @@ export async function transportFor(
     (await repositoryApplication(root))?.managedTransport(url, process.env);
   const transport = await ofSession().catch(() => null);
   if (transport) return transport;
-  const env = await environmentFor([command, url], root, resolvedGitPath);
-  return { url, env: withGhSignIn({ ...env }) };
+  return { url, env: await environmentFor([command, url], root, resolvedGitPath) };
 }
 
 /** Git's settings may name another way to the same repository on GitHub, such as ssh. */

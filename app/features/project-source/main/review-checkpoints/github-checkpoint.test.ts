@@ -82,6 +82,9 @@ it('needs no password in the settings of git where `gh` is signed in', async () 
   const recovery = { ...bound, postCodeAction: true, expectedBranch: branch };
   expect(await run('git.push', recovery)).toMatchObject({ status: { localHeadSha: await head() } });
   expect(await github.read('ada/shop', 'rev-parse', branch)).toBe(await head());
+  await commitFile(folder, 'saved.txt', 'again');
+  expect(await run('git.action', { operation: 'push' })).toMatchObject({ success: true });
+  expect(await github.read('ada/shop', 'rev-parse', branch)).toBe(await head());
 });
 
 it('brings the merge home, and lets the chat go on from there', async () => {

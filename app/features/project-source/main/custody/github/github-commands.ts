@@ -10,6 +10,7 @@ import {
   assertSupportedGitHubTransport,
   githubIdentityEnvironment,
   githubTokenEnvironment,
+  withGhSignIn,
 } from './token-environment';
 
 interface EnvironmentRequest {
@@ -127,7 +128,7 @@ export function createGitHubCommands(
       const own = isOne && (await environmentOfSession(folder, repository).catch(() => null));
       if (own) return own;
       const purpose = args[0] === 'push' ? 'write' : 'read';
-      return commands.githubCommandEnvironment(addresses, { folder, purpose });
+      return withGhSignIn(await commands.githubCommandEnvironment(addresses, { folder, purpose }));
     },
   };
   return commands;

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
+import { installNetworkEnvironment } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
@@ -29,9 +30,12 @@ export async function openGitHubProject(onEnd: (end: () => Promise<void>) => voi
   await commitFile(folder, 'a.txt', 'one');
   await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
   await git('push', '-q', 'origin', 'main');
+  const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
+  const uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  onEnd(async () => uninstall());
   const trusted = [folder];
   const pullRequests = createGitHubPullRequests({
-    commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
+    commands,
     writing: {
       getAllowedProjectRoots: () => trusted,
       generateCommitDraft: async () => ({ message: 'Drafted' }),
