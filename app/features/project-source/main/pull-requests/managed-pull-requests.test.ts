@@ -1,6 +1,6 @@
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Fault } from '../../../../../local/cloud/faults';
 import {
   type HostedProject,
@@ -202,6 +202,34 @@ describe('creating', () => {
     const error = expect.stringContaining('The branch moved while PR text was drafted.');
     expect(await open()).toMatchObject({ success: false, error });
     expect(await open()).toMatchObject({ success: true, existing: false });
+  });
+
+  it('says what a hook was about that refused the commit', async () => {
+    const hook = join(project.work, '.git/hooks/pre-commit');
+    await writeFile(hook, '#!/bin/sh\necho "Run the formatter first."\nexit 1\n', { mode: 0o755 });
+    onTestFinished(() => rm(hook));
+    await writeFile(join(project.work, `${branch}.txt`), 'new');
+    expect(await open()).toMatchObject({
+      error: 'Nothing was committed. Run the formatter first.',
+    });
+    await git('reset', '--quiet', '--hard');
+  });
+
+  it('names the submodule that has something left to commit', async () => {
+    const inner = join(project.work, 'lib');
+    onTestFinished(() => rm(inner, { recursive: true }));
+    await git('clone', '--quiet', '.', 'lib');
+    await git('add', 'lib');
+    await git('commit', '--quiet', '-m', 'Add lib');
+    const before = await project.commit(`${branch}.txt`, 'new');
+    await writeFile(join(inner, 'inner.txt'), 'new');
+    await writeFile(join(project.work, 'outer.txt'), 'new');
+    expect(await open()).toMatchObject({
+      error: 'Only the submodule lib can commit its own files. Commit them there first.',
+    });
+    expect(await git('rev-parse', 'HEAD')).toBe(before);
+    await rm(join(inner, 'inner.txt'));
+    expect(await open()).toMatchObject({ success: true });
   });
 
   it('happens once, however often it is asked for', async () => {
