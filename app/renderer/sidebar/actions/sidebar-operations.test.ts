@@ -149,3 +149,17 @@ it('removes no chat whose machine in the cloud is not known of', async () => {
   expect(waitingAlerts.getSnapshot()).toEqual(['No answer.']);
   expect(snackbar).toBeNull();
 });
+
+it('archives those chats of a project that the user hosts, and says so where there are none', async () => {
+  const theirs = { id: 'c3', project_id: 's', access_role: 'collaborator' } as never;
+  sidebar.listAllProjectConversations.mockResolvedValueOnce([theirs]);
+  await operations.archiveProjectChats(shared);
+  expect(snackbar).toBeNull();
+  expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('Only the host')]);
+
+  sidebar.listAllProjectConversations.mockResolvedValueOnce([theirs, ...chats]);
+  await operations.archiveProjectChats(shared);
+  expect(snackbar).toMatchObject({ message: 'Archiving 2 chats of Theirs…' });
+  await letItClose();
+  expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c1', 'c2']);
+});

@@ -18,6 +18,7 @@ import {
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import { announceProjectLeft } from '../../services/placement/project-left';
 import { showAlert } from '../../services/show-alert';
+import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 
 const LOOK_MS = 5000;
@@ -36,6 +37,7 @@ interface SidebarOperationInputs {
 
 const CHAT_NOT_REMOVED = 'Failed to remove this chat. Please try again.';
 const CHATS_NOT_ARCHIVED = 'Some chats could not be archived. Please try again.';
+const CHATS_OF_OTHERS = 'Only the host of a chat can archive it. You host none here.';
 const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 
 const groupOf = ({ project_id }: Conversation) => project_id ?? 'none';
@@ -119,8 +121,10 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function archiveChats(project: Project): Promise<void> {
-    const chats = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
+    const all = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
+    const chats = all.filter(canManageChat);
     const count = chats.length;
+    if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
     if (count === 0) return;
     scheduleUndoableAction(`Archiving ${counted(count)} of ${project.name}…`, async () => {
       const outcomes = await Promise.allSettled(
