@@ -11,6 +11,8 @@ export interface ToolAnswer {
   /** A few words for the transcript, such as "3 files" or "exit=1". */
   summary?: string;
   failed?: boolean;
+  /** Why it failed, in the user's words; without it the text says so. */
+  reason?: string | undefined;
   /** Pictures and documents, for models that read them. */
   files?: ModelFile[];
 }

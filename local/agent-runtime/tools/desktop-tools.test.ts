@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest';
+import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
+import type { ToolUse } from './agent-tool';
 import { DesktopTools } from './desktop-tools';
 
 it('covers all use of pages by one lasting permission, looking at them and each program by others', () => {
@@ -16,4 +18,21 @@ it('covers all use of pages by one lasting permission, looking at them and each 
   const start = (script: string) =>
     subjectOf('preview_configure', { command: 'npm', args: ['run', script] });
   expect(start('dev')).not.toBe(start('other'));
+});
+
+it('tells the user why a call failed in words, and the model all that is known', async () => {
+  const state = { phase: 'failed', logsTail: ['Port 4300 is taken.'] };
+  const error = { code: 'preview_exited', message: 'The server ended.' };
+  const outcome = { $case: 'previewRun', previewRun: { success: false, state, error } } as const;
+  const request = ({ requestId }: { requestId: string }) =>
+    tools.complete(requestId, ToolResult.fromPartial({ outcome }));
+  const tools = new DesktopTools({ request } as unknown as EventStream);
+  tools.replace([{ name: 'preview_run', description: '' }]);
+  const use = { callId: 'c', signal: new AbortController().signal } as ToolUse;
+  const answer = await tools.offered[0]?.run({}, use);
+  expect(answer).toMatchObject({
+    failed: true,
+    reason: 'The server ended.\nPort 4300 is taken.',
+    text: expect.stringContaining('preview_exited'),
+  });
 });

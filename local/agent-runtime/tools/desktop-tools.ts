@@ -24,6 +24,18 @@ function isDefinition(value: Record<string, unknown>): boolean {
   return typeof value.name === 'string' && typeof value.description === 'string';
 }
 
+interface ResultContent {
+  success?: boolean;
+  error?: string | { message?: string };
+  state?: { logsTail?: string[] };
+}
+
+/** What the user reads of a failure, with what a preview's server printed last. */
+function reasonOf({ error, state }: ResultContent): string | undefined {
+  const message = typeof error === 'string' ? error : error?.message;
+  return message && [message, ...(state?.logsTail ?? [])].join('\n');
+}
+
 /** The result as the model reads it: its images apart, its bytes left out of the text. */
 function readResult(result: ToolResult | undefined): ToolAnswer {
   const outcome = result?.outcome;
@@ -40,10 +52,15 @@ function readResult(result: ToolResult | undefined): ToolAnswer {
     shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
   }
   const { toolCallId: _, ...members } = ToolResult.toJSON(shown) as Record<string, unknown>;
-  const content = Object.values(members)[0] as { success?: boolean } | undefined;
+  const content = Object.values(members)[0] as ResultContent | undefined;
   // A plain default such as "success: false" is left out of the JSON form.
   const failed = 'success' in (Object.values(outcome)[1] ?? {}) && content?.success !== true;
-  return { text: shorten(JSON.stringify({ success: !failed, ...content })), files, failed };
+  return {
+    text: shorten(JSON.stringify({ success: !failed, ...content })),
+    files,
+    failed,
+    ...(failed && content && { reason: reasonOf(content) }),
+  };
 }
 
 /** Screens with many pixels give pictures that are larger than models take. */

@@ -213,7 +213,7 @@ async function runCall(
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = answer.summary;
-  if (answer.failed) shown.raw_error_excerpt = shorten(answer.text, EXCERPT);
+  if (answer.failed) shown.raw_error_excerpt = shorten(answer.reason ?? answer.text, EXCERPT);
   else shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
   around.onCall(shown);
   return resultOf(call, answer);
