@@ -63,9 +63,11 @@ describe('the line for several calls', () => {
       'Edited no file',
     ],
     [
-      'says that an edit is not done yet',
-      [toolCall('Read a.ts'), toolCall('Edit a.ts', { status: 'running' })],
-      'Read 1 file, editing 1 file',
+      'says that an edit or a command is not done yet',
+      ['Read a.ts', 'Edit a.ts', 'Run b'].map((words) =>
+        toolCall(words, words.startsWith('Read') ? {} : { status: 'running' }),
+      ),
+      'Read 1 file, editing 1 file, running 1 command',
     ],
     ['is empty without calls', [], ''],
   ])('%s', (_, calls, line) => {

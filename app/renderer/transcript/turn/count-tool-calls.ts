@@ -48,7 +48,7 @@ const LABELS: Readonly<Record<ToolVerbCategory, CountedLabel | string>> = {
   search: counted('Searched', 'time', 'times'),
   list: counted('Listed', 'time', 'times'),
   edit: { ...counted('Edited', 'file', 'files', 'edit', 'write'), ongoingVerb: 'Editing' },
-  run: counted('Ran', 'command', 'commands', 'run'),
+  run: { ...counted('Ran', 'command', 'commands', 'run'), ongoingVerb: 'Running' },
   web: 'Searched the web',
   review: 'Reviewed code',
   delegate: 'Delegated work',
