@@ -89,6 +89,28 @@ it('brings the chosen tab to the middle and offers buttons only where there is m
   await expect.poll(() => right.count()).toBe(0);
 });
 
+it('keeps the chosen tab in view when the row gets narrower, until one looks at others', async () => {
+  const row = strip().locator('..');
+  const narrow = (width: number) =>
+    row.locator('..').evaluate((element, size) => {
+      element.style.width = `${size}px`;
+    }, width);
+  const isShown = async () => {
+    const [seen, chosen] = [await row.boundingBox(), await tab('Telemetry pipeline').boundingBox()];
+    if (!seen || !chosen) return false;
+    return chosen.x >= seen.x - 1 && chosen.x + chosen.width <= seen.x + seen.width + 1;
+  };
+  await tab('Telemetry pipeline').click();
+  await narrow(340);
+  await expect.poll(isShown).toBe(true);
+
+  await page.getByRole('button', { name: 'Scroll tabs left' }).click();
+  await expect.poll(isShown).toBe(false);
+  await narrow(320);
+  await expect.poll(async () => (await row.boundingBox())?.width).toBeLessThan(260);
+  expect(await isShown()).toBe(false);
+});
+
 it('keeps the line under the active tab, also while its label grows', async () => {
   const trigger = (name: string) => page.getByRole('tab', { name });
   const line = page.locator('[data-slot="tab-indicator"]');

@@ -66,6 +66,9 @@ export function RightRailTabStrip({
   const suppressClick = useRef(false);
   const endDrag = useRef<() => void>(undefined);
   const focused = useRef<FocusPlace>(null);
+  const active = useRef<string | null>(null);
+  /** Until the user looks at other tabs. */
+  const showsActive = useRef(false);
 
   const readScroll = useCallback(() => {
     const element = viewport.current;
@@ -75,12 +78,26 @@ export function RightRailTabStrip({
     setCanScrollRight(element.scrollLeft < furthest - 2);
   }, []);
 
+  const showActive = useCallback((behavior: ScrollBehavior) => {
+    const element = viewport.current;
+    const tab = element?.querySelector<HTMLElement>(
+      `[${tabInstanceAttribute}="${CSS.escape(active.current ?? '')}"]`,
+    );
+    if (!element || !tab) return;
+    const left = Math.max(0, tab.offsetLeft - (element.clientWidth - tab.offsetWidth) / 2);
+    element.scrollTo({ left, behavior });
+  }, []);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: other tabs make another width
   useLayoutEffect(readScroll, [children, readScroll]);
-  useLayoutEffect(
-    () => (viewport.current ? observeSize([viewport.current], readScroll) : undefined),
-    [readScroll],
-  );
+  useLayoutEffect(() => {
+    if (!viewport.current) return;
+    return observeSize([viewport.current], () => {
+      // A tab may bring buttons of its own, which leave the row less room.
+      if (showsActive.current) showActive('auto');
+      readScroll();
+    });
+  }, [readScroll, showActive]);
 
   // A tab that is closed by keyboard leaves the focus to the one in its place.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tab may have gone
@@ -90,23 +107,20 @@ export function RightRailTabStrip({
   }, [children]);
 
   useEffect(() => {
-    const element = viewport.current;
-    if (!element || !activeInstanceId) return;
-    const tab = element.querySelector<HTMLElement>(
-      `[${tabInstanceAttribute}="${CSS.escape(activeInstanceId)}"]`,
-    );
-    if (!tab) return;
-    const left = Math.max(0, tab.offsetLeft - (element.clientWidth - tab.offsetWidth) / 2);
-    element.scrollTo({ left, behavior: scrollBehavior() });
+    active.current = activeInstanceId ?? null;
+    showsActive.current = true;
+    if (!activeInstanceId) return;
+    showActive(scrollBehavior());
     const timer = window.setTimeout(readScroll, smoothScrollMs);
     return () => window.clearTimeout(timer);
-  }, [activeInstanceId, readScroll]);
+  }, [activeInstanceId, readScroll, showActive]);
 
   useEffect(() => () => endDrag.current?.(), []);
 
   const scroll = (direction: -1 | 1) => {
     const element = viewport.current;
     if (!element) return;
+    showsActive.current = false;
     const distance = Math.max(160, Math.round(0.65 * element.clientWidth));
     element.scrollBy({ left: direction * distance, behavior: scrollBehavior() });
   };
@@ -144,6 +158,9 @@ export function RightRailTabStrip({
           canScrollRight && 'has-right-overflow',
         )}
         onScroll={readScroll}
+        onWheel={() => {
+          showsActive.current = false;
+        }}
         onDragStart={(event) => event.preventDefault()}
         onClickCapture={(event) => {
           if (!suppressClick.current) return;
