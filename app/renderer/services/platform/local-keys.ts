@@ -48,7 +48,8 @@ async function saveApiKeys(
     if (!apiKey) continue;
     const result = validations[provider] ?? (await validateProvider(provider, { apiKey }));
     if (result.is_valid !== true) {
-      throw new Error(`${label}: ${result.message || 'Key did not validate.'}`);
+      const reason = result.message || 'Key did not validate.';
+      throw new Error(reason.startsWith(label) ? reason : `${label}: ${reason}`);
     }
     checked[provider] = {
       redacted_label: result.redacted_label,
