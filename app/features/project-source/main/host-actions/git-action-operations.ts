@@ -47,10 +47,12 @@ export function createActionOperations(services: GitActionServices): Record<stri
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      const built = await readPersistedGitActionView(root, conversation, services);
+      // Whoever asks from elsewhere hears of no change by itself, and asks when there may be one.
+      const options = { ...services, forceRefresh: true };
+      const built = await readPersistedGitActionView(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };
     },
-    'git.action': async ({ root, payload, request }) => {
+    'git.action': async ({ root, payload, request, guest }) => {
       const operation = GIT_ACTIONS.find((known) => known === payload.operation);
       if (!operation) throw new Error('Git action operation is required.');
       const isAboutPr = operation === 'create-pr' || operation === 'merge-pr';
@@ -70,7 +72,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: textOf(payload, 'prHeadSha') || null,
-          mergeTarget: mergeTargetOf(payload),
+          mergeTarget: { ...mergeTargetOf(payload), isForGuest: guest !== undefined },
         },
         services,
       );

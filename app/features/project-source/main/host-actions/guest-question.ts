@@ -112,7 +112,7 @@ async function describeAction({ payload = {} }: HostActionRequest, root: string)
     case 'push':
       return `Commit all changes and push ${await pushed(root)}`;
     case 'create-pr':
-      return `Open a pull request for ${await pushed(root)}`;
+      return `Commit all changes and open a pull request for ${await pushed(root)}`;
     case 'merge-pr':
       return `Merge the pull request #${Number(payload.prNumber)}`;
     default:

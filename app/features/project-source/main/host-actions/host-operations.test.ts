@@ -153,6 +153,8 @@ describe('operations', () => {
     expect(await run('git.action', { operation: 'commit' })).toMatchObject({
       error: 'There are no local changes to commit.',
     });
+    await write('a.txt');
+    expect(await run('git.action_view')).toMatchObject({ snapshot: { commitDisabled: false } });
   });
 
   it('push for the cloud service only to the repository that it named', async () => {

@@ -91,11 +91,12 @@ export function createPullRequestOperations({
       return created;
     },
 
-    'github.pr.merge': async ({ root, payload }) => {
+    'github.pr.merge': async ({ root, payload, guest }) => {
       const merged = await pullRequests.merge(root, {
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
         ...mergeTargetOf(payload),
+        isForGuest: guest !== undefined,
       });
       gitContextService.invalidate(root);
       return merged;

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
-import { makeFolder } from '../project-fixture';
+import { makeFolder, makeRepository } from '../project-fixture';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { createPullRequests } from './pull-requests';
 
@@ -11,5 +11,21 @@ it('says how the work comes home that its host merges later', async () => {
   expect(await merge(await makeFolder(onTestFinished), { number: 7, method: 'squash' })).toEqual({
     ...{ success: true, pr: { state: 'OPEN' }, hasMoreToDo: true },
     message: 'Submitted PR #7. Once it is merged, run git pull in your project folder.',
+  });
+});
+
+it("tells a guest of the merge, and nothing of what the host's folder holds", async () => {
+  const pr = { state: 'MERGED', baseBranch: 'main' };
+  const host = {
+    merge: async () => ({ success: true, pr, message: 'Merged PR #7.' }),
+  } as unknown as PullRequests;
+  const { merge } = createPullRequests({ vostrel: host, github: host });
+  const folder = await makeFolder(onTestFinished);
+  await makeRepository(folder);
+  const request = { number: 7, method: 'squash' as const };
+  expect(await merge(folder, request)).toMatchObject({ hasMoreToDo: true });
+  expect(await merge(folder, { ...request, isForGuest: true })).toEqual({
+    ...{ success: true, pr },
+    message: 'Merged PR #7. The host’s project folder was not updated.',
   });
 });

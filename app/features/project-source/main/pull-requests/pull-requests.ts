@@ -34,13 +34,18 @@ export function createPullRequests(hosts: {
     },
     async merge(checkout, request) {
       const merged = await (await hostOf(checkout)).merge(checkout, request);
-      if (merged.success && merged.pr?.state === 'OPEN') {
+      const { isForGuest } = request;
+      if (merged.success && merged.pr?.state === 'OPEN' && !isForGuest) {
         const message = `${merged.message} ${PULL_LATER}`;
         return { ...merged, message, hasMoreToDo: true };
       }
       const base = merged.success && merged.pr?.state === 'MERGED' && merged.pr.baseBranch;
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
+      if (isForGuest) {
+        const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
+        return { ...merged, message: merged.message + notice };
+      }
       const message = tellOfMerge(merged.message, update);
       return { ...merged, message, hasMoreToDo: !update.isUpdated };
     },

@@ -42,7 +42,7 @@ export interface GitActionRunRequest {
   /** The commit of the pull request that the user has seen. */
   prHeadSha?: string | null;
   /** Where a pull request may be merged. */
-  mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
+  mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly' | 'isForGuest'>;
 }
 
 export interface GitActionRunServices {

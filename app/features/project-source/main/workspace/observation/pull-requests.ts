@@ -38,6 +38,8 @@ export interface MergePullRequest {
   authorizedRepository?: string;
   /** Only where Vostrel itself keeps the code. */
   managedForgeOnly?: boolean;
+  /** Somebody else asks than the user of this computer, whose folders are not for him to know. */
+  isForGuest?: boolean;
 }
 
 export interface BranchPullRequest {
