@@ -53,7 +53,9 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
     page.locator(`:focus:is([aria-label="${name}"], :has-text("${name}"))`).waitFor();
 
   await page.getByRole('button', { name: 'Chat actions' }).focus();
-  await press('Enter', 'ArrowDown', 'Enter');
+  await press('Enter');
+  await page.locator('[role="menuitem"]:focus').waitFor();
+  await press('ArrowDown', 'Enter');
   await focused('Rename chat');
   await page.keyboard.insertText('Mend the taxes');
   await press('Enter');
@@ -88,7 +90,7 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
   const width = () => page.getByLabel('Sidebar', { exact: true }).evaluate((e) => e.clientWidth);
   const before = await width();
   await page.getByRole('button', { name: 'Resize sidebar' }).press('ArrowRight');
-  expect(await width()).toBe(before + 16);
+  await eventually(async () => expect(await width()).toBe(before + 16));
 });
 
 it('leaves a chat’s title its room in a narrow window', async () => {
@@ -180,14 +182,19 @@ it('keeps its tabs when the service fails at the start', async () => {
   await openProjectTab(page, 'Website');
   await opens('New chat');
   const names = () => page.getByRole('tab').allInnerTexts();
-  expect(await names()).toEqual(['Checkout', 'Website']);
+  await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
   await cause({ kind: 'status', status: 500, path: '/projects/*', method: 'GET' });
   await page.reload();
   const unavailable = page.getByRole('main').getByRole('alert');
   await unavailable.getByText('Chats are unavailable right now.').waitFor();
   expect(await names()).toEqual([]);
   await window.call('DELETE', '/test/faults');
-  await page.getByRole('main').getByRole('button', { name: 'Retry' }).click();
+  // The page may have tried again by itself, and taken the button away.
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: 'Retry' })
+    .click({ timeout: 5000 })
+    .catch(() => {});
   await page.getByRole('button', { name: 'Website' }).waitFor();
   await page.reload();
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));

@@ -279,3 +279,23 @@ it('asks again by itself for chats that only a saved copy could name', async () 
   await vi.waitFor(() => expect(idsOf(id)).toEqual(chats));
   stop();
 });
+
+it('asks again by itself for what could not be read', async () => {
+  const { id, chats } = await newProject(2);
+  const { data, idsOf } = open(id);
+  const stop = data.follow();
+  const failures = () => [
+    data.projects.getSnapshot().projectsLoadFailed,
+    Boolean(data.sections.getSnapshot().sections[id]?.error),
+  ];
+  meddle = () => reply({}, 500);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  data.readEverything();
+  await vi.waitFor(() => expect(failures()).toEqual([true, true]));
+  meddle = () => undefined;
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(idsOf(id)).toEqual(chats));
+  expect(failures()).toEqual([false, false]);
+  stop();
+});

@@ -16,8 +16,8 @@ import { createSidebarSections } from './sidebar-sections';
 
 /** Chats that end at the same time are one reason to read the list again. */
 const STEP_MS = 100;
-/** Until lists that only a saved copy could give are asked for again. */
-const COPY_AGE_MS = 10_000;
+/** Until lists that could not be read, or that only a saved copy could give, are asked for again. */
+const NEXT_TRY_MS = 10_000;
 const LIST_PAGE = 100;
 
 export interface SidebarInputs {
@@ -97,7 +97,12 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     isListWanted = true;
     void reads.fresh();
   };
-  const readAgain = inSteps(COPY_AGE_MS, readEverything);
+  const readAgain = inSteps(NEXT_TRY_MS, readEverything);
+  const askAfterFailure = () => {
+    const { projectsLoadFailed } = projects.getSnapshot();
+    const lists = Object.values(sections.getSnapshot().sections);
+    if (projectsLoadFailed || lists.some(({ error }) => error)) readAgain.ask();
+  };
 
   return {
     projects,
@@ -108,12 +113,16 @@ export function createSidebarData(inputs: () => SidebarInputs) {
 
     follow(): () => void {
       const unfollow = activity.follow();
-      const stopAsking = onCopyUsed((path) => {
-        if (SIDEBAR_LISTS.test(path)) readAgain.ask();
-      });
+      const stopAsking = [
+        onCopyUsed((path) => {
+          if (SIDEBAR_LISTS.test(path)) readAgain.ask();
+        }),
+        projects.subscribe(askAfterFailure),
+        sections.subscribe(askAfterFailure),
+      ];
       return () => {
         unfollow();
-        stopAsking();
+        for (const stop of stopAsking) stop();
         readAgain.stop();
         readSoon.stop();
         sections.invalidate();
