@@ -13,6 +13,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
+          setupFiles: ['tests/patient-waits.ts'],
           // Some start processes, which takes its time on a busy machine.
           testTimeout: 120_000,
           hookTimeout: 120_000,
@@ -24,8 +25,13 @@ export default defineConfig({
           name: 'window',
           environment: 'jsdom',
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
-          setupFiles: ['app/renderer/test-patience.ts', 'app/renderer/test-workers.ts'],
+          setupFiles: [
+            'tests/patient-waits.ts',
+            'app/renderer/test-patience.ts',
+            'app/renderer/test-workers.ts',
+          ],
           testTimeout: 120_000,
+          expect,
         },
       },
       {
@@ -34,9 +40,10 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
-          // Some start it several times.
-          testTimeout: 300_000,
-          hookTimeout: 120_000,
+          setupFiles: ['tests/patient-waits.ts'],
+          // Some start it a dozen times, and on a busy machine each step may take its whole patience.
+          testTimeout: 6 * PATIENCE_MS,
+          hookTimeout: 3 * PATIENCE_MS,
           expect,
           // An application at work keeps more than one processor busy. The command line can't change this.
           maxWorkers: 5,

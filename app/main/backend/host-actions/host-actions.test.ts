@@ -256,7 +256,7 @@ describe('the road from the message server', () => {
     );
   }
   const reaches = (state: string) =>
-    vi.waitFor(() => expect(link.getStatus()).toMatchObject({ state }), 20_000);
+    vi.waitFor(() => expect(link.getStatus()).toMatchObject({ state }));
 
   it('is open for one session, and says why an operation is not run', async () => {
     link.follow(IDENTITY);
@@ -325,7 +325,7 @@ describe('the road from the message server', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     const slow = ask();
-    await vi.waitFor(() => expect(issued).toBe(2), 15_000);
+    await vi.waitFor(() => expect(issued).toBe(2));
     await reaches('connected');
     finish();
     expect((await slow).outcome?.$case).toBe('result');

@@ -1,7 +1,8 @@
-import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
@@ -43,7 +44,7 @@ describe('the project watch', () => {
     (shell.windows.created[0]?.contents.sent ?? []).map(
       ({ args: [event] }) => (event as { path: string | null }).path,
     );
-  const hears = (path: string) => vi.waitFor(() => expect(heard()).toContain(path), 10_000);
+  const hears = (path: string) => vi.waitFor(() => expect(heard()).toContain(path));
   const write = (name: string, text = 'x') => writeFile(join(project, name), text);
 
   it('tells of what git would notice, and of nothing else', async () => {
@@ -61,13 +62,14 @@ describe('the project watch', () => {
       expect(heard().filter((path) => path === 'new [1].txt').length).toBeGreaterThan(1);
     });
     // Made in one go: its files may be older than its watch.
-    await mkdir(join(project, 'src/deep/er'), { recursive: true });
-    await write('src/deep/er/a.ts');
+    await mkdir(join(folder, 'made/deep/er'), { recursive: true });
+    await writeFile(join(folder, 'made/deep/er/a.ts'), 'x');
+    await rename(join(folder, 'made'), join(project, 'src'));
     await hears('src');
     await vi.waitFor(async () => {
       await write('src/deep/er/a.ts', String(Math.random()));
       expect(heard()).toContain('src/deep/er/a.ts');
-    }, 10_000);
+    });
     await commitFile(project, 'b.txt', 'b');
     await hears('.git/index');
     await hears('.git/logs/HEAD');
@@ -79,7 +81,7 @@ describe('the project watch', () => {
     await vi.waitFor(async () => {
       await write('dist/a.js', String(Math.random()));
       expect(heard()).toContain('dist/a.js');
-    }, 10_000);
+    });
   });
 
   it('takes in what stops being ignored while it begins', async () => {
@@ -96,7 +98,7 @@ describe('the project watch', () => {
     await vi.waitFor(async () => {
       await write('dist/a.js', String(Math.random()));
       expect(changes).toContain('dist/a.js');
-    }, 10_000);
+    });
   });
 
   it('misses no file that is added while git is asked', async () => {
@@ -127,7 +129,7 @@ describe('the project watch', () => {
     await hears('.git/index');
     await hears('.git/logs/HEAD');
     await hears('b.txt');
-    await rm(worktree, { recursive: true });
+    await removeFolder(worktree);
     const id = answer.success ? answer.subscriptionId : '';
     for (let time = 0; time < 2; time += 1) {
       expect(await shell.call(PROJECT_SOURCE_IPC.projectWatchUnsubscribe, id)).toEqual({
