@@ -1,6 +1,7 @@
-import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { mkdtemp, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { TurnReport } from '../local/runtime-link';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { LoopbackProviders, type Script } from './loopback-providers';
@@ -66,7 +67,7 @@ export class AgentAtWork {
     await this.service.stop();
     this.providers.stop();
     for (const folder of [this.project, this.stateFolder]) {
-      await rm(folder, { recursive: true, force: true });
+      await removeFolder(folder);
     }
   }
 }

@@ -30,7 +30,7 @@ beforeEach(async () => {
     '/other': '<title>Other</title>Words of another page',
   });
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   site.close();
@@ -76,4 +76,4 @@ it('lets the agent try a form while the user watches, and another one work unsee
   await eventually(() => expect(site.requests).toContain('GET /other'));
   expect(await panel.getByRole('tab', { name: 'Order of Ada', selected: true }).count()).toBe(1);
   expect(await panel.getByRole('tab', { name: 'Other' }).count()).toBe(0);
-}, 200_000);
+});

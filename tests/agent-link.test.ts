@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { credentials, status } from '@grpc/grpc-js';
@@ -19,6 +19,7 @@ import {
 import { createHostCommandService } from '../app/main/backend/prompts/host-command-service';
 import { PromptContextService } from '../app/main/backend/prompts/prompt-context-service';
 import { getReadyDraftSidecar } from '../app/main/backend/ready-sidecar-client';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
@@ -42,7 +43,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await backend.shutdown();
   await service.stop();
-  await rm(folder, { recursive: true, force: true });
+  await removeFolder(folder);
   vi.restoreAllMocks();
 });
 

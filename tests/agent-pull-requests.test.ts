@@ -173,5 +173,4 @@ it.runIf(hasGh)(
     await onVostrelGit();
     await onGitHub();
   },
-  300_000,
 );

@@ -1,12 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { HostActionLink } from '../app/main/backend/host-actions/host-action-link';
 import { createHostActionCredentialRequest } from '../app/main/backend/host-actions/request-host-action-credential';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
@@ -92,7 +93,7 @@ afterEach(async () => {
   const ended = once(cloud, 'exit');
   cloud.kill();
   await ended;
-  await rm(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 async function configure(providerSecrets: Record<string, string>): Promise<void> {

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 
@@ -22,7 +23,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await runtime.stop();
   await service.stop();
-  await rm(project, { recursive: true, force: true });
+  await removeFolder(project);
 });
 
 /** Gives a delegated agent its only prompt. */
@@ -109,7 +110,7 @@ it('begins once, also when the answer to its start is lost', async () => {
 
 it('gives work away in the name of whoever steered the turn', async () => {
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
-  await runtime.submit('parent', 'turn', 'run touch begun; sleep 1');
+  await runtime.submit('parent', 'turn', 'run touch begun; until test -e go; do sleep 0.05; done');
   await eventually(() => expect(made('begun')).toBe(true));
   const steering = { conversation_id: 'parent', kind: 'interrupt', author_id: 'user-2' } as const;
   service.send({
@@ -120,6 +121,8 @@ it('gives work away in the name of whoever steered the turn', async () => {
       created_at: new Date().toISOString(),
     },
   });
+  await service.delivery();
+  await writeFile(join(project, 'go'), '');
   await service.ending('turn');
   expect(service.delegations).toMatchObject([
     { request_turn_id: 'turn', asked_by_command_id: 'guests' },

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { mkdtemp, realpath } from 'node:fs/promises';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -15,6 +15,7 @@ import {
   SubmitPromptRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import {
   type ConversationCommand,
   REHEARSAL_MODEL_ID,
@@ -332,6 +333,6 @@ export class StartedRuntime {
       this.child.kill();
       await exited;
     }
-    await rm(this.#folder, { recursive: true, force: true });
+    await removeFolder(this.#folder);
   }
 }

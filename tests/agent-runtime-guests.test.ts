@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { markGuestWorktree, unmarkGuestWorktree } from '../base/node/git';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { ConversationCommand, TurnReport } from '../local/runtime-link';
 import { AgentAtWork } from './agent-at-work';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
@@ -26,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await runtime.stop();
   await service.stop();
-  await rm(project, { recursive: true, force: true });
+  await removeFolder(project);
 });
 
 const guestCommand = (id: string, content: string): ConversationCommand => ({
@@ -93,10 +94,12 @@ it('what the host has allowed for himself, he has allowed for nobody else', asyn
 });
 
 it('a turn is his from the moment that he steers it', async () => {
-  await runtime.submit('c1', 'm1', 'run touch begun; sleep 1');
+  await runtime.submit('c1', 'm1', 'run touch begun; until test -e go; do sleep 0.05; done');
   await eventually(() => expect(made('begun')).toBe(true));
   const steer = { type: 'turn.steer', conversation_id: 'c1', command_id: 'm1' } as const;
   service.send({ ...steer, command: guestCommand('g1', 'run touch stolen') });
+  await service.delivery();
+  await writeFile(join(project, 'go'), '');
   expect(await question(1)).toMatchObject({ askedBy: 'Colin (colin@example.com)' });
   expect(made('stolen')).toBe(false);
 });

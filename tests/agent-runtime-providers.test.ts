@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { LoopbackProviders, type ModelStep } from './loopback-providers';
 
@@ -54,7 +55,7 @@ afterEach(async () => {
   await runtime.stop();
   await service.stop();
   providers.stop();
-  await rm(project, { recursive: true, force: true });
+  await removeFolder(project);
 });
 
 function everythingTold(): string {

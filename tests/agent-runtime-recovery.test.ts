@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import {
@@ -32,7 +33,7 @@ afterEach(async () => {
   await runtime.stop();
   await service.stop();
   providers.stop();
-  await Promise.all([project, state].map((folder) => rm(folder, { recursive: true, force: true })));
+  await Promise.all([project, state].map((folder) => removeFolder(folder)));
 });
 
 async function startRuntime(environment: Record<string, string> = {}): Promise<void> {

@@ -1,12 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { TurnReport } from '../local/runtime-link';
 import {
   ACCESS_TOKEN,
@@ -32,7 +33,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await runtime.stop();
   await service.stop();
-  await rm(project, { recursive: true, force: true });
+  await removeFolder(project);
 });
 
 interface ShownBlock {

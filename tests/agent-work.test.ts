@@ -11,7 +11,7 @@ let conversationId: string;
 beforeEach(async () => {
   working = await WorkingApplication.start();
   conversationId = await working.newChat('ask_first');
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 const submit = (message: string) => working.submit(conversationId, message);
@@ -47,7 +47,7 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   // Whoever reads the log learns nothing that opens a door.
   expect(working.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
   expect(working.application.output).not.toContain('Good day');
-}, 120_000);
+});
 
 it('a killed runtime is back by itself, and a prompt runs once whatever happens', async () => {
   const first = await runtimeProcess();

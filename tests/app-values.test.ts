@@ -1,10 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import {
-  makeRepository,
-  setGitIdentity,
-} from '../app/features/project-source/main/project-fixture';
 import { visit } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
@@ -18,14 +14,8 @@ const manifest = (build: string) => JSON.stringify({ scripts: { build, start: 'n
 let working: WorkingApplication;
 
 beforeEach(async () => {
-  working = await WorkingApplication.start(async (folder) => {
-    await makeRepository(folder);
-    await setGitIdentity(folder);
-  });
-  const settings = JSON.stringify({ permissionMode: 'full_access' });
-  await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
-  await working.page.keyboard.press('Control+n');
-}, 120_000);
+  working = await WorkingApplication.startInRepository();
+});
 afterEach(() => working.stop());
 
 it('an agent publishes an app that asks for its values, and mends it when that fails', async () => {

@@ -7,9 +7,10 @@ import { createInterface } from 'node:readline';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/faults';
-import { WAIT } from './eventually';
-import { processesWith } from './is-alive';
+import { eventually, WAIT } from './eventually';
+import { killIfAlive, processesWith } from './is-alive';
 
 const root = join(import.meta.dirname, '..');
 
@@ -55,12 +56,12 @@ export class TestCloud {
   /** Ends the server by which the service reaches desktops. */
   async killMessageServer(): Promise<void> {
     const ids = await processesWith(`nats-server\0--config\0${this.folder}`);
-    for (const id of ids) process.kill(id, 'SIGKILL');
+    for (const id of ids) killIfAlive(id);
   }
 
   async stop(): Promise<void> {
     await this.interrupt();
-    await rm(this.folder, { recursive: true, force: true });
+    await removeFolder(this.folder);
   }
 
   async fault(fault: Fault): Promise<void> {
@@ -205,7 +206,7 @@ export class TestApplication {
 
   /** Ends all its processes in the same moment: no one of them can still save for another. */
   async lose(): Promise<void> {
-    for (const id of await this.processes()) process.kill(id, 'SIGKILL');
+    for (const id of await this.processes()) killIfAlive(id);
     await vi.waitFor(async () => expect(await this.processes()).toEqual([]), WAIT);
     await this.forgetWindow();
   }
@@ -234,27 +235,32 @@ export class TestApplication {
     await this.forgetWindow();
   }
 
+  /** Whoever reads the output of a failed test learns at what it stood. */
+  private async noteWhatShows(): Promise<void> {
+    const page = this.driver?.contexts()[0]?.pages()[0];
+    const text = await page?.innerText('body', { timeout: 2000 }).catch(() => undefined);
+    if (text) this.output += `\nAt the end the window showed:\n${text}\n`;
+  }
+
   /** The window's browser notices the end a moment later, and would save its profile first. */
   private async endBrowser(): Promise<void> {
-    for (const id of await processesWith(this.userDataFolder)) {
-      try {
-        process.kill(id, 'SIGKILL');
-      } catch {
-        // It ended by itself.
-      }
-    }
+    for (const id of await processesWith(this.userDataFolder)) killIfAlive(id);
     expect(await processesWith(this.userDataFolder)).toEqual([]);
   }
 
   async remove(): Promise<void> {
+    await this.noteWhatShows();
     await this.kill();
     await vi.waitFor(() => this.endBrowser(), WAIT);
-    await rm(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    await removeFolder(this.home);
   }
 
   /** Everything that lies on the disk, by the file's name. */
   async files(): Promise<Map<string, Buffer>> {
-    const entries = await readdir(this.home, { recursive: true, withFileTypes: true });
+    // A running application removes folders while they are read.
+    const entries = await eventually(() =>
+      readdir(this.home, { recursive: true, withFileTypes: true }),
+    );
     const files = entries.filter((entry) => entry.isFile());
     return new Map(
       await Promise.all(

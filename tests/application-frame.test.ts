@@ -48,6 +48,7 @@ it('opens again with the chat and the tabs that its user left', async () => {
   await shows(page, 'Mend the totals');
   await click(page, 'button', 'Chat actions');
   await click(page, 'menuitem', 'Rename chat');
+  await page.locator(':focus[aria-label="Rename chat"]').waitFor(WAIT);
   await page.keyboard.type('Mend the taxes');
   await page.keyboard.press('Enter');
   await eventually(async () =>

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];
@@ -23,6 +23,7 @@ async function drive(application: StartedApplication) {
     `http://127.0.0.1:${await application.debuggingPort()}`,
   );
   const [context] = driver.contexts();
+  context?.setDefaultTimeout(WAIT.timeout);
   // The shell answers the page's question about leaving; without this the driver would.
   context?.on('dialog', () => {});
   const page = context?.pages()[0];
@@ -30,6 +31,10 @@ async function drive(application: StartedApplication) {
   await page.waitForURL(/^https?:/);
   return { driver, page };
 }
+
+/** The last of its browser's helpers end a moment after it. */
+const expectNothingLeftOf = (application: StartedApplication) =>
+  eventually(async () => expect(await application.processes()).toEqual([]));
 
 /** What lies in the user-data folder, without the browser's own profile and the running application's logs. */
 async function digestOfUserData({ userDataFolder }: StartedApplication): Promise<string[]> {
@@ -70,7 +75,7 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
   await driver.close();
   first.child.kill('SIGINT');
   expect(await first.end()).toBe(0);
-  expect(await first.processes()).toEqual([]);
+  await expectNothingLeftOf(first);
 });
 
 it('takes links from a second start, and starts again when the user restarts it by keyboard', async () => {
@@ -129,7 +134,7 @@ it('can be driven by another program in development, down to its end', async () 
   });
   expect(await ask('shutdown')).toMatchObject({ result: true });
   expect(await application.end()).toBe(0);
-  expect(await application.processes()).toEqual([]);
+  await expectNothingLeftOf(application);
 });
 
 it('is ready and goes on when nobody reads its output, and without its start script', async () => {

@@ -18,7 +18,7 @@ beforeEach(async () => {
   await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
   await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
   await working.page.locator(`.chat-thread-scroll[data-conversation-id="${chat}"]`).waitFor(WAIT);
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 it('a server and another agent work beside the chat, until the agent has its answer', async () => {
@@ -41,7 +41,7 @@ it('a server and another agent work beside the chat, until the agent has its ans
   await panel.getByText('GET /19 GET /20').waitFor(WAIT);
   await panel.getByRole('button', { name: `Stop ${server}` }).click();
   await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
-  expect(await processesWith('GET /$((++n))')).toEqual([]);
+  await eventually(async () => expect(await processesWith('GET /$((++n))')).toEqual([]));
 
   await panel.getByRole('button', { name: 'Back to background agents' }).click();
   await open('Find zebras, Running').click();

@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
@@ -73,10 +74,10 @@ it("keeps each state of a new user's project, and gives all of them back", async
 
   const ask = await createCloudClient(cloud);
   const [project] = (await ask('GET', '/projects')) as unknown as { id: string }[];
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
   await type(await restoreCommand(String(project?.id), 'my_app'), projects);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
   expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
   // The project goes on where it was.
   await backUp('three', page);
-}, 200_000);
+});

@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { bundlePageTools } from '../scripts/build.mjs';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
@@ -78,8 +78,12 @@ const button = (name: string) => ({
   locator_kind: 'role',
   locator_value: 'button',
   locator_name: name,
+  ...PATIENT,
 });
-const field = (id: string) => ({ locator_kind: 'css', locator_value: `#${id}` });
+const field = (id: string) => ({ locator_kind: 'css', locator_value: `#${id}`, ...PATIENT });
+/** What a click brings about may come a moment after its answer. */
+const shows = (id: string, text: string) =>
+  eventually(async () => expect((await read(`#${id}`)).visible_text).toBe(text));
 
 beforeAll(async () => {
   folder = await buildTestProgram({
@@ -109,7 +113,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop();
   site?.close();
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 describe('an agent on a page', () => {
@@ -125,12 +129,12 @@ describe('an agent on a page', () => {
       ({ labels }: { labels: string[] }) => labels[0]?.trim() === 'Name',
     );
     const filled = await call('browser_fill', {
-      ...{ locator_kind, locator_value, index },
+      ...{ locator_kind, locator_value, index, ...PATIENT },
       value: 'Ann',
     });
     expect(filled).toMatchObject({ filled: true, matchCount: 1 });
     await call('browser_press', { ...field('name'), key: 'Enter' });
-    const saved = { locator_kind: 'text', locator_value: 'Saved Ann', exact: true };
+    const saved = { locator_kind: 'text', locator_value: 'Saved Ann', exact: true, ...PATIENT };
     expect(await call('browser_wait_for', { condition: 'visible', ...saved })).toMatchObject({
       satisfied: true,
       observed: '1 matches',
@@ -142,9 +146,9 @@ describe('an agent on a page', () => {
       filled: true,
     });
     await call('browser_click', button('Save'));
-    expect((await read('#done')).visible_text).toBe('Saved');
+    await shows('done', 'Saved');
     await call('browser_fill', { ...field('day'), value: '2030-05-06' });
-    expect((await read('#heard')).visible_text).toBe('chose 2030-05-06');
+    await shows('heard', 'chose 2030-05-06');
     const { filled, error } = await call('browser_fill', { ...field('day'), value: '6 May' });
     expect(filled).toBe(false);
     expect(error.message).toContain('such as 2030-05-31');
@@ -162,7 +166,7 @@ describe('an agent on a page', () => {
   });
 
   it('presses nothing but what it means', async () => {
-    const covered = await call('browser_click', field('covered'));
+    const covered = await call('browser_click', { ...field('covered'), timeout_ms: 5000 });
     expect(covered.error.message).toContain('unobscured');
     const unclear = await call('browser_click', { locator_kind: 'css', locator_value: 'button' });
     expect(unclear.error.code).toBe('strict_locator_violation');
@@ -182,8 +186,8 @@ it('presses nothing on the page that takes the place of the one it read', async 
   await open('/leaving');
   const { error } = await call('browser_click', button('Pay'));
   expect(error.code).toMatch(/document_changed|interaction_failed/);
-  await call('browser_wait_for', { condition: 'url', url_pattern: '/trap' });
-  await call('browser_wait_for', { condition: 'load', load_state: 'load' });
+  await call('browser_wait_for', { condition: 'url', url_pattern: '/trap', ...PATIENT });
+  await call('browser_wait_for', { condition: 'load', load_state: 'load', ...PATIENT });
   expect((await read()).title).toBe('Trap');
 });
 
@@ -213,14 +217,17 @@ it('shows a page as a telephone would, and presses where it is drawn', async () 
   await eventually(async () => expect(await pictureWidth()).toBe(600));
   await call('browser_fill', { ...field('name'), value: 'small' });
   expect(await call('browser_click', button('Save'))).toMatchObject({ clicked: true });
-  expect((await read('#done')).visible_text).toBe('Saved small');
+  await shows('done', 'Saved small');
   await call('browser_set_viewport', { reset: true });
   await eventually(async () => expect(await pictureWidth()).toBe(1200));
 });
 
 it('ends with its prompt or its tab, whatever the user does meanwhile', async () => {
   await open('/form');
-  const never = JSON.stringify({ condition: 'visible', locator_kind: 'text', locator_value: 'No' });
+  const never = JSON.stringify({
+    ...{ condition: 'visible', locator_kind: 'text', locator_value: 'No' },
+    ...PATIENT,
+  });
   const [stopped, lasted] = await run<[Result, number]>(`
     const ending = new AbortController();
     const waiting = call('browser_wait_for', ${never}, ending.signal);
@@ -228,7 +235,7 @@ it('ends with its prompt or its tab, whatever the user does meanwhile', async ()
     const startedAt = Date.now();
     return [await waiting, Date.now() - startedAt];`);
   expect(stopped.error.code).toBe('browser_operation_cancelled');
-  expect(lasted).toBeLessThan(2000);
+  expect(lasted).toBeLessThan(PATIENT.timeout_ms);
 
   const closed = await run<Result>(`
     const { tabId } = await call('browser_tab_create', { url: '${site.origin}/next' });
@@ -242,7 +249,7 @@ it('ends with its prompt or its tab, whatever the user does meanwhile', async ()
 
 it('leaves the page’s own scripts no way to our own', async () => {
   await open('/form');
-  await call('browser_wait_for', { condition: 'load', load_state: 'load' });
+  await call('browser_wait_for', { condition: 'load', load_state: 'load', ...PATIENT });
   const found = await run(`
     const { activeTabId } = await call('browser_tab_list');
     return (await guestOf(activeTabId)).evaluate(

@@ -11,11 +11,22 @@ import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
-const SIGN_IN = `<title>Sign in</title>
-<form method="post" action="/sign-in"><label>Name <input name="name" autofocus></label></form>`;
-const notesOf = (name: string) => `<title>Notes of ${name}</title>
-<form method="post" action="/upload" enctype="multipart/form-data">
-  <input type="file" name="file" autofocus onchange="form.submit()"></form>`;
+/** Has its title once its field has the keyboard. */
+const fieldPage = (title: string, form: string) => `${form}<script>
+  const wait = setInterval(() => {
+    if (document.activeElement.name) document.title = '${title}', clearInterval(wait);
+  }, 20);
+</script>`;
+const SIGN_IN = fieldPage(
+  'Sign in',
+  '<form method="post" action="/sign-in"><label>Name <input name="name" autofocus></label></form>',
+);
+const notesOf = (name: string) =>
+  fieldPage(
+    `Notes of ${name}`,
+    `<form method="post" action="/upload" enctype="multipart/form-data">
+      <input type="file" name="file" autofocus onchange="form.submit()"></form>`,
+  );
 
 async function bodyOf(request: IncomingMessage): Promise<string> {
   let text = '';
@@ -50,7 +61,7 @@ beforeEach(async () => {
   closeDisplay = await openDisplay();
   await new Promise<void>((listens) => site.listen(0, '127.0.0.1', listens));
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   site.close();
@@ -112,4 +123,4 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
   await panel().getByRole('textbox', { name: 'Address' }).fill(address);
   await working.page.keyboard.press('Enter');
   await tab('Notes of Ada').waitFor(WAIT);
-}, 200_000);
+});

@@ -63,7 +63,7 @@ it('a prompt that is lost twice waits for the user, and a retry sends it once', 
   await retry().dblclick(WAIT);
   await eventually(async () => expect(await held()).toEqual(['Hello']));
   await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
-  expect(await prompts()).toEqual(['Hello']);
+  await eventually(async () => expect(await prompts()).toEqual(['Hello']));
 });
 
 it('a prompt of which nobody can tell is not sent again, but found', async () => {

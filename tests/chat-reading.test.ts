@@ -54,7 +54,7 @@ beforeEach(async () => {
   // The window learns of keys that it did not save itself when it is loaded.
   const { page } = working;
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   providers.stop();
@@ -94,7 +94,13 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     await page.mouse.wheel(0, -400);
     expect(await topOf(heading)).toBeGreaterThan(100);
   });
-  const line = await topOf(heading);
+  // The wheel turns the page on for a moment.
+  const line = await eventually(async () => {
+    const top = await topOf(heading);
+    await page.waitForTimeout(200);
+    expect(await topOf(heading)).toBe(top);
+    return top;
+  });
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await topOf(heading)).toBe(line);
 
@@ -115,7 +121,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
 
   providers.answersAfterMs = 0;
   await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
-  const edited = page.getByRole('textbox', { name: 'Edit prompt' });
+  const edited = page.getByRole('textbox', { name: 'Edit prompt' }).and(page.locator(':focus'));
   await edited.fill('How do drafts travel?');
   await edited.press('Control+Enter');
   await eventually(async () =>

@@ -6,6 +6,7 @@ import { makeRepository } from '../app/features/project-source/main/project-fixt
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
+import { openNewChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -23,10 +24,7 @@ afterAll(() => working.stop());
 beforeEach(async () => {
   working.tellWhenTestFails();
   const { page } = working;
-  await page.keyboard.press('Control+n');
-  await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
-  // What is written before that is of another new chat.
-  await page.getByText('Ask first').waitFor(WAIT);
+  await openNewChat(page, 'Ask first');
 });
 
 const press = (page: Page, name: string) =>
@@ -136,6 +134,7 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
     'write queued.txt: one',
   ]);
 
+  await page.locator('.answer-stream--active').waitFor({ state: 'detached', ...WAIT });
   const before = await transcript(page);
   await working.application.stop();
   await working.restart();

@@ -2,7 +2,7 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git';
+import { runGit } from '../base/node/git/patient-git-fixture';
 import { WAIT } from './eventually';
 import { WorkingApplication } from './working-application';
 
@@ -17,7 +17,7 @@ beforeEach(async () => {
     await runGit(['branch', '-m', 'develop'], folder);
   });
   project = working.project;
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 /** Where the chat works once it has written the file. */
@@ -53,7 +53,7 @@ it('three chats at once leave the user alone, and each has a branch with its own
   }
   expect(await state()).toBe(before);
   expect(await readFile(join(project, 'readme.md'), 'utf8')).toBe('Half done');
-}, 180_000);
+});
 
 it('a chat goes on after its files and its branch were cleaned up', async () => {
   const chat = await working.newChat();
@@ -67,4 +67,4 @@ it('a chat goes on after its files and its branch were cleaned up', async () => 
   expect((await readdir(next)).sort()).toEqual(['.git', 'first.txt', 'readme.md', 'second.txt']);
   expect(await commits(chat, next)).not.toBe(branch);
   expect(await state()).toBe('## develop');
-}, 180_000);
+});

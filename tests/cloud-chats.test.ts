@@ -30,7 +30,7 @@ beforeEach(async () => {
   // The sandbox's git finds GitHub as the application's does.
   vi.stubEnv('HOME', working.application.home);
   sandbox = await CloudSandbox.start(working.cloud.address);
-}, 120_000);
+});
 afterEach(async () => {
   await sandbox.stop();
   await working.stop();
@@ -133,4 +133,4 @@ it('chats go to the cloud and come back with all their work', async () => {
   const traveller = await leave();
   await visit();
   await comeBack(traveller);
-}, 240_000);
+});

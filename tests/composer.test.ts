@@ -31,7 +31,7 @@ it('sends what was written, as markdown, and brings it back on request', async (
   await page.keyboard.type('second_item of Map<T>');
   await page.keyboard.press('Enter');
   await expect.poll(() => handed(page)).toEqual(['send - first\n- second_item of Map<T>']);
-  expect(await field.textContent()).toBe('');
+  await expect.poll(() => field.textContent()).toBe('');
 
   await page.keyboard.type('another');
   await page.keyboard.press('Enter');
@@ -148,7 +148,7 @@ it('makes a file of a long text, and chips of links', async () => {
   await paste(page, 'See [the plan](https://example.com/plan) of <Draft>');
   expect(await fieldOf(page).locator('.prompt-link-chip').textContent()).toBe('the plan');
   await paste(page, 'x'.repeat(2000));
-  expect(await handed(page)).toEqual(['file Pasted text.txt']);
+  await expect.poll(() => handed(page)).toEqual(['file Pasted text.txt']);
   await page.keyboard.press('Enter');
   await expect
     .poll(async () => (await handed(page)).at(-1))

@@ -1,9 +1,10 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { processesWith } from './is-alive';
@@ -20,10 +21,12 @@ it('shares cleaned logs with who agreed at the sign-in, until one click ends it'
   onTestFinished(async () => {
     await application.remove();
     await cloud.stop();
-    await rm(shared, { recursive: true });
+    await removeFolder(shared);
   });
   const arrived = async () => {
-    const texts = (await readdir(shared)).map((name) => readFile(join(shared, name), 'latin1'));
+    // Another one may just be written, and gets its name when it is whole.
+    const files = (await readdir(shared)).filter((name) => name.endsWith('.otlp'));
+    const texts = files.map((name) => readFile(join(shared, name), 'latin1'));
     return (await Promise.all(texts)).join('');
   };
   const diagnostics = join(application.userDataFolder, 'diagnostics');

@@ -17,7 +17,7 @@ beforeAll(async () => {
   closeDisplay = await openDisplay();
   cloud = await TestCloud.start();
   application = await TestApplication.start(cloud.address, { DISPLAY: process.env.DISPLAY ?? '' });
-}, 120_000);
+});
 afterAll(async () => {
   await application.remove();
   await cloud.stop();
@@ -56,4 +56,4 @@ it('leads a new user into a project on disk, and has a folder of theirs prepared
   await eventually(async () => expect(await prompts(again)).toHaveLength(1));
   await again.waitForTimeout(1000);
   expect(await prompts(again)).toHaveLength(1);
-}, 200_000);
+});

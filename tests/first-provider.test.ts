@@ -1,7 +1,8 @@
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { LoopbackProviders } from './loopback-providers';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { signIn } from './signed-in-window';
 
@@ -27,10 +28,9 @@ it('a new user reads that an AI is missing, connects one, and asks it what none 
   await page.keyboard.press('Enter');
   await composer.waitFor(WAIT);
   await page.getByRole('main').getByText('Use an AI provider').waitFor(WAIT);
-  expect(await card.count()).toBe(1);
+  await eventually(async () => expect(await card.count()).toBe(1));
   expect(await seriousFindings(page)).toEqual([]);
-  await composer.fill('Build a shop', WAIT);
-  await composer.press('Enter');
+  await sendPrompt(page, 'Build a shop');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
   const field = card.getByRole('textbox', { name: 'Anthropic or OpenAI API key' });

@@ -19,7 +19,7 @@ beforeEach(async () => {
     await setGitIdentity(folder);
   });
   project = working.project;
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 const holds = (folder: string, name: string, text: string) =>
@@ -67,7 +67,7 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
   expect(await working.call('moveConversationToLocal', home)).toMatchObject({
     context: { mode: 'local', resolvedProjectPath: project, branch: 'main' },
   });
-}, 120_000);
+});
 
 it('leaves the project as it was when the application dies while a worktree is made', async () => {
   const chat = await working.newChat();
@@ -87,7 +87,7 @@ it('leaves the project as it was when the application dies while a worktree is m
   await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
   await holds(await working.folderOf(chat), 'more.txt', 'Good day');
   expect(await git('status', '--porcelain', '--branch')).toBe(before);
-}, 120_000);
+});
 
 it('a change waits for the way to this computer, when it was lost', async () => {
   const chat = await working.newChat();
@@ -95,13 +95,14 @@ it('a change waits for the way to this computer, when it was lost', async () => 
   const isReachable = { hostActionsState: 'connected', hostActionsAvailable: true };
   await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
   await working.cloud.killMessageServer();
-  await vi.waitFor(async () => {
-    expect(await status()).toMatchObject({ hostActionsAvailable: false });
+  // It may be back before anybody has asked for its state.
+  await vi.waitFor(() => {
+    expect(working.application.output).toContain('[host-actions:nats] connection lost');
   }, WAIT);
   await working.submit(chat, 'write notes.txt: Good day');
   await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
   await holds(await working.folderOf(chat), 'notes.txt', 'Good day');
-}, 120_000);
+});
 
 it('chats of one project change it side by side, and go on there after a restart', async () => {
   await git('branch', '-m', 'master');
@@ -130,4 +131,4 @@ it('chats of one project change it side by side, and go on there after a restart
     expect(await working.folderOf(chat)).toBe(folder);
   }
   expect(await state()).toBe(before);
-}, 120_000);
+});

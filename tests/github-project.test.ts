@@ -23,7 +23,7 @@ beforeAll(async () => {
   const { home } = application;
   await github.signIn(home, undefined, join(home, 'config'));
   await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
-}, 120_000);
+});
 afterAll(async () => {
   await application.remove();
   await cloud.stop();
@@ -56,6 +56,10 @@ it.runIf(hasGh)("brings an agent's work in a new project to GitHub", async () =>
 
   const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
   await sendPrompt(page, 'write more.txt: Good night');
+  await page
+    .getByText(/^Worked for/)
+    .nth(1)
+    .waitFor(WAIT);
   await press('Open side panel');
   await press(/^Changes /);
   await press('Create pull request');

@@ -1,9 +1,10 @@
-import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { buildGuestProgram, type Site, serveSite } from './guest-fixture';
 import { ShellProgram } from './shell-fixture';
@@ -65,6 +66,20 @@ async function driveWindow({ userDataFolder }: ShellProgram): Promise<Page> {
   return page;
 }
 
+/**
+ * Waits for what the window draws over a guest, in a part of its page that scripts can't look into:
+ * only then it takes the keys.
+ */
+async function takesKeys(page: Page, role: 'listbox' | 'alertdialog'): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await eventually(async () => {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    const parts = nodes.filter((node) => !node.ignored).map((node) => node.role?.value);
+    expect(parts).toContain(role);
+  });
+  await session.detach();
+}
+
 beforeAll(async () => {
   folder = await buildGuestProgram();
   site = await serveSite({
@@ -79,7 +94,7 @@ afterAll(async () => {
   await Promise.all(drivers.map((driver) => driver.close()));
   await Promise.all(started.map((program) => program.stop()));
   site.close();
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 describe('a guest page in the window', () => {
@@ -141,7 +156,7 @@ describe('a guest page in the window', () => {
 
   it('has the lists of its select boxes drawn by the window', async () => {
     await page.mouse.click(40, 200);
-    await page.waitForTimeout(300);
+    await takesKeys(page, 'listbox');
     await page.keyboard.press('ArrowDown');
     await page.keyboard.press('Enter');
     await eventually(async () =>
@@ -150,17 +165,17 @@ describe('a guest page in the window', () => {
   });
 
   it('has its dates picked in the window', async () => {
-    await page.mouse.click(30, 320);
-    await page.keyboard.press('F4');
-    await page.waitForTimeout(500);
-    await page.keyboard.press('ArrowRight');
-    await page.keyboard.press('Enter');
-    await eventually(async () =>
-      expect(await ask(program, '[day.value, document.title]')).toEqual([
-        '2030-05-07',
-        '2030-05-07',
-      ]),
-    );
+    const picked = () => ask(program, '[day.value, document.title]');
+    // Nothing tells when the browser's own picker is open: keys that come too early pick nothing.
+    await eventually(async () => {
+      await ask(program, `day.value = '2030-05-06'`);
+      await page.mouse.click(30, 320);
+      await page.keyboard.press('F4');
+      await page.waitForTimeout(500);
+      await page.keyboard.press('ArrowRight');
+      await page.keyboard.press('Enter');
+      await expect.poll(picked, { timeout: 3000 }).toEqual(['2030-05-07', '2030-05-07']);
+    });
   });
 
   it('gets the files that the user chooses in the system’s dialog', async () => {
@@ -180,12 +195,12 @@ describe('a guest page in the window', () => {
         'two.txt',
       ]),
     );
-    await rm(programs, { recursive: true });
+    await removeFolder(programs);
   });
 
   it('waits for the answer to its question', async () => {
     await page.mouse.click(20, 240);
-    await page.waitForTimeout(300);
+    await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Enter');
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
   });
@@ -198,7 +213,7 @@ describe('a guest page in the window', () => {
     );
     await inWindow(`document.getElementById('else').focus()`);
     await ask(program, 'void setTimeout(() => (document.title = confirm("Delete it?")))');
-    await page.waitForTimeout(300);
+    await takesKeys(page, 'alertdialog');
     await page.keyboard.type('a');
     await page.keyboard.press('Enter');
     expect(await inWindow(`document.getElementById('else').value`)).toBe('a');
@@ -225,9 +240,9 @@ describe('a guest page in the window', () => {
         location.href = '/file';
       })`,
     );
-    await page.waitForTimeout(300);
+    await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Enter');
-    await page.waitForTimeout(300);
+    await takesKeys(page, 'alertdialog');
     for (const key of ['Shift+Tab', 'Space', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(site.requests).toContain('GET /file'));
     expect(await ask(program, 'document.title')).toBe('calm');
@@ -442,15 +457,17 @@ describe('the main process and its guests', () => {
     await run(
       `await guests[0].emulate({ width: 2400, height: 1600, mobile: false, drawingScale: 0.5 })`,
     );
-    expect(await ask(program, '[innerWidth, innerHeight, devicePixelRatio]')).toEqual([
-      2400, 1600, 1,
-    ]);
+    await eventually(async () =>
+      expect(await ask(program, '[innerWidth, innerHeight, devicePixelRatio]')).toEqual([
+        2400, 1600, 1,
+      ]),
+    );
     await run(`
       await guests[0].sendInput({ type: 'mouseDown', x: 10, y: 10, clickCount: 1 });
       await guests[0].sendInput({ type: 'mouseUp', x: 10, y: 10, clickCount: 1 });`);
     expect(await ask(program, 'button.textContent')).toBe('true');
     await run('await guests[0].emulate(null)');
-    expect(await ask(program, 'innerWidth')).toBe(1200);
+    await eventually(async () => expect(await ask(program, 'innerWidth')).toBe(1200));
 
     await ask(program, 'field.focus()');
     await run(`
@@ -566,7 +583,7 @@ describe('the main process and its guests', () => {
   });
 
   it('lay a sealed page over the window, answered by the main process', async () => {
-    const answer = await run(`
+    const refused = await run(`
       const session = sessions.fromPartition('preview');
       session.handleScheme('test-preview', ({ url }) => ({
         status: 200,
@@ -582,16 +599,15 @@ describe('the main process and its guests', () => {
       const refused = await view.load('${site.origin}/').catch((error) => error.message);
       await view.load('test-preview://preview/restless');
       await view.load('test-preview://preview/two');
-      await new Promise((resolve) => setTimeout(resolve, 500));
-      const picture = await contents.capture();
-      const corner = await (await picture.crop({ x: 50, y: 50, width: 1, height: 1 })).toPng();
-      view.close();
-      return { refused, corner };`);
-    expect(answer).toMatchObject({ refused: 'ERR_BLOCKED_BY_CLIENT (-20)' });
-    const { data } = await sharp((answer as { corner: Uint8Array }).corner)
-      .removeAlpha()
-      .raw()
-      .toBuffer({ resolveWithObject: true });
-    expect([...data]).toEqual([0, 128, 0]);
+      globalThis.laidOver = view;
+      return refused;`);
+    expect(refused).toBe('ERR_BLOCKED_BY_CLIENT (-20)');
+    await eventually(async () => {
+      const corner = await run<Uint8Array>(`
+        const picture = await contents.capture();
+        return (await picture.crop({ x: 50, y: 50, width: 1, height: 1 })).toPng();`);
+      expect([...(await sharp(corner).removeAlpha().raw().toBuffer())]).toEqual([0, 128, 0]);
+    });
+    await run('laidOver.close()');
   });
 });

@@ -59,6 +59,7 @@ it('a collaborator reads whom to ask while the host is away, and can send again 
   await clock.fastForward(POLL_MS);
   await eventually(async () => expect(await obstacles()).toEqual([]));
   expect(await send('Welcome back')).toBe('sent');
-  expect((await run<number>('Date.now()')) - returnedAt).toBeLessThan(20_000);
+  // With the first question after it, not with the next one.
+  expect((await run<number>('Date.now()')) - returnedAt).toBeLessThan(2 * POLL_MS);
   expect(await prompts()).toEqual(['Hello', 'Welcome back']);
 });

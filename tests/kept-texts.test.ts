@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
@@ -11,7 +12,7 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   working = await WorkingApplication.start(makeRepository);
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 const field = (page = working.page) => page.getByRole('textbox', { name: 'Message' });
@@ -66,7 +67,7 @@ it('loses no more than the last moment when the machine is lost while somebody w
 
 it('says when drafts are not saved, and has nothing of a deleted chat in any file', async () => {
   const folder = join(working.application.userDataFolder, 'kept-texts');
-  await rm(folder, { recursive: true, force: true });
+  await removeFolder(folder);
   await writeFile(folder, 'As good as a full disk');
   await openChat(await working.newChat());
   await type('Stays', 0);

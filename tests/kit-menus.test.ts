@@ -35,7 +35,7 @@ it('places a picker by its anchor and lets the anchor close it', async () => {
   expect(below.y).toBeCloseTo(start.y + start.height + 6, 0);
 
   await anchor.click();
-  expect(await panel.count()).toBe(0);
+  await expect.poll(() => panel.count()).toBe(0);
 
   const upper = button('top-end');
   await upper.click();
@@ -46,27 +46,27 @@ it('places a picker by its anchor and lets the anchor close it', async () => {
 
   // A press elsewhere closes it.
   await page.mouse.click(end.x + 400, end.y);
-  expect(await panel.count()).toBe(0);
+  await expect.poll(() => panel.count()).toBe(0);
 });
 
 it('leads through a picker by keyboard and back to its anchor', async () => {
   await button('bottom-start').focus();
   await page.keyboard.press('Enter');
-  expect(await focused()).toBe('bottom-start');
+  await expect.poll(focused).toBe('bottom-start');
   await page.keyboard.press('ArrowDown');
-  expect(await focused()).toBe('Rename');
+  await expect.poll(focused).toBe('Rename');
 
   // The disabled item is a stop that tells why.
   await page.keyboard.press('ArrowDown');
   const hint = page.getByRole('tooltip', { name: 'Only the host can share this chat.' });
   await hint.waitFor();
   await page.keyboard.press('ArrowDown');
-  expect(await hint.count()).toBe(0);
-  expect(await focused()).toBe('Archive');
+  await expect.poll(() => hint.count()).toBe(0);
+  await expect.poll(focused).toBe('Archive');
 
   await page.keyboard.press('End');
   await page.keyboard.press('ArrowDown');
-  expect(await focused()).toBe('Rename');
+  await expect.poll(focused).toBe('Rename');
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('bottom-start');
 });
@@ -79,10 +79,10 @@ it('leads through a menu that has disabled items, also after a press on one', as
   await page.keyboard.press('ArrowDown');
   await hint.waitFor();
   await page.keyboard.press('ArrowDown');
-  expect(await focused()).toBe('Compare with main');
+  await expect.poll(focused).toBe('Compare with main');
   await page.getByRole('menuitem', { name: 'Check out' }).click({ force: true });
   await page.keyboard.press('ArrowUp');
-  expect(await focused()).toBe('Copy name');
+  await expect.poll(focused).toBe('Copy name');
 });
 
 it('leaves the arrow keys to a slider and to text, and letters to the search field', async () => {

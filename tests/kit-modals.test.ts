@@ -26,16 +26,16 @@ it('moves the focus into a modal, keeps it there and gives it back', async () =>
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('Project name');
   await page.keyboard.press('Shift+Tab');
-  expect(await focused()).toBe('Rename');
+  await expect.poll(focused).toBe('Rename');
   await page.keyboard.press('Tab');
-  expect(await focused()).toBe('Project name');
-  expect(await modalCount()).toBe('1');
+  await expect.poll(focused).toBe('Project name');
+  await expect.poll(modalCount).toBe('1');
 
   await page.keyboard.press('Escape');
-  expect(await focused()).toBe('Rename project…');
+  await expect.poll(focused).toBe('Rename project…');
   // Gone once its exit has played.
   await expect.poll(() => page.getByRole('dialog', { includeHidden: true }).count()).toBe(0);
-  expect(await modalCount()).toBe(null);
+  await expect.poll(modalCount).toBe(null);
 });
 
 it('leaves Escape to an open menu, and a press that began inside to the panel', async () => {
@@ -53,7 +53,7 @@ it('leaves Escape to an open menu, and a press that began inside to the panel', 
   await page.mouse.down();
   await page.mouse.move(20, 20);
   await page.mouse.up();
-  expect(await dialog.count()).toBe(1);
+  await expect.poll(() => dialog.count()).toBe(1);
 
   await page.mouse.down();
   await dialog.waitFor({ state: 'detached' });
@@ -66,10 +66,10 @@ it('asks with the safe answer first', async () => {
   expect(await dialog.getByRole('paragraph').textContent()).toBe(
     'This will permanently remove this chat. This action cannot be undone.',
   );
-  expect(await focused()).toBe('Cancel');
+  await expect.poll(focused).toBe('Cancel');
   await page.keyboard.press('Enter');
   await dialog.waitFor({ state: 'detached' });
-  expect(await focused()).toBe('Delete chat…');
+  await expect.poll(focused).toBe('Delete chat…');
 });
 
 it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind', async () => {
@@ -78,17 +78,17 @@ it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind',
   await button('Remove key…').click();
   await expect.poll(focused).toBe('Cancel');
   await page.keyboard.press('Tab');
-  expect(await focused()).toBe('Remove');
+  await expect.poll(focused).toBe('Remove');
   // The question has no way out through its backdrop, and neither has the dialog beneath.
   await page.mouse.click(10, 10);
-  expect(await focused()).toBe('Remove');
-  expect(await dialogs.count()).toBe(2);
+  await expect.poll(focused).toBe('Remove');
+  await expect.poll(() => dialogs.count()).toBe(2);
   await page.keyboard.press('Escape');
   await expect.poll(() => dialogs.count()).toBe(1);
-  expect(await focused()).toBe('Remove key…');
+  await expect.poll(focused).toBe('Remove key…');
   await page.mouse.click(10, 10);
   await expect.poll(() => dialogs.count()).toBe(0);
-  expect(await focused()).toBe('Providers…');
+  await expect.poll(focused).toBe('Providers…');
 
   // The other way round: a dialog above a modal, opened from its menu.
   await button('Rename project…').click();
@@ -98,7 +98,7 @@ it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind',
   await page.getByRole('textbox', { name: 'Folder' }).click({ trial: true });
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Options');
-  expect(await dialogs.count()).toBe(1);
+  await expect.poll(() => dialogs.count()).toBe(1);
   await page.mouse.click(10, 10);
   await expect.poll(focused).toBe('Rename project…');
 });
@@ -111,18 +111,18 @@ it('returns the focus past a menu that asked, and to what took the place of a re
     await expect.poll(focused).toBe('Cancel');
     // The menu is gone by now, and has taken nothing along.
     await page.getByRole('menu', { includeHidden: true }).waitFor({ state: 'detached' });
-    expect(await focused()).toBe('Cancel');
+    await expect.poll(focused).toBe('Cancel');
   };
   await ask('Faster full-text search');
   await button('Cancel').click();
-  expect(await focused()).toBe(actions('Faster full-text search'));
+  await expect.poll(focused).toBe(actions('Faster full-text search'));
 
   await ask('Faster full-text search');
   await button('Remove').click();
-  expect(await focused()).toBe(actions('Import folders of Markdown'));
+  await expect.poll(focused).toBe(actions('Import folders of Markdown'));
   await ask('Sort attachments by size');
   await button('Remove').click();
-  expect(await focused()).toBe(actions('Import folders of Markdown'));
+  await expect.poll(focused).toBe(actions('Import folders of Markdown'));
   // Its control has a tooltip, which nobody asked for.
   expect(await page.getByRole('tooltip').count()).toBe(0);
 });

@@ -50,11 +50,20 @@ it('stops everything that moves by itself where motion is unwanted', async () =>
 
 it('lets menus and dialogs leave before they are gone', async () => {
   const leaving = page.locator('[data-state="closed"]:is([role=menu], [role=dialog])');
-  await page.addStyleTag({ content: ':root { --motion-exit-duration: 1s !important }' });
+  // Written down by the page: on a busy machine they may be gone before the test looks.
+  await page.evaluate(`
+    globalThis.seenLeaving = 0;
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const isLeaving = target.matches('[data-state="closed"]:is([role=menu], [role=dialog])');
+        if (isLeaving && target.checkVisibility()) seenLeaving += 1;
+      }
+    }).observe(document.body, { subtree: true, attributeFilter: ['data-state'] });`);
   for (const surface of ['bottom-start', 'Branch actions', 'Add API key…']) {
+    await page.evaluate('seenLeaving = 0');
     await button(surface).click();
     await page.keyboard.press('Escape');
-    await leaving.waitFor();
+    await expect.poll(() => page.evaluate('seenLeaving')).toBe(1);
     await leaving.waitFor({ state: 'detached' });
   }
 });

@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { preview } from 'vite';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { openBrowser } from './browser';
 import { PATIENCE_MS } from './patience';
 
@@ -68,7 +69,7 @@ async function servePage(folder: string, title: string): Promise<KitPage> {
     async close() {
       await browser.close();
       await server.close();
-      await rm(outDir, { recursive: true, force: true });
+      await removeFolder(outDir);
     },
   };
 }

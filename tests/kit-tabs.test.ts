@@ -35,16 +35,16 @@ async function drag(name: string, distance: number) {
 it('selects a tab that hardly moved and reorders one that was dragged', async () => {
   await drag('Marketing site', 4);
   await page.mouse.up();
-  expect(await selected()).toBe('Marketing site');
+  await expect.poll(selected).toBe('Marketing site');
 
   await drag('Checkout', 120);
   await page.mouse.up();
-  await expect.poll(order).toEqual(expect.arrayContaining(['Checkout']));
-  expect((await order()).slice(0, 3)).toEqual(['Design system', 'Checkout', 'Marketing site']);
-  expect(await selected()).toBe('Marketing site');
+  const firstThree = async () => (await order()).slice(0, 3);
+  await expect.poll(firstThree).toEqual(['Design system', 'Checkout', 'Marketing site']);
+  await expect.poll(selected).toBe('Marketing site');
 
   await tab('Checkout').click();
-  expect(await selected()).toBe('Checkout');
+  await expect.poll(selected).toBe('Checkout');
 });
 
 it('puts every tab back when the drag is called off', async () => {
@@ -52,7 +52,7 @@ it('puts every tab back when the drag is called off', async () => {
   await drag('Checkout', 260);
   await page.keyboard.press('Escape');
   await page.mouse.up();
-  expect(await order()).toEqual(before);
+  await expect.poll(order).toEqual(before);
   expect(await strip().locator('.right-rail-panel__drop-slot, .is-dragging').count()).toBe(0);
   expect(await tab('Checkout').getAttribute('style')).toBeFalsy();
 });
@@ -61,8 +61,9 @@ it('scrolls on while a tab is held at the edge', async () => {
   const viewport = strip().locator('..');
   const box = await viewport.boundingBox();
   if (!box) throw new Error('The strip is gone');
+  const end = await viewport.evaluate((row) => row.scrollWidth - row.clientWidth);
   await drag('Checkout', box.width - 30);
-  await page.waitForTimeout(600);
+  await expect.poll(() => viewport.evaluate((row) => row.scrollLeft)).toBeGreaterThanOrEqual(end);
   await page.mouse.up();
   await expect.poll(async () => (await order()).at(-1)).toBe('Checkout');
   // The row ends with its last tab, however far the dragged one was held.
@@ -73,7 +74,8 @@ it('scrolls on while a tab is held at the edge', async () => {
 it('brings the chosen tab to the middle and offers buttons only where there is more', async () => {
   const left = page.getByRole('button', { name: 'Scroll tabs left' });
   const right = page.getByRole('button', { name: 'Scroll tabs right' });
-  expect([await left.isDisabled(), await right.isDisabled()]).toEqual([true, false]);
+  const areDisabled = async () => [await left.isDisabled(), await right.isDisabled()];
+  await expect.poll(areDisabled).toEqual([true, false]);
 
   await right.click();
   await expect.poll(() => right.isDisabled()).toBe(true);
@@ -82,7 +84,7 @@ it('brings the chosen tab to the middle and offers buttons only where there is m
   await page.keyboard.press('Delete');
   // The one in its place has the focus.
   await page.keyboard.press('Delete');
-  expect((await order()).slice(-2)).toEqual(['Billing', 'Search index']);
+  await expect.poll(async () => (await order()).slice(-2)).toEqual(['Billing', 'Search index']);
 
   await page.setViewportSize({ width: 1600, height: 800 });
   await page.addStyleTag({ content: '.page__chapters { padding-right: 0 !important }' });

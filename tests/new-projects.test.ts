@@ -31,7 +31,7 @@ beforeEach(async () => {
   chooser = await FolderChooser.install(working.application.home);
   const gh = await readFile(join(github.programs, 'gh'));
   await writeFile(join(working.application.home, 'programs', 'gh'), gh, { mode: 0o755 });
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 interface Registration {
@@ -86,7 +86,7 @@ it('a new project has its first commit, and an agent that works in it', async ()
     code: 'EEXIST',
     error: expect.stringContaining('Open the existing folder instead.'),
   });
-}, 120_000);
+});
 
 it('folders that the user has become projects', async () => {
   const { home } = working.application;
@@ -128,7 +128,7 @@ it('folders that the user has become projects', async () => {
   const file = join(plain, 'a.txt');
   await writeFile(file, 'a');
   expect(await working.call('statProjectFile', file)).toMatchObject({ success: true });
-}, 120_000);
+});
 
 it("downloads another person's project", async () => {
   const source = join(github.folder, 'source');
@@ -160,4 +160,4 @@ it("downloads another person's project", async () => {
   expect(path).toBe(join(working.application.home, 'Store'));
   const file = join(path, 'readme.md');
   expect(await working.call('statProjectFile', file)).toMatchObject({ success: true });
-}, 120_000);
+});

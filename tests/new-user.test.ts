@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
@@ -7,6 +7,7 @@ import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
 
@@ -91,17 +92,18 @@ it('a new user is in the first chat of a new project, and of a folder whose setu
 it('finds a message by its words, and keeps what one has not seen or has taken back', async () => {
   onTestFailed(() => console.log(application.output));
   let page = await application.page();
-  const composer = page.getByRole('textbox', { name: 'Message' });
   const answers = page.getByText('I am the built-in rehearsal model');
   for (const [index, prompt] of ['Where do quokkas live?', 'One more', 'The last'].entries()) {
-    await composer.fill(prompt, WAIT);
-    await composer.press('Enter');
+    await sendPrompt(page, prompt);
     await answers.nth(index + 1).waitFor(WAIT);
   }
 
-  await composer.fill('run sleep 2');
-  await composer.press('Enter');
+  // Its answer comes when nobody looks at the chat any more.
+  const isLeft = join(application.home, 'is-left');
+  await sendPrompt(page, `run until test -e ${isLeft}; do sleep 0.1; done`);
   await press(page, 'button', 'New chat inside this project');
+  await page.getByRole('heading', { name: 'What you want to build on own' }).waitFor(WAIT);
+  await writeFile(isLeft, '');
   const chat = () => page.getByRole('button', { name: /^Set up the development/ });
   await chat()
     .filter({ has: page.getByRole('img', { name: 'Unread response' }) })
@@ -131,6 +133,7 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   expect(await chatsOf('own')).toMatchObject([{ status: 'active' }]);
 
   await page.keyboard.press('Control+g');
+  await page.locator(':focus[aria-label="Search projects and chats"]').waitFor(WAIT);
   await page.keyboard.type('quokkas');
   await page.getByText('In chats (1)').waitFor(WAIT);
   expect(await seriousFindings(page)).toEqual([]);

@@ -64,4 +64,4 @@ it('the host is asked by name for others, and not at all for himself', async () 
 
   await sendPrompt(page, 'run touch own');
   await eventually(() => expect(existsSync(join(folder, 'own'))).toBe(true));
-}, 180_000);
+});

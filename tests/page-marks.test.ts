@@ -30,7 +30,7 @@ beforeEach(async () => {
   closeDisplay = await openDisplay();
   site = await serveSite({ '/order': ORDER });
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   site.close();
@@ -84,4 +84,4 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     { filename: expect.stringMatching(/^browser-element_.*png$/), status: 'ready' },
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },
   ]);
-}, 200_000);
+});

@@ -35,7 +35,7 @@ let working: WorkingApplication;
 beforeEach(async () => {
   closeDisplay = await openDisplay();
   working = await WorkingApplication.start(makeShop, { DISPLAY: process.env.DISPLAY ?? '' });
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   closeDisplay();
@@ -134,4 +134,4 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   expect(files.map(([path]) => path).sort()).toEqual(
     [join(folder, '.env'), join(project, '.env')].sort(),
   );
-}, 300_000);
+});

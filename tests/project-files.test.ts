@@ -74,4 +74,4 @@ it("serves the files of the account's projects, for as long as they are the acco
   await expect(
     page.evaluate(`DesktopBridge.watchProject(${JSON.stringify(project)})`),
   ).rejects.toThrow('Project path is not registered');
-}, 120_000);
+});

@@ -21,7 +21,7 @@ beforeEach(async () => {
   const models = await providers.start();
   accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   providers.stop();
@@ -101,7 +101,7 @@ it('a saved key is answered by its provider, also after a restart, until it is d
   expect(await answerTo('After', CLAUDE)).toContain('Missing Anthropic API key');
 
   await expectNoSecrets([ANTHROPIC_KEY]);
-}, 120_000);
+});
 
 it('connected accounts pay for their models, until they are disconnected', async () => {
   expect(await connect('credentials.codexOAuth')).toMatchObject({
@@ -129,7 +129,7 @@ it('connected accounts pay for their models, until they are disconnected', async
     });
   }
   expect(await answerTo('After', GPT)).toContain('Missing OpenAI API key');
-}, 120_000);
+});
 
 it('an account that is being connected is not the next person’s', async () => {
   const connected = working.call('credentials.codexOAuth.connect').catch(String);
@@ -144,7 +144,7 @@ it('an account that is being connected is not the next person’s', async () => 
   const status = await working.call('credentials.codexOAuth.status');
   expect(status).toMatchObject({ connected: false });
   expect(await connect('credentials.codexOAuth')).toMatchObject({ connected: true });
-}, 120_000);
+});
 
 it('agents use Google Drive, each call allowed by the user', async () => {
   const file = { id: 'f1', name: 'Plan', mimeType: 'text/plain', content: 'old' };
@@ -175,4 +175,4 @@ it('agents use Google Drive, each call allowed by the user', async () => {
   await working.allow('Permanently delete “Plan”');
   await vi.waitFor(() => expect(accounts.files.has('f1')).toBe(false), WAIT);
   await expectNoSecrets(accounts.secrets);
-}, 120_000);
+});

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WAIT } from './eventually';
 import { LoopbackAccounts } from './loopback-accounts';
 import { LoopbackProviders } from './loopback-providers';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
@@ -18,7 +19,7 @@ beforeEach(async () => {
   const models = await providers.start();
   accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   providers.stop();
@@ -37,9 +38,9 @@ async function openKeys(): Promise<void> {
 /** In a new chat, with the model that stands there by itself. */
 async function expectAnswer(prompt: string, model: string, answer: string): Promise<void> {
   await button('New chat inside this project').click(WAIT);
+  await working.page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await button(model).waitFor(WAIT);
-  await working.page.getByRole('textbox', { name: 'Message' }).fill(prompt, WAIT);
-  await working.page.keyboard.press('Enter');
+  await sendPrompt(working.page, prompt);
   await saysText(answer);
 }
 
@@ -68,7 +69,7 @@ it('what the user saves and connects answers the next prompt', async () => {
   await field.fill(KEY);
   await field.press('Enter');
   await working.page.getByRole('img', { name: 'Anthropic API key is valid' }).waitFor(WAIT);
-  expect(await field.inputValue()).toBe('');
+  await expect.poll(() => field.inputValue()).toBe('');
   await button('Back to chat').click();
   await expectAnswer('With a key', 'Auto', 'Good day from /anthropic');
 
@@ -98,7 +99,7 @@ it('what the user saves and connects answers the next prompt', async () => {
   for (const [path, content] of await working.application.files()) {
     expect(content.includes(KEY), path).toBe(false);
   }
-}, 300_000);
+});
 
 it('shows nothing of it to whoever signs in next', async () => {
   await openKeys();
@@ -111,7 +112,7 @@ it('shows nothing of it to whoever signs in next', async () => {
   await working.call('auth.logout');
   await signIn(working.application, working.cloud, 'collaborator');
   await openKeys();
-  expect(await keyField().inputValue()).toBe('');
+  await expect.poll(() => keyField().inputValue()).toBe('');
   expect(await keyField().getAttribute('placeholder')).toBe('sk-ant-...');
   await account('ChatGPT').getByText('Use your ChatGPT account').waitFor(WAIT);
-}, 200_000);
+});

@@ -11,7 +11,7 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   working = await WorkingApplication.startInRepository();
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 it('what a chat makes has an address, changes there, and goes offline again', async () => {

@@ -11,6 +11,7 @@ import { runGit } from '../base/node/git/patient-git-fixture';
 import { WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { openNewChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -26,7 +27,7 @@ beforeEach(async () => {
   ({ page } = working);
   const settings = JSON.stringify({ permissionMode: 'full_access' });
   await page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
@@ -40,9 +41,8 @@ const hostFile = async (folder: string, file: string) => {
   return runGit(['--git-dir', repository, 'show', `main:${file}`], folder);
 };
 
-/** A new chat writes a file, and its work becomes a pull request. */
+/** The new chat on screen writes a file, and its work becomes a pull request. */
 async function propose(prompt: string): Promise<void> {
-  await page.keyboard.press('Control+n');
   await sendPrompt(page, prompt);
   await press('Open side panel');
   await press(/^Changes /);
@@ -51,6 +51,7 @@ async function propose(prompt: string): Promise<void> {
 }
 
 it("brings a chat's work home, in a project with a history and in a new one", async () => {
+  await openNewChat(page, 'Full access');
   await propose('write shop.txt: open');
   await press('Squash and merge');
   await press('Confirm squash and merge');
@@ -64,6 +65,7 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   await page.getByRole('textbox', { name: 'Project name' }).fill('My Shop');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached', ...WAIT });
+  await page.getByRole('heading', { name: 'What you want to build on My Shop' }).waitFor(WAIT);
   const folder = join(working.application.home, 'vostrel-projects', 'my_shop');
   await propose('write notes.txt: first');
   await tab(/^Files changed/);
@@ -88,7 +90,7 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   await press('All changes');
   await seen('Previous PR checkout');
   await seen('1 untracked');
-  await page.keyboard.press('Control+n');
+  await openNewChat(page, 'Full access');
   await sendPrompt(page, 'read notes.txt');
   await seen(/^first\s*$/);
-}, 400_000);
+});

@@ -54,7 +54,7 @@ it('a long text that grows is read as it was written last', async () => {
     await write('a', 'b');
     return found;`);
   expect(read).toEqual(['a,b,c', 'a,x,c,d', 'a', 'whole', 'a,b', null, 'a,b']);
-}, 120_000);
+});
 
 it('writes what it was given however long the device takes to open its database', async () => {
   const read = await runWithStore(`
@@ -70,4 +70,4 @@ it('writes what it was given however long the device takes to open its database'
     other.close();
     return [before ?? null, await cache.read('chat')];`);
   expect(read).toEqual([null, 'new']);
-}, 120_000);
+});

@@ -1,7 +1,8 @@
-import { access, readFile, rm } from 'node:fs/promises';
+import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -11,7 +12,7 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   working = await WorkingApplication.startInRepository();
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 it('a user reads, stages, reverts and commits what the agent has changed', async () => {
@@ -48,7 +49,7 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   expect(await runGit(['rev-parse', 'HEAD'], project)).toBe(before);
   expect(await runGit(['status', '--porcelain'], project)).toBe('');
 
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
   await press('Repair worktree');
   await eventually(async () =>
     expect(await readFile(join(folder, 'one.txt'), 'utf8')).toBe('first\n'),
@@ -58,4 +59,4 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await press('All changes');
   await press('Uncommitted changes: 1 file');
   await press(/^three.txt Untracked/);
-}, 400_000);
+});

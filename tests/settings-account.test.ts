@@ -4,6 +4,7 @@ import { SETTING } from '../base/common/setting-names';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { seriousFindings } from './serious-findings';
+import { openSettings } from './sidebar-steps';
 import { createCloudClient, signIn } from './signed-in-window';
 
 let cloud: TestCloud;
@@ -20,14 +21,6 @@ afterEach(async () => {
   await application.remove();
   await cloud.stop();
 });
-
-async function openSettings(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Account menu' }).waitFor(WAIT);
-  await eventually(async () => {
-    await page.keyboard.press('Control+,');
-    await page.getByRole('heading', { name: 'Account' }).waitFor({ timeout: 1000 });
-  });
-}
 
 const openSection = async (page: Page, name: string) => {
   await page.getByRole('button', { name, exact: true }).press('Enter', WAIT);
@@ -53,7 +46,7 @@ it('keeps profile, login methods and defaults, also the one chosen last', async 
   await page.keyboard.press('ArrowDown');
   await page.keyboard.type('d');
   await page.keyboard.press('Enter');
-  expect(await profession.textContent()).toBe('Designer');
+  await expect.poll(() => profession.textContent()).toBe('Designer');
   await page.locator('button:focus', { hasText: 'Designer' }).waitFor(WAIT);
   await page.getByRole('button', { name: 'Save changes' }).press('Enter');
   await page.getByRole('button', { name: 'Saved' }).waitFor(WAIT);
@@ -81,7 +74,8 @@ it('keeps profile, login methods and defaults, also the one chosen last', async 
   await openSettings(later);
   const { user } = (await ask('GET', '/auth/me')) as unknown as { user: object };
   expect(user).toMatchObject({ display_name: 'Ada', profession: 'Designer' });
-  expect(await later.getByRole('textbox', { name: 'Preferred name' }).inputValue()).toBe('Ada');
+  const kept = later.getByRole('textbox', { name: 'Preferred name' });
+  await expect.poll(() => kept.inputValue()).toBe('Ada');
   await later.locator('.account-picture img').waitFor(WAIT);
   await openSection(later, 'Preferences');
   await later.getByRole('button', { name: 'Default Coding Agent Claude' }).waitFor(WAIT);

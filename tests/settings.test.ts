@@ -3,8 +3,9 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
 import { LoopbackAccounts } from './loopback-accounts';
 import { LoopbackProviders } from './loopback-providers';
+import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
-import { chooseInAccountMenu } from './sidebar-steps';
+import { chooseInAccountMenu, openSettings } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -24,7 +25,7 @@ beforeEach(async () => {
   accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
   page = working.page;
-}, 120_000);
+});
 afterEach(async () => {
   await working.stop();
   providers.stop();
@@ -42,9 +43,7 @@ async function openKeys() {
 }
 
 async function expectAnswer(prompt: string, answer: string) {
-  const field = page.getByRole('textbox', { name: 'Message' });
-  await field.fill(prompt, WAIT);
-  await field.press('Enter');
+  await sendPrompt(page, prompt);
   await page.locator('.answer-stream').last().getByText(answer).waitFor(WAIT);
   await button('Send message').waitFor(WAIT);
 }
@@ -114,14 +113,14 @@ it('answers without a key, and by the provider whose key was saved until that is
   await openKeys();
   await eventually(async () => expect(await button('Connect').count()).toBe(2));
   expect(await keyOf('OpenAI').inputValue()).toBe('');
-}, 300_000);
+});
 
 it('keeps over a restart what was changed', async () => {
   const chat = await working.newChat();
   await working.ask('PATCH', `/chat/conversations/${chat}`, { title: 'An old chat' });
   await working.ask('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });
 
-  await page.keyboard.press('Control+,');
+  await openSettings(page);
   await page.getByRole('textbox', { name: 'Preferred name' }).fill('Ada', WAIT);
   const picture = { name: 'ada.png', mimeType: 'image/png', buffer: PICTURE };
   await page.locator('input[type=file]').last().setInputFiles(picture);
@@ -140,7 +139,7 @@ it('keeps over a restart what was changed', async () => {
   await press('Back to chat');
   await expectAgent('claude');
 
-  await page.keyboard.press('Control+,');
+  await openSettings(page);
   await chooseAgent('Codex');
   await restart();
   await expectAgent('codex');
@@ -149,7 +148,7 @@ it('keeps over a restart what was changed', async () => {
   expect(await page.locator('html').getAttribute('data-theme')).toBe('dark');
   await page.keyboard.press('Alt+k');
   await page.locator('[aria-label="Message"]:focus').waitFor(WAIT);
-}, 200_000);
+});
 
 async function expectNoFindings(section: string) {
   for (const theme of ['light', 'dark']) {
@@ -161,22 +160,21 @@ async function expectNoFindings(section: string) {
 }
 
 it('opens every section by keyboard, and keeps nobody from using it', async () => {
-  await page.keyboard.press('Control+,');
-  const headings: string[] = [];
+  await openSettings(page);
   const list = page.getByRole('navigation', { name: 'Settings sections' });
   await list.locator(':focus').waitFor(WAIT);
+  // It joins the others once the account's plan is known.
+  await list.getByRole('button', { name: 'Billing' }).waitFor(WAIT);
   const sections = (await list.getByRole('button').allInnerTexts()).slice(1);
   for (const section of sections) {
     await page.keyboard.press('Enter');
-    const heading = page.getByRole('heading', { level: 1 });
-    await heading.waitFor(WAIT);
-    headings.push(await heading.innerText());
+    await page.getByRole('heading', { level: 1, name: section, exact: true }).waitFor(WAIT);
     await expectNoFindings(section);
     await page.keyboard.press('Tab');
   }
-  expect(headings).toEqual(sections);
+  expect(sections.length).toBeGreaterThan(5);
   await press('Billing');
   await press('Connect your AI');
   await page.locator('[aria-label="Bring your own AI"]:focus').waitFor(WAIT);
   await expectNoFindings('Bring your own AI');
-}, 200_000);
+});

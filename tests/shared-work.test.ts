@@ -20,7 +20,7 @@ beforeEach(async () => {
     await makeRepository(folder);
     await setGitIdentity(folder);
   });
-}, 120_000);
+});
 afterEach(() => host.stop());
 
 it("a member's chat works on the host's computer, without what the host has not committed", async () => {
@@ -70,4 +70,4 @@ it("a member's chat works on the host's computer, without what the host has not 
   expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
   // Whoever reads the log learns neither what was written nor what opens a door.
   expect(host.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\.|NKEY SEED|hello|From afar/);
-}, 120_000);
+});

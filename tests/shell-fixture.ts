@@ -1,9 +1,10 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import type { Command, Report } from './shell-program/main';
 import { buildTestProgram } from './test-program';
@@ -126,6 +127,6 @@ export class ShellProgram {
 
   async stop(): Promise<void> {
     await this.end();
-    await rm(this.userDataFolder, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(this.userDataFolder);
   }
 }

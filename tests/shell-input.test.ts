@@ -1,7 +1,9 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
+import { PATIENCE_MS } from './patience';
 import { buildShellProgram, ShellProgram } from './shell-fixture';
 
 let folder: string;
@@ -19,6 +21,7 @@ beforeAll(async () => {
   );
   driver = await chromium.connectOverCDP(`http://127.0.0.1:${answer.split('\n')[0]}`);
   page = driver.contexts()[0]?.pages()[0] as Page;
+  page.setDefaultTimeout(PATIENCE_MS);
   await page.evaluate(`document.body.insertAdjacentHTML('afterbegin',
     '<p id="words">Words</p><input id="field" value="old"><button id="plain">Plain</button>')`);
 });
@@ -26,7 +29,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await driver?.close();
   await program?.stop();
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 it('keeps the keys of a browser from it, and leaves those of an application', async () => {
@@ -109,7 +112,7 @@ it('offers to copy and paste text in a menu, and none elsewhere', async () => {
   // What is marked in the field stays so while the menu is open, and is replaced.
   await page.dblclick('#field', { position: { x: 10, y: 8 } });
   await rightClick('#field');
-  expect(await menu.count()).toBe(1);
+  await menu.waitFor();
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) {
     await page.keyboard.press(key);
   }

@@ -1,10 +1,11 @@
 import { once } from 'node:events';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { buildShellProgram, ShellProgram, type ShellProgramOptions } from './shell-fixture';
 
@@ -42,7 +43,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await Promise.all(started.map((program) => program.stop()));
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 describe('a page and its main process', () => {
@@ -118,14 +119,14 @@ describe('a page and its main process', () => {
     ).rejects.toThrow('The message is larger than 128 MiB.');
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 2, 2)`)).toBe(4);
     expect(program.events.filter(({ name }) => name === 'note')).toEqual([]);
-    const complaints = program.output
-      .split('\n')
-      .filter((line) => line.includes('[shell] Refused'));
+    // What it prints travels by another road than its answers.
+    const complaints = await eventually(() => {
+      const lines = program.output.split('\n').filter((line) => line.includes('[shell] Refused'));
+      const reasons = ['a malformed message', '"test:unknown"', '128 MiB', 'an embedded frame'];
+      for (const reason of reasons) expect(lines.join('\n')).toContain(reason);
+      return lines;
+    });
     expect(new Set(complaints).size).toBe(complaints.length);
-    expect(complaints.join('\n')).toContain('a malformed message');
-    expect(complaints.join('\n')).toContain('"test:unknown"');
-    expect(complaints.join('\n')).toContain('128 MiB');
-    expect(complaints.join('\n')).toContain('an embedded frame');
     await session?.detach();
     await driver.close();
   });

@@ -49,7 +49,7 @@ beforeEach(async () => {
   });
   ({ page } = working);
   await page.emulateMedia({ reducedMotion: 'reduce' });
-}, 120_000);
+});
 afterEach(async () => {
   listener.close();
   await working.stop();
@@ -108,15 +108,15 @@ it('shows what an answer names, as it is on disk, and has it there again', async
     .waitFor({ state: 'detached', ...WAIT });
   expect(calls).toEqual([]);
   const opened = ['app.ts', 'logo.svg', 'plan.pdf', 'guide.md', 'Home'];
-  expect(await openFiles().allInnerTexts()).toEqual([opened.join('\n')]);
+  const hasAllOpen = () =>
+    eventually(async () => expect(await openFiles().allInnerTexts()).toEqual([opened.join('\n')]));
+  await hasAllOpen();
 
   await openChat(other);
   await eventually(async () => expect(await panel().isVisible()).toBe(false));
   await openChat(chat);
-  await eventually(async () =>
-    expect(await openFiles().allInnerTexts()).toEqual([opened.join('\n')]),
-  );
-}, 120_000);
+  await hasAllOpen();
+});
 
 it('can be used by keyboard alone, by day and by night', async () => {
   await openChat(await working.newChat());
@@ -153,4 +153,4 @@ it('can be used by keyboard alone, by day and by night', async () => {
   // The document with which a run ends opens by itself.
   await sendPrompt(page, 'use hand_over_document {"file_path": "guide.md"}');
   await panel().getByRole('heading', { name: 'Guide' }).waitFor(WAIT);
-}, 120_000);
+});

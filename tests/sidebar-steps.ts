@@ -16,6 +16,24 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   });
 }
 
+/** What is written before its permissions show belongs to the chat before, or to another new one. */
+export async function openNewChat(page: Page, permissions: string): Promise<void> {
+  await eventually(async () => {
+    await page.keyboard.press('Control+n');
+    await page.getByRole('heading', { name: /you want to build/ }).waitFor({ timeout: 5000 });
+    await page.getByText(permissions).waitFor({ timeout: 5000 });
+  });
+}
+
+/** By keyboard. A page that is still opening hears no key. */
+export async function openSettings(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Account menu' }).waitFor(WAIT);
+  await eventually(async () => {
+    await page.keyboard.press('Control+,');
+    await page.getByRole('heading', { name: 'Account' }).waitFor({ timeout: 1000 });
+  });
+}
+
 async function chooseInSelector(page: Page, name: string | RegExp): Promise<void> {
   await eventually(async () => {
     await page.locator('.project-selector__name').press('Enter', WAIT);

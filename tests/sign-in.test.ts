@@ -246,7 +246,6 @@ describe('without the service', () => {
   });
 });
 
-// Thirteen starts, each with a browser: together they take minutes on a busy machine.
 it('is still signed in after a kill at any moment of a token write', async () => {
   await signIn('host');
   await application.stop();
@@ -266,4 +265,4 @@ it('is still signed in after a kill at any moment of a token write', async () =>
   expect(recorder.at('/auth/refresh').map(({ status }) => status)).toEqual(Array(13).fill(200));
   await signOut(page);
   await expect.poll(storedSecrets, WAIT).toBe('');
-}, 600_000);
+});

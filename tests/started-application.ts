@@ -1,11 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
+import { killIfAlive } from './is-alive';
 
 const root = join(import.meta.dirname, '..');
 
@@ -96,14 +98,8 @@ export class StartedApplication {
   }
 
   async remove(): Promise<void> {
-    for (const { id } of await this.everyProcess()) {
-      try {
-        process.kill(id, 'SIGKILL');
-      } catch {
-        // It ended by itself.
-      }
-    }
-    await rm(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    for (const { id } of await this.everyProcess()) killIfAlive(id);
+    await removeFolder(this.home);
   }
 
   private async everyProcess(): Promise<{ id: number; command: string }[]> {

@@ -9,7 +9,7 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   working = await WorkingApplication.start();
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 const create = (name: string, starter: string) =>
@@ -27,4 +27,4 @@ it('a new project begins with the files of a starter', async () => {
     expect(await readdir(folder)).toContain('package.json');
   }
   expect(await readdir(projects)).toEqual(['nextjs', 'vite-fastapi']);
-}, 60_000);
+});

@@ -10,7 +10,7 @@ import { WorkingApplication } from './working-application';
 let working: WorkingApplication;
 beforeEach(async () => {
   working = await WorkingApplication.start();
-}, 120_000);
+});
 afterEach(() => working.stop());
 
 async function openBoard(page: Page, chat: string) {
@@ -53,10 +53,12 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
   expect(await seriousFindings(page)).toEqual([]);
   await drawer.getByRole('button', { name: 'Read notes' }).press('Enter');
+  await drawer.locator('input:focus, textarea:focus').waitFor(WAIT);
   await page.keyboard.type(' aloud');
   await page.keyboard.press('Enter');
   await board.shows('Backlog', ['Read notes aloud', 'Print notes']);
   await drawer.getByRole('button', { name: 'Move to' }).press('Enter');
+  await page.locator('[role="menuitem"]:focus').waitFor(WAIT);
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await board.shows('Done', ['Read notes aloud']);

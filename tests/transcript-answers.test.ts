@@ -85,13 +85,13 @@ it('shows a diagram large, to be zoomed around a point', async () => {
   await page.getByRole('button', { name: 'Maximise' }).click();
   const dialog = page.getByRole('dialog', { name: 'Diagram preview' });
   const zoom = dialog.getByRole('status');
-  expect(await zoom.textContent()).toBe('100%');
+  await expect.poll(() => zoom.textContent()).toBe('100%');
   expect(await dialog.getByRole('button', { name: 'Reset to 100%' }).isDisabled()).toBe(true);
 
   for (let step = 0; step < 8; step++) {
     await dialog.getByRole('button', { name: 'Zoom in' }).click();
   }
-  expect(await zoom.textContent()).toBe('300%');
+  await expect.poll(() => zoom.textContent()).toBe('300%');
   const card = dialog.getByText('DraftQueue');
   const middleOf = async () => {
     const box = await card.boundingBox();
@@ -111,10 +111,10 @@ it('shows a diagram large, to be zoomed around a point', async () => {
   await page.mouse.down();
   await page.mouse.move(after.x - 60, after.y, { steps: 3 });
   await page.mouse.up();
-  expect((await middleOf()).x).toBeCloseTo(after.x - 60, 0);
+  await expect.poll(async () => (await middleOf()).x).toBeCloseTo(after.x - 60, 0);
 
   await dialog.getByRole('button', { name: 'Fit to screen' }).click();
-  expect(await zoom.textContent()).toBe('100%');
+  await expect.poll(() => zoom.textContent()).toBe('100%');
   await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'detached' });
   await page.context().close();

@@ -82,10 +82,12 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
     ...{ project_id: project.id, action: 'create', head, base: 'main' },
     ...{ title: 'Keep notes', body: '' },
   });
-  const view = await working.call('refreshGitActionView', scope);
-  expect(view).toMatchObject({
-    snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },
-    conversation: { metadata: { pull_request: { number, branch: head } } },
+  // A look that takes too long is left to the next one.
+  await eventually(async () => {
+    expect(await working.call('refreshGitActionView', scope)).toMatchObject({
+      snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },
+      conversation: { metadata: { pull_request: { number, branch: head } } },
+    });
   });
 
   await working.submit(chat, 'Is it open?', 'second', CLAUDE);
@@ -125,4 +127,4 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
   expect(metadata).toMatchObject({
     worktrees: { items: [{ path: worktree, branch: head, pull_request: { number } }] },
   });
-}, 300_000);
+});

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,6 +8,7 @@ import {
   ensureStarterBaseline,
   prepareStarterBaseline,
 } from '../app/features/project-source/main/starters/starter-baseline';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { TestCloud } from './application-fixture';
 import { type Backups, startBackups } from './vostrel-git-fixture';
 
@@ -43,7 +44,7 @@ beforeEach(async () => {
   onTestFinished(async () => {
     await backups.broker.stop();
     vi.unstubAllEnvs();
-    await rm(home, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(home);
   });
   projectId = await backups.newProject(project);
   await prepareStarterBaseline(project);
@@ -80,7 +81,7 @@ it('works behind a proxy, and beside certificates of the user', async () => {
 it('goes on where this computer has lost what it knew', async () => {
   await backUp();
   await backups.broker.stop();
-  await rm(join(home, '.vostrel'), { recursive: true });
+  await removeFolder(join(home, '.vostrel'));
   await begin();
   await writeFile(join(project, 'a.txt'), 'two');
   for (const _time of ['first', 'second']) {

@@ -79,7 +79,7 @@ it('shows the service’s record, whatever becomes of the frames on their way', 
       await new Promise((resolve) => setTimeout(resolve, 10));
     }
   }
-  expect(frames).toBeGreaterThan(20);
+  await eventually(() => expect(frames).toBeGreaterThan(20));
   onTheWay = (message, deliver) => deliver(message);
   await prompt('last');
   report('last', 1, 'completed', 'The end');

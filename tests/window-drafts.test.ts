@@ -54,10 +54,11 @@ it.each([
     const other = await window.createProjectChat(DESK);
     const former = await window.createProjectChat(DESK);
     if (draft) await window.call('PATCH', `/chat/conversations/${other}`, { title: name });
-    await window.open(`/chat/${other}`);
-    await field().fill(draft);
-    await window.open(`/chat/${former}`);
-    await field().fill('Former');
+    for (const [chat, text] of Object.entries({ [other]: draft, [former]: 'Former' })) {
+      await window.open(`/chat/${chat}`);
+      await page.locator('.prompt-markdown-editor').waitFor();
+      await field().fill(text);
+    }
     // What the window draws later, it begins with a message to itself: these wait here.
     await page.evaluate(`
     const { postMessage } = MessagePort.prototype;

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -7,6 +7,7 @@ import { extname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../app/shared/window-settings';
 import { SETTING } from '../base/common/setting-names';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
 import { linkRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
@@ -160,7 +161,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
       await browser.close();
       await service.close();
       window.close();
-      await rm(dataFolder, { recursive: true, force: true });
+      await removeFolder(dataFolder);
     },
   };
 }

@@ -1,12 +1,13 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { BROWSER_SETTING, findBrowser } from '../app/shell/chromium/find-browser';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { writeWireframe } from '../local/agent-runtime/tools/wireframe-file';
 import { WAIT } from './eventually';
 import { WorkingApplication } from './working-application';
@@ -117,12 +118,12 @@ beforeEach(async () => {
     }
   });
   before = await colour();
-}, 120_000);
+});
 
 afterEach(async () => {
   for (const close of closing) close();
   await working?.stop();
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
   vi.unstubAllEnvs();
 });
 
@@ -156,8 +157,13 @@ it('shows wireframes whose scripts reach nothing, and of several the last', asyn
   await Promise.all([open('blue'), open('red')]);
   await vi.waitFor(async () => expect(await colour()).toEqual([255, 0, 0]), WAIT);
 
-  const opening = open('blue');
-  await working.call('wireframePreview.close', 'tab');
-  expect(await opening).toMatchObject({ success: false });
+  // In one go: the page that opens would be there before a second message of the test.
+  const place = { previewId: 'tab', projectPath: working.project, path: 'wireframes/blue.html' };
+  const overtaken = await working.page.evaluate(`(async () => {
+    const opening = DesktopBridge.wireframePreview.open(${JSON.stringify(place)});
+    await DesktopBridge.wireframePreview.close('tab');
+    return opening;
+  })()`);
+  expect(overtaken).toMatchObject({ success: false });
   await vi.waitFor(async () => expect(await colour()).toEqual(before), WAIT);
-}, 60_000);
+});

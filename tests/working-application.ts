@@ -10,6 +10,7 @@ import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { WAIT } from './eventually';
 import { processesWith } from './is-alive';
+import { openNewChat } from './sidebar-steps';
 import {
   addCollaborator,
   bindProject,
@@ -84,7 +85,7 @@ export class WorkingApplication {
     });
     const settings = JSON.stringify({ permissionMode: 'full_access' });
     await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
-    await working.page.keyboard.press('Control+n');
+    await openNewChat(working.page, 'Full access');
     return working;
   }
 

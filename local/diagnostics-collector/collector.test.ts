@@ -1,8 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { RawLogStore } from '../../app/main/diagnostics/raw-log-store';
+import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { Collector } from './collector';
 
 const TAKEN = async () => 200;
@@ -22,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await logs.close();
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 /** Each has only the disk to know what the one before did. */

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -31,6 +31,7 @@ import type {
   RuntimeHandoffStatus,
 } from '../../app/shared/runtime-handoff';
 import { isSensitiveProjectPath } from '../../base/common/sensitive-project-path';
+import { removeFolder } from '../../base/node/remove-folder-fixture';
 import type { Fault } from '../../local/cloud/faults';
 import { saveAndPush } from './save-and-push';
 
@@ -103,7 +104,7 @@ export class CloudSandbox {
   async stop(): Promise<void> {
     this.server.close();
     this.server.closeAllConnections();
-    await rm(this.folder, { recursive: true, force: true });
+    await removeFolder(this.folder);
   }
 
   statusOf = (conversationId: string): RuntimeHandoffStatus => this.of(conversationId).record;
@@ -175,7 +176,7 @@ export class CloudSandbox {
   private async unpack(sandbox: Sandbox, revision: HandoffRevision): Promise<void> {
     const { host, folder } = sandbox;
     if (!host) throw new Error('Nobody has prepared this move.');
-    await rm(folder, { recursive: true, force: true });
+    await removeFolder(folder);
     await mkdir(folder, { recursive: true });
     const workspace = openWorkspace(folder, host);
     sandbox.workspace = workspace;

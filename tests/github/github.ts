@@ -9,6 +9,7 @@ import { createAdaptorServer, getRequestListener } from '@hono/node-server';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';
 import type { Check, PullRequest } from './pull-requests';
@@ -181,7 +182,7 @@ export class GitHub {
       server.closeAllConnections();
       server.close();
     }
-    await rm(this.folder, { recursive: true, force: true });
+    await removeFolder(this.folder);
   }
 
   private mayUse({ fullName, token }: GitRequest): boolean {

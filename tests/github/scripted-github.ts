@@ -1,11 +1,12 @@
 import { once } from 'node:events';
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../base/node/remove-folder-fixture';
 
 /** What the small `gh` does with its words: it prints, clones if told to, and ends. */
 interface GhAnswer {
@@ -99,7 +100,7 @@ export class ScriptedGitHub {
 
   async addRepository(fullName: string, from: string): Promise<Repository> {
     const path = join(this.folder, `${fullName}.git`.toLowerCase());
-    await rm(path, { recursive: true, force: true });
+    await removeFolder(path);
     await runGit(['clone', '--bare', '-q', from, path], this.folder);
     await runGit(['--git-dir=.', 'update-server-info'], path);
     const repository = {
@@ -116,7 +117,7 @@ export class ScriptedGitHub {
   async stop(): Promise<void> {
     this.server.closeAllConnections();
     this.server.close();
-    await rm(this.folder, { recursive: true, force: true });
+    await removeFolder(this.folder);
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

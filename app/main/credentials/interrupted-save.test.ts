@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { createMemoryShell } from '../../shell/memory';
 import { createAccountFolders } from './account-folders';
 import { createProviderCredentialStore } from './provider-credential-store';
@@ -52,8 +53,8 @@ beforeAll(async () => {
   });
 });
 afterAll(async () => {
-  await rm(home, { recursive: true });
-  await rm(programs, { recursive: true });
+  await removeFolder(home);
+  await removeFolder(programs);
 });
 
 /** The number of the key that is there now, once all that is known of it fits. */

@@ -1,8 +1,9 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import {
   startTestService,
   type TestCaller,
@@ -35,7 +36,7 @@ beforeAll(async () => {
     logLevel: 'error',
   });
 });
-afterAll(() => rm(programs, { recursive: true }));
+afterAll(() => removeFolder(programs));
 
 let folder: string;
 let service: TestService;
@@ -58,7 +59,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await Promise.all(runtimes.map((runtime) => runtime.suspend()));
   await service.close();
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 /** The sharing of one start of the application; all starts have the same folder. */

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { expect, it } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 
 it('starts again with its command line, without the link that opened it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'relaunch-'));
@@ -35,5 +36,5 @@ it('starts again with its command line, without the link that opened it', async 
   });
   // Both write to the one pipe, which closes with the second.
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
-  await rm(folder, { recursive: true });
+  await removeFolder(folder);
 });

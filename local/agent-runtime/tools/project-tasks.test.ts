@@ -1,7 +1,8 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
 import { EventStream } from '../event-stream';
 import { ProjectTasks } from './project-tasks';
@@ -17,7 +18,7 @@ beforeEach(async () => {
   events.watch((event) => heard.push(event));
   tasks = new ProjectTasks(events, join(folder, 'output'));
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
+afterEach(() => removeFolder(folder));
 
 const request = (command: string) => ({ command, description: '', folder, conversationId: 'c1' });
 

@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { EventStream } from '../event-stream';
 import type { ToolUse } from './agent-tool';
 import { ProjectTasks } from './project-tasks';
@@ -26,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await tasks.stopAll();
-  await rm(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 it('lets a long command go on in the background', async () => {

@@ -1,10 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/credentials/git-credential-environment';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
 import type { ToolUse } from '../tools/agent-tool';
 import { TurnRepository } from './turn-repository';
@@ -54,7 +55,7 @@ it("signs the turn's git in once it speaks with a remote, and nowhere else", asy
   expect(asked).toHaveLength(1);
 
   const folder = await mkdtemp(join(tmpdir(), 'git-sign-in-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(() => removeFolder(folder));
   const GIT_CONFIG_GLOBAL = join(folder, 'config');
   await runGit(['config', '--global', 'credential.helper', helperOf('user')], folder, {
     env: { ...process.env, GIT_CONFIG_GLOBAL },

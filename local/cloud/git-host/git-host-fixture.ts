@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, writeFile } from 'node:fs/promises';
 import { request } from 'node:https';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { promisify } from 'node:util';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { checkoutFacts, type TestCaller } from '../test-service';
 
 const run = promisify(execFile);
@@ -107,7 +108,7 @@ export async function openHostedProject(caller: TestCaller, name: string, more =
       // biome-ignore lint/suspicious/noExplicitAny: tests compare it with what they expect
       return { status: answer.status, body: (await answer.json()) as any };
     },
-    remove: () => rm(folder, { recursive: true, force: true }),
+    remove: () => removeFolder(folder),
   };
 }
 

@@ -1,12 +1,13 @@
-import { mkdtemp, realpath, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdtemp, realpath, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 
 /** A folder that is gone after the test. */
 export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'project-')));
-  onEnd(() => rm(folder, { recursive: true, force: true }));
+  onEnd(() => removeFolder(folder));
   return folder;
 }
 

@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -107,7 +107,7 @@ async function open(conversation: Conversation | null = null) {
         </PlatformProvider>
       </QueryClientProvider>,
     );
-  const lose = () => rm(folder, { recursive: true });
+  const lose = () => removeFolder(folder);
   return { git, write, lose, show, runGitAction };
 }
 

@@ -1,7 +1,8 @@
-import { rename, rm } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { atOnce } from '../../../../base/common/in-pieces';
+import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { makeCheckout } from '../source/checkout-fixture';
 import { gatherChangeNews } from '../source/gather-change-news';
@@ -59,7 +60,7 @@ describe('the diff of a checkout', () => {
         ]),
       WAIT,
     );
-    await rm(join(folder, 'notes'), { recursive: true });
+    await removeFolder(join(folder, 'notes'));
     await shows('modified readme.md +1');
   });
 

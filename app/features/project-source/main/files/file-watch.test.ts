@@ -1,7 +1,8 @@
 import { mkdirSync, rmSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { fileWatchChannels } from '../../../../shared/channels/files';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
 import { makeFolder } from '../project-fixture';
@@ -61,7 +62,7 @@ it('says when it hears nothing more, since the folder is gone', async () => {
   await mkdir(join(project, 'src'));
   await writeFile(join(project, 'src/c'), 'c');
   await watch('src/c');
-  await rm(join(project, 'src'), { recursive: true });
+  await removeFolder(join(project, 'src'));
   const stopped = expect.objectContaining({ subscriptionId: 'file-watch-1', kind: 'stopped' });
   await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
   // The folder that takes its place is watched anew.

@@ -1,8 +1,9 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import { githubHost, type SourceHost, vostrelGitHost } from './source-host';
@@ -61,7 +62,7 @@ export async function openHome(): Promise<{ home: string; close(): Promise<void>
     home,
     async close() {
       vi.unstubAllEnvs();
-      await rm(home, { recursive: true, force: true, maxRetries: 5 });
+      await removeFolder(home);
     },
   };
 }

@@ -2,6 +2,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { createMemoryShell, type MemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -359,7 +360,7 @@ describe('a panel', () => {
     stored = { id: 'c', metadata: { git: worktree as ConversationGitMetadata } };
     await rename(join(project, '.git'), join(folder, 'git'));
     expect(await look()).toMatchObject({ snapshot: { notARepo: true, git: null } });
-    await rm(project, { recursive: true });
+    await removeFolder(project);
     expect(await look()).toMatchObject({
       snapshot: { errorCode: 'WORKTREE_MISSING', git: worktree },
     });

@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { createOrRepairWorktree } from './create-worktree';
 
@@ -65,7 +66,7 @@ it('has the submodules of the project, and none of the repositories that only li
   const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
   await git(...add, library, 'lib/inner');
   await git('commit', '-qm', 'Library');
-  await rm(library, { recursive: true });
+  await removeFolder(library);
   await mkdir(join(project, 'unlisted'));
   await makeRepository(join(project, 'unlisted'));
   await writeFile(join(project, 'lib/inner/half-done.txt'), 'mine');
@@ -82,7 +83,7 @@ it('has the submodules of the project, and none of the repositories that only li
 
   await commitFile(inner, 'work.txt', 'done');
   const commit = await runGit(['rev-parse', 'HEAD'], inner);
-  await rm(worktree, { recursive: true });
+  await removeFolder(worktree);
   expect(await runGit(['cat-file', '-t', commit], join(project, 'lib/inner'))).toBe('commit');
   const again = await begin({ carryFrom: undefined });
   expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { isThere } from '../../../../../../base/node/is-there';
+import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -228,7 +229,7 @@ describe('a conversation', () => {
     await symlink(outside, join(project, 'was-link'));
     await git('add', '.');
     await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'a');
-    await rm(join(project, 'was-folder'), { recursive: true });
+    await removeFolder(join(project, 'was-folder'));
     await symlink(outside, join(project, 'was-folder'));
     await rm(join(project, 'was-link'));
     await mkdir(join(project, 'was-link'));
@@ -286,7 +287,7 @@ describe('a conversation', () => {
   it('gets the lost folder of its branch again', async () => {
     const worktree = await moved();
     await commitFile(worktree, 'work.txt', 'done');
-    await rm(worktree, { recursive: true });
+    await removeFolder(worktree);
     const branch = String(stored.metadata?.git?.branch);
     expect(await shell.call(ipc.gitContext, worktree)).toMatchObject({ code: 'WORKTREE_MISSING' });
     const again = await move({ repair: true, branch });
