@@ -297,6 +297,19 @@ describe('the projects’ tabs', () => {
     expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
   });
 
+  it('keep their order where only some of their projects could be read', async () => {
+    save('a', 'b', 'c');
+    stubService(({ path }: SentRequest) => {
+      const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
+      return reply(project(id), id === 'b' ? 200 : 500);
+    });
+    const tabs = open();
+    await tabs.restore();
+    expect(labels(tabs)).toEqual(['B']);
+    const saved = readWorkspaceTabs(localStorage)?.tabs ?? [];
+    expect(saved.map(({ projectId }) => projectId)).toEqual(['a', 'b', 'c']);
+  });
+
   it('open a project beside the one that the user is in, and close back to it', () => {
     const tabs = open();
     tabs.openProjectTab(a);

@@ -10,7 +10,7 @@ import {
   recordActiveTabConversation,
   reorderWorkspaceTabs,
   retargetActiveTab,
-  type SavedWorkspaceTabs,
+  type UnreadWorkspaceTabs,
   updateProjectInTabs,
   type WorkspaceTab,
   type WorkspaceTabs,
@@ -34,7 +34,7 @@ export class WorkspaceTabsOwner {
     activeTabId: null,
   });
   /** Null until the stored tabs are back; only then is anything stored over them. */
-  private unread: SavedWorkspaceTabs | null = null;
+  private unread: UnreadWorkspaceTabs | null = null;
 
   constructor(
     private readonly client: QueryClient,
@@ -50,7 +50,7 @@ export class WorkspaceTabsOwner {
 
   async restore(): Promise<void> {
     const saved = readWorkspaceTabs(storage()) ?? { tabs: [], activeTabId: null };
-    const unread: SavedWorkspaceTabs['tabs'] = [];
+    const unread = new Set<unknown>();
     const found = await Promise.all(
       saved.tabs.map(async (tab): Promise<WorkspaceTab<Project>[]> => {
         try {
@@ -58,7 +58,7 @@ export class WorkspaceTabsOwner {
           return [projectTab(project, tab.conversationId)];
         } catch (error) {
           const { status } = (error ?? {}) as { status?: unknown };
-          if (!GONE_STATUSES.includes(status)) unread.push(tab);
+          if (!GONE_STATUSES.includes(status)) unread.add(tab);
           return [];
         }
       }),
@@ -68,7 +68,12 @@ export class WorkspaceTabsOwner {
     const isOpened = ({ id }: WorkspaceTab) => opened.some((tab) => tab.id === id);
     const tabs = [...found.flat().filter((tab) => !isOpened(tab)), ...opened];
     const isThere = tabs.some(({ id }) => id === saved.activeTabId);
-    this.unread = { tabs: unread, activeTabId: saved.activeTabId };
+    this.unread = {
+      tabs: saved.tabs.flatMap((tab, place) =>
+        unread.has(tab) ? { ...tab, after: saved.tabs[place - 1]?.projectId ?? null } : [],
+      ),
+      activeTabId: saved.activeTabId,
+    };
     this.change({
       tabs,
       activeTabId: activeTabId ?? (isThere ? saved.activeTabId : (tabs[0]?.id ?? null)),

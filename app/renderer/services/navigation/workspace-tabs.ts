@@ -24,7 +24,13 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
-const NO_TABS: SavedWorkspaceTabs = { tabs: [], activeTabId: null };
+/** Saved tabs whose project could not be read, each with the project that stood before it. */
+export interface UnreadWorkspaceTabs {
+  tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
+  activeTabId: string | null;
+}
+
+const NO_TABS: UnreadWorkspaceTabs = { tabs: [], activeTabId: null };
 
 type Tabs<Project extends TabProject> = readonly WorkspaceTab<Project>[];
 
@@ -67,19 +73,24 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 export const readWorkspaceTabs = (storage: StoredTexts | null) =>
   parseWorkspaceTabs(readStored(storage, WORKSPACE_TABS_KEY));
 
-/** Tabs whose project could not be read stay in the record until it can. */
+/** Tabs whose project could not be read stay in the record until it can, and in their places. */
 export function writeWorkspaceTabs(
   storage: StoredTexts | null,
   tabs: Tabs<TabProject>,
   activeTabId: string | null,
-  unread: SavedWorkspaceTabs = NO_TABS,
+  unread: UnreadWorkspaceTabs = NO_TABS,
 ): void {
-  const shown = tabs.flatMap(({ project, conversationId }) =>
+  const kept = tabs.flatMap(({ project, conversationId }) =>
     project?.id ? [{ projectId: project.id, conversationId }] : [],
   );
-  const isShown = (id: string) => shown.some(({ projectId }) => projectId === id);
+  const placeOf = (id: string) => kept.findIndex(({ projectId }) => projectId === id);
+  for (const { after, ...tab } of unread.tabs) {
+    if (placeOf(tab.projectId) >= 0) continue;
+    const place = after === null ? 0 : placeOf(after ?? '') + 1 || kept.length;
+    kept.splice(place, 0, tab);
+  }
   const record: SavedWorkspaceTabs = {
-    tabs: [...shown, ...unread.tabs.filter(({ projectId }) => !isShown(projectId))],
+    tabs: kept,
     activeTabId: activeTabId ?? unread.activeTabId,
   };
   writeStored(storage, WORKSPACE_TABS_KEY, JSON.stringify(record));
