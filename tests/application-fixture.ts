@@ -236,10 +236,10 @@ export class TestApplication {
   }
 
   /** Whoever reads the output of a failed test learns at what it stood. */
-  private async noteWhatShows(): Promise<void> {
+  async noteWhatShows(): Promise<void> {
     const page = this.driver?.contexts()[0]?.pages()[0];
     const text = await page?.innerText('body', { timeout: 2000 }).catch(() => undefined);
-    if (text) this.output += `\nAt the end the window showed:\n${text}\n`;
+    if (text) this.output += `\nThe window showed:\n${text}\n`;
   }
 
   /** The window's browser notices the end a moment later, and would save its profile first. */

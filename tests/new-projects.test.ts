@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { openDisplay } from './display.mjs';
@@ -18,13 +18,7 @@ let chooser: FolderChooser;
 beforeAll(async () => {
   closeDisplay = await openDisplay();
   github = await ScriptedGitHub.start();
-});
-afterAll(async () => {
-  await github.stop();
-  closeDisplay();
-});
-beforeEach(async () => {
-  working = await WorkingApplication.start(async () => {}, {
+  working = await WorkingApplication.startForAll(async () => {}, {
     ...github.settings,
     DISPLAY: process.env.DISPLAY ?? '',
   });
@@ -32,7 +26,12 @@ beforeEach(async () => {
   const gh = await readFile(join(github.programs, 'gh'));
   await writeFile(join(working.application.home, 'programs', 'gh'), gh, { mode: 0o755 });
 });
-afterEach(() => working.stop());
+beforeEach(() => working.tellWhenTestFails());
+afterAll(async () => {
+  await working.stop();
+  await github.stop();
+  closeDisplay();
+});
 
 interface Registration {
   success: boolean;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/sentences';
 import { WAIT } from './eventually';
 import { LoopbackAccounts } from './loopback-accounts';
@@ -16,13 +16,15 @@ let providers: LoopbackProviders;
 let accounts: LoopbackAccounts;
 let working: WorkingApplication;
 
-beforeEach(async () => {
+beforeAll(async () => {
   providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
   accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
-  working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
+  const env = { ...models, ...(await accounts.start()) };
+  working = await WorkingApplication.startForAll(undefined, env);
 });
-afterEach(async () => {
+beforeEach(() => working.tellWhenTestFails());
+afterAll(async () => {
   await working.stop();
   providers.stop();
   accounts.stop();
@@ -131,21 +133,6 @@ it('connected accounts pay for their models, until they are disconnected', async
   expect(await answerTo('After', GPT)).toContain('Missing OpenAI API key');
 });
 
-it('an account that is being connected is not the next person’s', async () => {
-  const connected = working.call('credentials.codexOAuth.connect').catch(String);
-  const address = await working.application.openedAddress();
-  await working.call('auth.logout');
-  expect(await connected).toContain('Codex OAuth');
-  await expect(accounts.agreeAt(address)).rejects.toThrow('fetch failed');
-  await signIn(working.application, working.cloud, 'collaborator');
-  await vi.waitFor(async () => {
-    expect(await working.call('auth.getSession')).toMatchObject({ status: 'authenticated' });
-  }, WAIT);
-  const status = await working.call('credentials.codexOAuth.status');
-  expect(status).toMatchObject({ connected: false });
-  expect(await connect('credentials.codexOAuth')).toMatchObject({ connected: true });
-});
-
 it('agents use Google Drive, each call allowed by the user', async () => {
   const file = { id: 'f1', name: 'Plan', mimeType: 'text/plain', content: 'old' };
   accounts.files.set(file.id, file);
@@ -175,4 +162,20 @@ it('agents use Google Drive, each call allowed by the user', async () => {
   await working.allow('Permanently delete “Plan”');
   await vi.waitFor(() => expect(accounts.files.has('f1')).toBe(false), WAIT);
   await expectNoSecrets(accounts.secrets);
+});
+
+// The last one: somebody else is signed in after it.
+it('an account that is being connected is not the next person’s', async () => {
+  const connected = working.call('credentials.codexOAuth.connect').catch(String);
+  const address = await working.application.openedAddress();
+  await working.call('auth.logout');
+  expect(await connected).toContain('Codex OAuth');
+  await expect(accounts.agreeAt(address)).rejects.toThrow('fetch failed');
+  await signIn(working.application, working.cloud, 'collaborator');
+  await vi.waitFor(async () => {
+    expect(await working.call('auth.getSession')).toMatchObject({ status: 'authenticated' });
+  }, WAIT);
+  const status = await working.call('credentials.codexOAuth.status');
+  expect(status).toMatchObject({ connected: false });
+  expect(await connect('credentials.codexOAuth')).toMatchObject({ connected: true });
 });

@@ -89,7 +89,11 @@ export class WorkingApplication {
     return working;
   }
 
-  tellWhenTestFails = () => onTestFailed(() => console.log(this.application.output));
+  tellWhenTestFails = () =>
+    onTestFailed(async () => {
+      await this.application.noteWhatShows();
+      console.log(this.application.output);
+    });
 
   call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
     callBridge<Answer>(this.page, member, ...args);
