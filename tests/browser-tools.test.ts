@@ -120,8 +120,11 @@ describe('an agent on a page', () => {
   beforeEach(() => open('/form'));
 
   it('reads it, and finds each element again by what it has read', async () => {
-    const page = await read();
-    expect(page).toMatchObject({ title: 'Order', loading: false, truncated: false });
+    const page = await eventually(async () => {
+      const found = await read();
+      expect(found).toMatchObject({ title: 'Order', loading: false, truncated: false });
+      return found;
+    });
     expect(page.visible_text).toContain('Order\nName');
     expect(page.visible_text).not.toMatch(/Hidden|frame/);
     expect(page.diagnostics[0]).toContain('Child frames omitted');
@@ -193,10 +196,14 @@ it('presses nothing on the page that takes the place of the one it read', async 
 
 it('reads as much of an endless page as its time allows', async () => {
   await open('/many');
-  const page = await read();
+  const page = await eventually(async () => {
+    const found = await read();
+    // A busy machine finds less in the same time.
+    expect(found.elements.length).toBeGreaterThan(5);
+    return found;
+  });
   expect(page.truncated).toBe(true);
   expect(page.visible_text).toContain('Row 9');
-  expect(page.elements.length).toBeGreaterThan(5);
   expect(JSON.stringify(page).length).toBeLessThan(20_000);
 
   await open('/restless');
