@@ -53,4 +53,8 @@ it('says why a backup failed, and what comes next', () => {
       action: 'retry',
     },
   );
+  const blocked = { ...failed, reason: 'checkpoint', willRetry: false } as const;
+  expect(custodyStatusView(blocked, now, null).tooltip).toContain(
+    "couldn't save a local snapshot. A merge waits for its end",
+  );
 });

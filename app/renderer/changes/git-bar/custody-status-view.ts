@@ -24,6 +24,10 @@ const REASONS: Record<CustodyFailureReason, string> = {
   offline: 'no internet connection',
 };
 
+/** What the user can do about a snapshot that fails each time. */
+const BLOCKED_SNAPSHOT =
+  'A merge waits for its end in the project’s folder, or a file there can’t be read.';
+
 function failureSentence(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
   const last =
@@ -34,7 +38,9 @@ function failureSentence(failure: Failure, now: number, nextRetryAt: number | nu
   const next = willRetry
     ? `Automatic retry scheduled${countdown}. You can retry now.`
     : 'Automatic retry is not available. Select Retry after resolving the issue.';
-  return `Latest changes are not backed up because ${REASONS[reason]}. ${last} ${next}`;
+  const why = `Latest changes are not backed up because ${REASONS[reason]}.`;
+  const cause = reason === 'checkpoint' && !willRetry ? BLOCKED_SNAPSHOT : null;
+  return [why, cause, last, next].filter(Boolean).join(' ');
 }
 
 export function custodyStatusView(
