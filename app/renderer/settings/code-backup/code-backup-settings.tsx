@@ -10,7 +10,7 @@ import { useGitHubConnection } from './use-github-connection';
 import './code-backup-settings.css';
 
 const STORAGE =
-  'Private source storage managed by Vostrel. No GitHub account required. Projects that you open with a Git history of their own are not backed up here.';
+  'Private source storage managed by Vostrel. No GitHub account required. Projects that you open with a Git history of their own are not backed up here until you publish them or create a pull request.';
 
 /** Where the user's code is backed up. */
 export function CodeBackupSettings({ active }: SettingsSectionProps) {
