@@ -40,6 +40,15 @@ it.each([
     'and add a test',
     false,
   ],
+  [
+    'its prompt without the marks of markdown',
+    chat('snake_case', '- snake_case\n- **and** [the guide](docs/guide.md)'),
+    null,
+    { isBusy: false, hasAttention: false },
+    'snake_case',
+    'and the guide',
+    false,
+  ],
   ['new, with its last prompt', chat(null, 'Mend'), null, running, 'New chat', 'Mend', false],
   [
     'nothing but that a title comes',

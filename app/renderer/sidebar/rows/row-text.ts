@@ -1,4 +1,5 @@
 import { parseServiceTimestamp } from '../../identity/short-age';
+import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 interface RowText {
@@ -13,6 +14,10 @@ interface RowState {
   isBusy: boolean;
   hasAttention: boolean;
 }
+
+/** A prompt is markdown; one that is nothing but code stays as it is. */
+const wordsOf = (prompt: string | null | undefined): string | null =>
+  prompt ? markdownToPlainPreview(prompt, Number.POSITIVE_INFINITY) || prompt : null;
 
 /** Many titles are the first prompt, cut short. */
 const isSameText = (title: string, prompt: string): boolean =>
@@ -33,7 +38,7 @@ const moment = new Intl.DateTimeFormat(undefined, {
 /** The second line where there is no prompt, or one that would only repeat the first line. */
 function withoutPrompt(
   { last_message_at, updated_at }: Conversation,
-  prompt: string | null | undefined,
+  prompt: string | null,
   { isBusy, hasAttention }: RowState,
 ): string {
   // What wants the reader while it runs is a question.
@@ -51,12 +56,12 @@ export function rowText(
 ): RowText {
   const { isBusy, hasAttention } = state;
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
-  const prompt = promptPreview || lastPrompt;
-  const standIn = title ? null : promptPreview || lastPrompt;
+  const firstLine = wordsOf(promptPreview);
+  const prompt = firstLine || wordsOf(lastPrompt);
+  const standIn = title ? null : prompt;
   const showsBusy = isBusy && !hasAttention && !standIn;
   const isGeneratingTitle = !title && showsBusy;
-  const shownTitle =
-    title || promptPreview || (isGeneratingTitle ? 'Generating title...' : 'New chat');
+  const shownTitle = title || firstLine || (isGeneratingTitle ? 'Generating title...' : 'New chat');
   return {
     title: shownTitle,
     preview:
