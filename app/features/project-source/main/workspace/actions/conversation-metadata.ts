@@ -9,7 +9,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { readGitPublishState } from '../../publishing/publish-state';
 import type { ConversationGitCalls } from '../git-context';
-import { gitMetadataEquals } from '../observation/git-metadata';
+import { gitMetadataEquals, mergeLiveGitMetadata } from '../observation/git-metadata';
 import type { GitActionViewRead } from './git-action-view';
 import {
   prInfoToPullRequestMetadata,
@@ -64,10 +64,12 @@ export async function persistBuiltGitActionMetadata(
       (before && !isSameFolder(before.resolved_project_path, projectPath));
     if (hasMoved) return current;
 
+    // The look may be older than a move of the repository to which the worktree belongs.
+    const seen = git && mergeLiveGitMetadata(binding, git);
     const found = prInfoToPullRequestMetadata(scopedPrInfo, git);
     const isNew = found && !pullRequestMetadataEquals(found, stored);
     return write(calls, current, {
-      ...(git && !gitMetadataEquals(git, binding) && { git }),
+      ...(seen && !gitMetadataEquals(seen, binding) && { git: seen }),
       ...(isNew && { pull_request: found }),
       ...(!found && shouldClearPersistedPullRequest(stored, read) && { pull_request: null }),
     });
