@@ -6,6 +6,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import type { ProjectConversationCalls } from '../host-actions/coding-place';
 import type { ConversationFolders } from '../workspace/conversation-folders';
+import { rejoinSubmodules } from '../workspace/worktrees/carry-changes';
 import { worktreeContainer } from '../workspace/worktrees/worktree-names';
 
 export interface ProjectChats {
@@ -60,9 +61,10 @@ export async function bringChatsAlong(
     worktree_path && existsSync(worktree_path) ? worktree_path : [],
   );
   if (hasGitEntry(moved.to)) {
-    await runGit(['worktree', 'repair', ...worktrees], moved.to).catch((error) =>
-      console.warn('Not all worktrees could be joined to the moved project again:', error),
-    );
+    const tell = (error: unknown) =>
+      console.warn('Not all worktrees could be joined to the moved project again:', error);
+    await runGit(['worktree', 'repair', ...worktrees], moved.to).catch(tell);
+    for (const worktree of worktrees) await rejoinSubmodules(moved.to, worktree).catch(tell);
   }
   for (const { id, git } of bound) {
     await conversations.updateConversationGitMetadata(id, { metadata: { git } });

@@ -7,6 +7,7 @@ import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { createConversationCalls } from '../../../../main/backend/conversation-calls';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
+import { addSubmodules } from '../workspace/worktrees/carry-changes';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
@@ -128,9 +129,14 @@ describe('linking', () => {
   it('finds a project that was moved, with its chats and their worktrees', async () => {
     const project = await addProject();
     const folder = await checkOut('shop');
+    const part = await checkOut('part');
+    const add = ['-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', part, 'part'];
+    await runGit(add, folder);
+    await runGit(['commit', '-qm', 'Add a part'], folder);
     expect(await link(project, folder)).toMatchObject({ success: true });
     const worktree = join(`${folder}-vostrel-worktrees`, 'amber');
     await runGit(['worktree', 'add', '-q', worktree], folder);
+    await addSubmodules(folder, worktree);
     const { id } = await desktop.caller.json<{ id: string }>('POST', '/chat/conversations', {
       project_id: project,
     });
@@ -158,6 +164,7 @@ describe('linking', () => {
       metadata: { git: { ...git, repo_root: moved, updated_at: expect.any(String) } },
     });
     expect(await runGit(['branch', '--show-current'], worktree)).toBe('amber');
+    expect(await runGit(['status', '--porcelain'], worktree)).toBe('');
     expect(folders.find(id)).toBeNull();
     expect(await desktop.caller.json('GET', '/projects/devices/desk/checkouts')).toContainEqual(
       expect.objectContaining({ project_id: project, local_path: moved }),

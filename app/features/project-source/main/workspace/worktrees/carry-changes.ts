@@ -104,6 +104,16 @@ export async function addSubmodules(source: string, worktree: string): Promise<v
   }
 }
 
+/** Lets the submodules of a worktree find their repositories again, which went along with the project. */
+export async function rejoinSubmodules(source: string, worktree: string): Promise<void> {
+  for (const { name, isSubmodule } of await listIndex(worktree)) {
+    const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
+    if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
+    await run('git', ['worktree', 'repair', to], from);
+    await rejoinSubmodules(from, to);
+  }
+}
+
 /**
  * Whether a submodule only lacks newer commits, as after a `git pull`: git brings none there. As a change
  * of the user's own it would take them back.
