@@ -5,6 +5,7 @@ import type {
   ManagedCustodyState,
 } from '../../../features/project-source/contract/custody';
 import { Icon, ShortcutTooltip } from '../../kit';
+import { classNames } from '../../kit/class-names';
 import { captureAnalyticsEvent } from '../../services/analytics/analytics';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { isSupportChatEnabled, showSupportChat } from '../../services/support-chat/support-chat';
@@ -93,7 +94,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
   const button = (
     <button
       type="button"
-      className="u-git-context-bar__control"
+      className={classNames('u-git-context-bar__control', isWorking && 'is-working')}
       aria-disabled={isOff}
       onClick={backUp}
     >
@@ -102,7 +103,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
         size={14}
         className={isWorking ? 'is-spinning' : undefined}
       />
-      {label}
+      <span>{label}</span>
     </button>
   );
   return hint ? (
