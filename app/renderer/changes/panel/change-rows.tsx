@@ -74,7 +74,11 @@ export function CommittedChangesRow({
       {...place}
     >
       {counted(changes.commitCount, 'commit')}
-      {branch && <span title={branch}>{branch}</span>}
+      {branch && (
+        <span title={branch} className="change-row__branch">
+          {branch}
+        </span>
+      )}
     </ChangeRow>
   );
 }

@@ -71,7 +71,12 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
       {actions && <footer className="merge-box__actions">{actions}</footer>}
       {merge.available && (
         <footer className="merge-box__actions">
-          <Button size="sm" disabled={merge.running} onClick={() => setIsAsking(true)}>
+          <Button
+            size="sm"
+            className="merge-box__merge"
+            disabled={merge.running}
+            onClick={() => setIsAsking(true)}
+          >
             <Icon icon={GitMerge} size={14} />
             {merge.running ? 'Merging…' : 'Squash and merge'}
           </Button>
