@@ -33,7 +33,7 @@ export function ShareButton({ thing, onMutated }: { thing: SharedThing; onMutate
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" aria-label="Share conversation" className="share-button">
+        <Button variant="ghost" size="xs" aria-label="Share conversation" className="share-button">
           Share
         </Button>
       </PopoverTrigger>

@@ -43,7 +43,11 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
         }
       >
         <SettingRow
-          mark={<img src={appIcon} alt="" width={20} height={20} />}
+          mark={
+            <span className="service-tile">
+              <img src={appIcon} alt="" width={28} height={28} />
+            </span>
+          }
           title="Private Vostrel repository"
           description={isServiceOnThisComputer ? `Kept on this computer. ${STORAGE}` : STORAGE}
         >

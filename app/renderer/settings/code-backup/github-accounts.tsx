@@ -64,7 +64,11 @@ function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
   const app = props.github.status?.app;
   return (
     <SettingRow
-      mark={<GitHubLogo size={20} />}
+      mark={
+        <span className="service-tile">
+          <GitHubLogo size={16} />
+        </span>
+      }
       title="GitHub App"
       description="Authorize repository access and website publishing through the GitHub App."
       details={
@@ -86,7 +90,11 @@ function CliRow({ github, onConnectCli }: Omit<GitHubAccountsProps, 'onDisconnec
   const cli = github.status?.cli;
   return (
     <SettingRow
-      mark={<Icon icon={SquareTerminal} size={20} />}
+      mark={
+        <span className="service-tile">
+          <Icon icon={SquareTerminal} size={16} />
+        </span>
+      }
       title="GitHub CLI"
       description="Use the GitHub account signed in on this computer for repository setup and backup."
       details={cli?.connected ? <GitHubAccountBadge {...cli} /> : cli?.error && <p>{cli.error}</p>}
