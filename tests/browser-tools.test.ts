@@ -223,8 +223,11 @@ it('shows a page as a telephone would, and presses where it is drawn', async () 
   await call('browser_set_viewport', { width: 600, height: 1600 });
   await eventually(async () => expect(await pictureWidth()).toBe(600));
   await call('browser_fill', { ...field('name'), value: 'small' });
-  expect(await call('browser_click', button('Save'))).toMatchObject({ clicked: true });
-  await shows('done', 'Saved small');
+  // The browser may still be drawing the page in its new size.
+  await eventually(async () => {
+    expect(await call('browser_click', button('Save'))).toMatchObject({ clicked: true });
+    expect((await read('#done')).visible_text).toBe('Saved small');
+  });
   await call('browser_set_viewport', { reset: true });
   await eventually(async () => expect(await pictureWidth()).toBe(1200));
 });

@@ -94,10 +94,12 @@ it('a change waits for the way to this computer, when it was lost', async () => 
   const status = () => working.call('getStatus');
   const isReachable = { hostActionsState: 'connected', hostActionsAvailable: true };
   await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
+  const toldBefore = working.application.output.length;
   await working.cloud.killMessageServer();
   // It may be back before anybody has asked for its state.
   await vi.waitFor(() => {
-    expect(working.application.output).toContain('[host-actions:nats] connection lost');
+    const told = working.application.output.slice(toldBefore);
+    expect(told).toMatch(/\[host-actions:nats\] (connection lost|responder unavailable)/);
   }, WAIT);
   await working.submit(chat, 'write notes.txt: Good day');
   await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);

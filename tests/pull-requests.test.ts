@@ -44,6 +44,7 @@ const hostFile = async (folder: string, file: string) => {
 /** The new chat on screen writes a file, and its work becomes a pull request. */
 async function propose(prompt: string): Promise<void> {
   await sendPrompt(page, prompt);
+  await seen(/^Worked for/);
   await press('Open side panel');
   await press(/^Changes /);
   await press('Create pull request');
