@@ -168,7 +168,8 @@ it('opens every section by keyboard, and keeps nobody from using it', async () =
   const sections = (await list.getByRole('button').allInnerTexts()).slice(1);
   for (const section of sections) {
     await page.keyboard.press('Enter');
-    await page.getByRole('heading', { level: 1, name: section, exact: true }).waitFor(WAIT);
+    const heading = page.getByRole('heading', { level: 1 });
+    await eventually(async () => expect(await heading.innerText()).toBe(section));
     await expectNoFindings(section);
     await page.keyboard.press('Tab');
   }
