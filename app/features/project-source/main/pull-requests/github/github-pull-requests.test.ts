@@ -17,7 +17,7 @@ const git = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
   ({ github, folder, pullRequests } = await openGitHubProject(afterAll));
-}, 60_000);
+});
 beforeEach(async () => {
   count += 1;
   branch = `work-${count}`;
@@ -83,7 +83,7 @@ it('brings changes into one pull request, and merges what was looked at', async 
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
   });
-});
+}, 400_000);
 
 it('changes nothing where no pull request could come of it', async () => {
   await change('new');
