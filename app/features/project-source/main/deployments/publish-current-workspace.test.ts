@@ -226,6 +226,8 @@ it('publishes a workspace once at a time, and says why it does not', async () =>
 
   expect(await publishCurrentWorkspace({}, shop.options)).toMatchObject({ success: false });
   expect(await shop.publish('/nowhere')).toMatchObject({ code: 'UNREGISTERED_WORKSPACE' });
+  const lost = '/nowhere/shop-vostrel-worktrees/chat';
+  expect(await shop.publish(lost)).toMatchObject({ code: 'WORKTREE_MISSING' });
   const cancelled = new AbortController();
   const { getDeviceId } = shop.options;
   shop.options.getDeviceId = () => {

@@ -2,16 +2,21 @@ import { realpath } from 'node:fs/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
+import { lossOfCheckout } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import { isMadeForConversation } from '../workspace/worktrees/worktree-names';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
 import { chooseSourceProvider, findPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
+
+const LOST_WORKTREE =
+  'This chat’s worktree is missing. Select “Repair worktree” over the prompt, then publish again.';
 
 const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_PROGRESS', message);
 
@@ -90,6 +95,9 @@ export async function publishCurrentWorkspace(
   const { projectId, projectPath } = isRecord(request) ? request : {};
   if (!hasText(projectId) || !hasText(projectPath)) {
     return refuse('Project and workspace are required.');
+  }
+  if (isMadeForConversation(projectPath) && lossOfCheckout(projectPath)) {
+    return refuse(LOST_WORKTREE, 'WORKTREE_MISSING');
   }
   const workspace = await realpath(projectPath).catch(() => null);
   if (!workspace || !options.isProjectRootRegistered(workspace)) {
