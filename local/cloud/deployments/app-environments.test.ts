@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
@@ -120,6 +120,38 @@ it('new values count once the app runs with them, and of two that save one is to
   expect(existsSync(appData)).toBe(true);
   await host.json('DELETE', `/projects/${shop.id}`);
   await eventually(() => expect(existsSync(appData)).toBe(false));
+});
+
+it('values of which the answer was lost can be sent again', async () => {
+  const shop = await open('Lost');
+  const run = await shop.publish(shop.commit(greeter()));
+  await waiting(shop, run);
+  // Until it may end, no other run begins.
+  const other = await open('Long');
+  const build = 'until [ -e "$GATE" ]; do sleep 0.1; done';
+  const held = async (gate: string) => {
+    const commit = other.commit({
+      'index.html': '',
+      'package.json': JSON.stringify({ scripts: { build: build.replace('$GATE', gate) } }),
+    });
+    await other.until(await other.publish(commit), 'building');
+    return () => writeFileSync(gate, '');
+  };
+  const letInputGo = await held(join(other.folder, 'first'));
+  expect((await give(run, { GREETING_KEY: 'one' })).status).toBe(200);
+  expect((await give(run, { GREETING_KEY: 'one' })).status).toBe(200);
+  expect((await give(run, { GREETING_KEY: 'two' })).status).toBe(409);
+  letInputGo();
+  await shop.until(run, 'live');
+
+  const letSaveGo = await held(join(other.folder, 'second'));
+  const idOf = async (answer: Response) =>
+    ((await answer.json()) as { deployment: Run }).deployment.id;
+  const first = await idOf(await save(shop.id, 1, { WORDS: 'Bye' }));
+  expect(await idOf(await save(shop.id, 1, { WORDS: 'Bye' }))).toBe(first);
+  expect((await save(shop.id, 1, { WORDS: 'Late' })).status).toBe(409);
+  letSaveGo();
+  await shop.until({ id: first }, 'live');
 });
 
 it('a value goes with the version that no longer asks for it, and what is too much is said at once', async () => {

@@ -70,6 +70,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     /** The names of the variables for which a version has values of the user's. */
     givenNames: (run: Deployment): string[] => Object.keys(valuesOf(run)),
 
+    /** Whether a run has got these values already. */
+    has(run: Deployment, given: Values): boolean {
+      const values = valuesOf(run);
+      return Object.entries(given).every(([name, value]) => values[name] === value);
+    },
+
     /** Keeps values for a run that has yet to be built. */
     give(runId: string, given: Values): Deployment | null {
       const environment = seal(runId, { ...valuesOf(store.read(runId)), ...given });

@@ -5,7 +5,7 @@ import { type CloudEnvironment, CloudError } from '../area';
 import { readBody, readQuery } from '../request-body';
 import type { AppEnvironments, Values } from './app-environments';
 import { OWN_VARIABLES } from './declared-variables';
-import type { Deployment, DeploymentStore } from './deployment-store';
+import { type Deployment, type DeploymentStore, isUnderWay } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 
 interface EnvironmentRouteOptions {
@@ -110,6 +110,13 @@ export function addEnvironmentRoutes(
     await requireKnown(liveVersion(project_id), given, added);
     // From here on nothing waits: what is seen is what the new run is made from.
     const live = liveVersion(project_id);
+    const answer = (run: Deployment) =>
+      c.json({ configured_names: Object.keys(given), deployment: describe(run) });
+    // Whoever did not hear the answer asks again.
+    const saved = store
+      .underWayOf(project_id)
+      .find((run) => !run.is_cancelled && environments.has(run, given));
+    if (saved) return answer(saved);
     if (store.isBusy(project_id)) {
       const text =
         'Another version is being published, perhaps with other values. Save yours again once that has ended.';
@@ -123,7 +130,7 @@ export function addEnvironmentRoutes(
     // The same commit, from where it came: only who published it need have it.
     const run = store.add(live, (runId) => environments.give(runId, given));
     wake();
-    return c.json({ configured_names: Object.keys(given), deployment: describe(run) });
+    return answer(run);
   });
 
   app.post('/deployments/environment/names', (c) => {
@@ -141,6 +148,7 @@ export function addEnvironmentRoutes(
     requireUsable(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
+      if (isUnderWay(run) && environments.has(run, given)) return c.json(describe(run));
       throw new CloudError(409, 'no_input_awaited', 'This publish waits for no values any more.');
     }
     const missing = awaited.find((one) => !(one in given));
