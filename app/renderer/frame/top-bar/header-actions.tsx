@@ -14,7 +14,7 @@ import { useLastShown } from '../../kit/use-last-shown';
 import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
 import type { SharedThing } from '../../projects/sharing/shared-thing';
 import type { Publishing } from '../../rail/publishing/publishing-context';
-import { isDeploymentActive } from '../../services/cloud/deployments/deployment-run';
+import { publishRefusal } from '../../rail/publishing/run-texts';
 import { ShareButton } from './share-button';
 
 interface HeaderActionsProps {
@@ -31,7 +31,8 @@ export function HeaderActions({ shared, publishing, isCompact, onMutated }: Head
   const { flow, deployments, isOffered, canPublish } = publishing;
   const { isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
-  const isDisabled = !canPublish || isPublishing || isDeploymentActive(runs[0]);
+  const refusal = publishRefusal(runs[0]);
+  const isDisabled = !canPublish || isPublishing || refusal !== undefined;
   const publishLabel = isPublishing ? 'Queuing…' : 'Publish';
   const publish = () => void flow.publish();
   const [opened, setOpened] = useState<SharedThing | null>(null);
@@ -45,6 +46,7 @@ export function HeaderActions({ shared, publishing, isCompact, onMutated }: Head
           className="publish-button"
           aria-label={isPublishing ? 'Queuing publish' : 'Publish current workspace'}
           disabled={isDisabled}
+          disabledReason={refusal}
           onClick={publish}
         >
           {isPublishing && <BusyRing />}

@@ -17,7 +17,7 @@ import {
 } from './publish-notices';
 import { PublishedAddress } from './published-address';
 import type { Publishing } from './publishing-context';
-import type { RunContext } from './run-texts';
+import { type RunContext, VERSION_UNDER_WAY } from './run-texts';
 import { hasFreeSlot } from './use-publish-allowance';
 
 interface PublishOverviewProps extends RunHandlers {
@@ -92,9 +92,7 @@ export function PublishOverview({
               size="sm"
               disabled={isWaiting || !hasSlot}
               disabledReason={
-                hasSlot
-                  ? 'A version is already being prepared or updated.'
-                  : 'Unpublish the project using your publish slot first.'
+                hasSlot ? VERSION_UNDER_WAY : 'Unpublish the project using your publish slot first.'
               }
               onClick={() => void flow.publish()}
             >

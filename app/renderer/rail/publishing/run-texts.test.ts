@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
 import { parseDeploymentRun } from '../../services/cloud/deployments/read-deployments';
-import { deploymentStatusText, previewOf, runEnding, unpublishRefusal } from './run-texts';
+import {
+  deploymentStatusText,
+  previewOf,
+  publishRefusal,
+  runEnding,
+  unpublishRefusal,
+} from './run-texts';
 
 const runOf = (fields: object) => {
   const times = { created_at: '2026-05-01', updated_at: '2026-05-01' };
@@ -68,4 +74,12 @@ it('leads to an app once it has its address', () => {
   expect(previewOf(runOf(expecting))).toBeNull();
   expect(deploymentStatusText(runOf(expecting))).toBe('Provisioning URL');
   expect(unpublishRefusal(runOf({ ...published, target_locked: true }), idle)).toBe(LOCKED);
+});
+
+it.each([
+  [{ status: 'preparing', input_state: 'required', input_names: ['KEY'] }, 'waits for values'],
+  [{ status: 'building' }, 'being prepared'],
+  [{ status: 'failed' }, undefined],
+])('nothing else is published during %j: %s', (fields, reason) => {
+  expect(publishRefusal(runOf(fields))).toEqual(reason && expect.stringContaining(reason));
 });

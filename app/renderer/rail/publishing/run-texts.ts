@@ -35,6 +35,16 @@ export function formatRunTimestamp(text: string, now = Date.now()): string {
   return Number.isNaN(time) ? '' : formatMessageTimestamp(time, Math.max(now, time + MINUTE_MS));
 }
 
+export const VERSION_UNDER_WAY = 'A version is already being prepared or updated.';
+
+/** Why the project can't be published while this run, its newest, goes on. */
+export function publishRefusal(newest: DeploymentRun | undefined): string | undefined {
+  if (!isDeploymentActive(newest)) return undefined;
+  return newest?.inputState
+    ? 'A publish waits for values. Enter them in the side panel, under “Publish”.'
+    : VERSION_UNDER_WAY;
+}
+
 /** What else goes on, and so can keep a run as it is. */
 export interface RunContext {
   /** Something is being done to a run. */
