@@ -34,11 +34,16 @@ export function PublishPanelTabs({
         </TabsTrigger>
         <TabIndicator activeValue={active} />
       </TabsList>
-      {/* What was typed and put away there stays so. */}
+      {/* What was typed and put away there stays so, also when an agent's publish turns the panel. */}
       <TabsContent value="overview" forceMount hidden={active !== 'overview'}>
         {overview}
       </TabsContent>
-      <TabsContent value="environment" className="publish-environment">
+      <TabsContent
+        value="environment"
+        className="publish-environment"
+        forceMount
+        hidden={active !== 'environment'}
+      >
         {environment}
       </TabsContent>
     </Tabs>

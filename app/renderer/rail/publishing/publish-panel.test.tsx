@@ -6,6 +6,7 @@ import { reply, stubService } from '../../services/cloud/service-fixture';
 import type { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';
 import { PublishPanel } from './publish-panel';
+import type { PublishTab } from './publish-panel-tabs';
 import { PublishingProvider } from './publishing-context';
 import { createPublishing } from './publishing-fixture';
 
@@ -36,15 +37,17 @@ async function show(answer: (path: string) => unknown = () => null) {
   publishing.deployments.enter('p1');
   leave = () => publishing.deployments.enter(null);
   const props = { projectId: 'p1', projectName: 'Shop', isPanelActive: true } as RightRailBodyProps;
-  render(
+  const panel = (focus = publishing.focus) => (
     <PanelTabsProvider value={tabs}>
-      <PublishingProvider value={publishing}>
+      <PublishingProvider value={{ ...publishing, focus }}>
         <PublishPanel {...props} />
       </PublishingProvider>
-    </PanelTabsProvider>,
+    </PanelTabsProvider>
   );
+  const { rerender } = render(panel());
   await screen.findByRole('table', { name: 'Publish history' });
-  return { ...service, ...inputs };
+  const turnTo = (tab: PublishTab) => rerender(panel({ projectId: 'p1', tab, count: 1 }));
+  return { ...service, ...inputs, turnTo };
 }
 
 it('says why a publish failed until that is put away, and again for another reason', async () => {
@@ -61,6 +64,22 @@ it('says why a publish failed until that is put away, and again for another reas
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
+});
+
+it('keeps a value that is being typed when an agent’s publish turns the panel', async () => {
+  runs = [run('r1', { status: 'live', deployed: true })];
+  const variables = [{ name: 'KEY', source: 'user' }];
+  const { turnTo } = await show((path) =>
+    path.startsWith('/deployments/environment')
+      ? { project_id: 'p1', verified_version: 1, modules: [{ service: 'app', variables }] }
+      : null,
+  );
+  await userEvent.click(screen.getByRole('tab', { name: 'Environment' }));
+  await userEvent.click(await screen.findByRole('button', { name: 'Replace KEY' }));
+  const field = () => screen.getByLabelText<HTMLInputElement>('New value for KEY');
+  await userEvent.type(field(), 'half');
+  turnTo('overview');
+  expect(field().value).toBe('half');
 });
 
 it('takes an app offline once the user has said so, and tells when that fails', async () => {

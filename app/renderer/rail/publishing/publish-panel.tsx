@@ -89,7 +89,7 @@ function ProjectPublishes(props: PublishPanelProps) {
             live && (
               <PublishEnvironmentTab
                 projectId={projectId}
-                revision={`${live.id} ${lastEnded?.id} ${focus.count}`}
+                revision={`${tab} ${live.id} ${lastEnded?.id} ${focus.count}`}
                 onUpdateQueued={() => void deployments.refresh()}
               />
             )
