@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
+import { checkoutFacts } from '../test-service';
 import { type Run, startPublishingService, visit } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();
@@ -178,6 +179,26 @@ it('a value goes with the version that no longer asks for it, and what is too mu
   const { modules } = await inventory(shop.id);
   expect(modules[0]?.variables.map(({ name }) => name)).toEqual(['KEY_7', 'MORE', 'DATA_DIR']);
   await waiting(shop, await shop.publish(shop.commit(greeter('KEY_7=\nGREETING_KEY=\n'))));
+});
+
+it('on Vostrel Git only its owner decides what an app runs', async () => {
+  const { id } = await host.json<{ id: string }>('POST', '/projects', {
+    ...{ name: 'Own', source_provider: 'vostrel' },
+    checkout: checkoutFacts('laptop', 'own'),
+  });
+  const email = 'collaborator@vostrel.localhost';
+  await host.json('POST', `/projects/${id}/members`, { email });
+  const [invitation] = await stranger.json<{ invitation_id: string }[]>(
+    'GET',
+    '/projects/invitations/pending',
+  );
+  await stranger.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+  const project = { project_id: id };
+  const published = { ...project, expected_sha: 'a'.repeat(40), source_provider: 'vostrel' };
+  const values = { ...project, base_version: 1, values: { NODE_OPTIONS: '--import=x' } };
+  expect((await stranger.request('GET', `/deployments?project_id=${id}`)).status).toBe(200);
+  expect((await stranger.request('POST', '/deployments', published)).status).toBe(403);
+  expect((await stranger.request('PUT', '/deployments/environment', values)).status).toBe(403);
 });
 
 it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {

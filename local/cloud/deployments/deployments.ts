@@ -81,6 +81,17 @@ export function createDeployments(services: DeploymentServices) {
     throw new CloudError(404, 'project_not_found', 'Project not found.');
   }
 
+  /**
+   * What runs in an app, its values included, runs on the owner's computer. Others may decide that only
+   * where they may bring their work into the project: on GitHub, which says so itself.
+   */
+  function requirePublisher(c: Context<CloudEnvironment>, projectId: string): void {
+    requireMember(c, projectId);
+    const isOnGitHub = projects.project(projectId)?.source_provider === 'github';
+    if (isOnGitHub || context.projectRole(c.get('caller').userId, projectId) === 'owner') return;
+    throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
+  }
+
   function requestedRun(c: Context<CloudEnvironment>): Deployment {
     const run = store.read(c.req.param('run') ?? '');
     if (run && context.projectRole(c.get('caller').userId, run.project_id)) return run;
@@ -100,7 +111,7 @@ export function createDeployments(services: DeploymentServices) {
     },
     routes(app) {
       addEnvironmentRoutes(app, {
-        ...{ store, known, environments, requireMember, requestedRun, describe },
+        ...{ store, known, environments, requireMember, requirePublisher, requestedRun, describe },
         wake: runs.wake,
       });
 
@@ -128,7 +139,7 @@ export function createDeployments(services: DeploymentServices) {
 
       app.post('/deployments', (c) => {
         const { project_id, expected_sha, source_provider = 'github' } = readBody(c, publishBody);
-        requireMember(c, project_id);
+        requirePublisher(c, project_id);
         // Whoever did not hear the answer asks again.
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
         const known = underWay.find((run) => run.commit_sha === expected_sha);

@@ -13,6 +13,8 @@ interface EnvironmentRouteOptions {
   known: EnvironmentStore;
   environments: AppEnvironments;
   requireMember(c: Context<CloudEnvironment>, projectId: string): void;
+  /** Fails for members who may not change what the app does. */
+  requirePublisher(c: Context<CloudEnvironment>, projectId: string): void;
   requestedRun(c: Context<CloudEnvironment>): Deployment;
   describe(run: Deployment): unknown;
   /** Lets the next run begin. */
@@ -68,7 +70,8 @@ export function addEnvironmentRoutes(
   app: Hono<CloudEnvironment>,
   options: EnvironmentRouteOptions,
 ) {
-  const { store, known, environments, requireMember, requestedRun, describe, wake } = options;
+  const { store, known, environments, requireMember, requirePublisher, requestedRun } = options;
+  const { describe, wake } = options;
 
   function liveVersion(projectId: string): Deployment {
     const live = store.deployedOf(projectId);
@@ -103,7 +106,7 @@ export function addEnvironmentRoutes(
 
   app.put('/deployments/environment', async (c) => {
     const { project_id, base_version, values: given, additions } = readBody(c, updateBody);
-    requireMember(c, project_id);
+    requirePublisher(c, project_id);
     requireUsable(given);
     const { id } = liveVersion(project_id);
     const added = additions.map((one) => one.name);
@@ -145,6 +148,7 @@ export function addEnvironmentRoutes(
   app.post('/deployments/:run/environment-input', (c) => {
     const { values: given } = readBody(c, inputBody);
     const run = requestedRun(c);
+    requirePublisher(c, run.project_id);
     requireUsable(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
