@@ -8,11 +8,13 @@ export interface DiagramRequest {
   theme: 'light' | 'dark';
 }
 
-export type DiagramAnswer = { svg: string } | { error: string };
+/** First that it has begun, then how it ended. */
+export type DiagramAnswer = { hasBegun: true } | { svg: string } | { error: string };
 
 const WRAPPING_WIDTH = 200;
 
 addEventListener('message', async ({ data }: MessageEvent<DiagramRequest>) => {
+  postMessage({ hasBegun: true } satisfies DiagramAnswer);
   let answer: DiagramAnswer;
   try {
     mermaid.initialize({

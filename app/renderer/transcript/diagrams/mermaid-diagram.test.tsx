@@ -15,6 +15,7 @@ class StandInWorker {
   onmessage?: (event: { data: DiagramAnswer }) => void;
   postMessage({ text }: DiagramRequest) {
     StandInWorker.asked.push(text);
+    queueMicrotask(() => this.onmessage?.({ data: { hasBegun: true } }));
     if (text === 'hang') return;
     const svg = `<svg viewBox="0 0 10 10"><text>${text}</text></svg>`;
     queueMicrotask(() => this.onmessage?.({ data: { svg } }));

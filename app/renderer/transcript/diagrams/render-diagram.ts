@@ -5,6 +5,8 @@ import type { DiagramAnswer, DiagramRequest } from './diagram-worker';
 const LONGEST_TEXT = 20_000;
 const MOST_STATEMENTS = 1000;
 const TIMEOUT_MS = 10_000;
+/** The renderer is large: until it has begun, a busy machine may take its time. */
+const LOADING_MS = 60_000;
 
 export type DiagramTheme = DiagramRequest['theme'];
 
@@ -39,13 +41,13 @@ function draw(text: string, theme: DiagramTheme): Promise<string> {
       endWorker();
       reject(new Error(message));
     };
-    const timeout = setTimeout(
-      () => fail(`Mermaid render timed out after ${TIMEOUT_MS}ms`),
-      TIMEOUT_MS,
-    );
+    let timeout = setTimeout(() => fail('The diagram renderer took too long to load'), LOADING_MS);
     artist.onmessage = ({ data }: MessageEvent<DiagramAnswer>) => {
       clearTimeout(timeout);
-      if ('svg' in data) resolve(data.svg);
+      if ('hasBegun' in data) {
+        const tooLong = `Mermaid render timed out after ${TIMEOUT_MS}ms`;
+        timeout = setTimeout(() => fail(tooLong), TIMEOUT_MS);
+      } else if ('svg' in data) resolve(data.svg);
       else reject(new Error(data.error));
     };
     artist.onerror = ({ message }) => fail(message || 'The diagram renderer could not be loaded');
