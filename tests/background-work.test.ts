@@ -25,7 +25,8 @@ it('a server and another agent work beside the chat, until the agent has its ans
   const { page } = working;
   const panel = page.locator('.right-rail__slot');
   const open = (name: string) => panel.getByRole('button', { name: `${name}. Open details` });
-  const server = 'while sleep 0.2; do echo "GET /$((++n))"; done';
+  const server =
+    'n=1; echo GET /$n; until [ -e asked ]; do sleep 0.1; done; echo GET /$((n+1)); sleep 6543';
   const search = 'until [ -e go ]; do sleep 0.1; done; grep -rn zebra .';
   await sendPrompt(page, `start ${server}\ndelegate Find zebras: run ${search}`);
 
@@ -37,11 +38,12 @@ it('a server and another agent work beside the chat, until the agent has its ans
 
   await open(`${server}, Running`).click();
   // What it printed before, and what it prints now.
-  await panel.getByText('GET /1 GET /2 GET /3').waitFor(WAIT);
-  await panel.getByText('GET /19 GET /20').waitFor(WAIT);
+  await panel.getByText('GET /1').waitFor(WAIT);
+  await writeFile(join(await working.folderOf(chat), 'asked'), '');
+  await panel.getByText('GET /1 GET /2').waitFor(WAIT);
   await panel.getByRole('button', { name: `Stop ${server}` }).click();
   await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
-  await eventually(async () => expect(await processesWith('GET /$((++n))')).toEqual([]));
+  await eventually(async () => expect(await processesWith('sleep\x006543')).toEqual([]));
 
   await panel.getByRole('button', { name: 'Back to background agents' }).click();
   await open('Find zebras, Running').click();
