@@ -4,6 +4,7 @@ import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 import { sendPrompt } from './send-prompt';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 const ORDER = `<!doctype html><title>Order</title>
@@ -44,8 +45,7 @@ it('lets the agent try a form while the user watches, and another one work unsee
   const { page } = working;
   const chat = await working.newChat();
   const other = await working.newChat();
-  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  await showChat(page, chat);
   const panel = page.locator('.right-rail__slot');
   const answers = page.locator('.answer-stream');
 

@@ -5,6 +5,7 @@ import { eventually, WAIT } from './eventually';
 import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -15,9 +16,7 @@ beforeEach(async () => {
     await writeFile(join(project, 'zoo.txt'), 'one zebra\n');
   });
   chat = await working.newChat();
-  await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-  await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
-  await working.page.locator(`.chat-thread-scroll[data-conversation-id="${chat}"]`).waitFor(WAIT);
+  await showChat(working.page, chat);
 });
 afterEach(() => working.stop());
 

@@ -9,6 +9,7 @@ import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 /** Has its title once its field has the keyboard. */
@@ -76,8 +77,7 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
   await writeFile(file, 'A list');
   const chooser = await FolderChooser.install(application.home);
   const chat = await working.newChat();
-  await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-  await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  await showChat(working.page, chat);
 
   const panel = () => working.page.locator('.right-rail__slot');
   const tab = (name: string) => panel().getByRole('tab', { name, exact: true });

@@ -6,6 +6,7 @@ import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 import { sendPrompt } from './send-prompt';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 const ORDER = `<!doctype html><title>Order</title>
@@ -41,8 +42,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   const { page } = working;
   const { keyboard, mouse } = page;
   const chat = await working.newChat();
-  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+  await showChat(page, chat);
   const panel = page.locator('.right-rail__slot');
 
   await sendPrompt(page, `use browser_open {"url": "${site.origin}/order", "focus": true}`);

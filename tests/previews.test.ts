@@ -8,6 +8,7 @@ import { FolderChooser } from './folder-chooser';
 import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
@@ -52,8 +53,7 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   const { application, project } = working;
   const chat = await working.newChat();
   const open = async () => {
-    await working.page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-    await working.page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+    await showChat(working.page, chat);
     return working.page;
   };
   let page = await open();

@@ -8,6 +8,7 @@ import { commitFile, makeRepository } from '../app/features/project-source/main/
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 /** Documents that try to reach somebody, who writes it down. */
@@ -59,12 +60,7 @@ const panel = () => page.locator('.right-rail__slot');
 const openFiles = () => panel().getByRole('group', { name: 'Open files' });
 const link = (name: string) => page.locator('.answer-stream a', { hasText: name }).first();
 
-async function openChat(id: string): Promise<void> {
-  await page.evaluate(`history.pushState(null, '', '/chat/${id}')`);
-  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
-  // Until it is drawn, what is typed belongs to the chat before.
-  await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
-}
+const openChat = (id: string) => showChat(page, id);
 
 it('shows what an answer names, as it is on disk, and has it there again', async () => {
   const chat = await working.newChat();

@@ -16,6 +16,15 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   });
 }
 
+/** Until it is drawn, what is typed belongs to the chat before. */
+export async function showChat(page: Page, id: string): Promise<void> {
+  await page.evaluate(`
+    history.pushState(null, '', '/chat/${id}');
+    dispatchEvent(new PopStateEvent('popstate'));
+  `);
+  await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
+}
+
 /** What is written before its permissions show belongs to the chat before, or to another new one. */
 export async function openNewChat(page: Page, permissions: string): Promise<void> {
   await eventually(async () => {

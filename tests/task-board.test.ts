@@ -4,6 +4,7 @@ import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -14,9 +15,7 @@ beforeEach(async () => {
 afterEach(() => working.stop());
 
 async function openBoard(page: Page, chat: string) {
-  await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-  await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
-  await page.locator(`.chat-thread-scroll[data-conversation-id="${chat}"]`).waitFor(WAIT);
+  await showChat(page, chat);
   await page.getByRole('button', { name: /^Open side panel/ }).click(WAIT);
   const panel = page.locator('.right-rail__slot');
   await panel.getByRole('button', { name: /^Tasks/ }).click(WAIT);
