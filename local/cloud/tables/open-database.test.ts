@@ -90,3 +90,15 @@ describe('a database', () => {
     expect(readFileSync(path).equals(before)).toBe(true);
   });
 });
+
+it('tells of a full disk, also from within a transaction', () => {
+  const database = openDatabase(':memory:', ['CREATE TABLE texts (text TEXT)']);
+  database.pragma('max_page_count = 10');
+  const add = database.transaction(() => {
+    database.prepare('INSERT INTO texts VALUES (?)').run('first');
+    database.prepare('INSERT INTO texts VALUES (?)').run('x'.repeat(100_000));
+  });
+  expect(add).toThrow(expect.objectContaining({ code: 'SQLITE_FULL' }));
+  expect(database.prepare('SELECT * FROM texts').all()).toEqual([]);
+  database.close();
+});

@@ -23,11 +23,21 @@ export function openDatabase(path: string, steps = STEPS): Database.Database {
       if (index >= taken) take(database, step, index + 1);
     }
     database.pragma('foreign_keys = ON');
+    letFailuresThrough(database);
     return database;
   } catch (error) {
     database.close();
     throw error;
   }
+}
+
+/**
+ * A full disk ends a transaction by itself. The package would roll it back all the same, and tell only
+ * that this has failed.
+ */
+function letFailuresThrough(database: Database.Database): void {
+  const exec = database.exec.bind(database);
+  database.exec = (sql) => (sql === 'ROLLBACK' && !database.inTransaction ? database : exec(sql));
 }
 
 function take(database: Database.Database, step: string, number: number): void {
