@@ -45,7 +45,7 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
         <SettingRow
           mark={
             <span className="service-tile">
-              <img src={appIcon} alt="" width={28} height={28} />
+              <img src={appIcon} alt="" width={32} height={32} />
             </span>
           }
           title="Private Vostrel repository"
