@@ -78,6 +78,8 @@ it("keeps each state of a new user's project, and gives all of them back", async
   await type(await restoreCommand(String(project?.id), 'my_app'), projects);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
   expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
-  // The project goes on where it was.
+  // The project goes on where it was, and its chat can change something at once.
+  await sendPrompt(page, 'write b.txt: more');
+  await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);
 });

@@ -151,12 +151,15 @@ export class HostOperationRouter {
     if (!conversation) return null;
     const git = conversation.metadata?.git;
     let folder = conversation.host_runtime?.workspace_path ?? null;
+    const project = git ? git.repo_root : folder;
+    // First: another folder may have taken the place of the one that was trusted.
+    const isTrusted = project && isFolder(project) && (await authorizeProjectRoot(project));
     if (git) {
       const roots = getAllowedProjectRoots();
       const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
       if (!found.success && found.code === 'WORKTREE_MISSING') return git.resolved_project_path;
       folder = found.success ? found.projectPath : null;
-    } else if (!folder || !isFolder(folder) || !(await authorizeProjectRoot(folder))) {
+    } else if (!isTrusted) {
       folder = null;
     }
     if (folder) folders.bind(conversationId, folder);
