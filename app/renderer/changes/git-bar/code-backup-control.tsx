@@ -5,7 +5,6 @@ import type {
   ManagedCustodyState,
 } from '../../../features/project-source/contract/custody';
 import { Icon, ShortcutTooltip } from '../../kit';
-import { classNames } from '../../kit/class-names';
 import { captureAnalyticsEvent } from '../../services/analytics/analytics';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { isSupportChatEnabled, showSupportChat } from '../../services/support-chat/support-chat';
@@ -94,7 +93,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
   const button = (
     <button
       type="button"
-      className={classNames('u-git-context-bar__control', isWorking && 'is-working')}
+      className="u-git-context-bar__control u-git-context-bar__backup"
       aria-disabled={isOff}
       onClick={backUp}
     >
