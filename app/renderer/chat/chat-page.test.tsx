@@ -111,6 +111,18 @@ it('lets go of the word that a chat could not be loaded', async () => {
   await waitFor(() => expect(screen.queryByText('Out of order')).toBeNull());
 });
 
+it('says nothing of the model of a chat that could not be loaded', async () => {
+  openWindow(({ path }) => path.includes('/c1') && reply({ detail: 'Away' }, 503));
+  const entry = { model_selection: model, model_id: 'own', label: 'Own', provider: 'openrouter' };
+  const availableProviders = { ...NO_PROVIDERS, model_catalog: [entry] };
+  const page = render(drawn({ conversationId: 'c1', providersLoaded: true, availableProviders }));
+  await screen.findByText('Away');
+  expect(screen.queryByText(/Connect an API key/)).toBeNull();
+
+  page.rerender(drawn({ conversationId: null, providersLoaded: true, availableProviders }));
+  await screen.findAllByText(/Connect an API key/);
+});
+
 it('keeps the text of a new chat that could not be made', async () => {
   openWindow(({ path }) =>
     path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : null,

@@ -115,12 +115,15 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     },
     pills: pills.submission,
   } satisfies SubmissionInputs;
+  const access = modelAccess(model.modelSelection, reach, inputs.availableProviders);
+  // Of a chat that could not be loaded nobody knows the model.
+  const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,
     areModelsKnown: inputs.providersLoaded && credits.isKnown,
     credits,
     reach,
-    modelAccess: modelAccess(model.modelSelection, reach, inputs.availableProviders),
+    modelAccess: { ...access, isModelUnavailable: isModelKnown && access.isModelUnavailable },
     draft,
     attachments,
     files,
