@@ -7,21 +7,29 @@ import { buildVersion } from './build-version';
 import { RunLog } from './run-log';
 import { createVersionCommands } from './version-commands';
 
-it('a build that watches its files does not go on for ever', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'endless-'));
+async function build(script: string, log: RunLog, limitMs?: number): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'build-'));
   try {
-    const scripts = { build: 'echo pid $$; sleep 1000' };
-    await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts }));
-    const log = new RunLog();
+    await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts: { build: script } }));
     const { signal } = new AbortController();
     const startCommand = createVersionCommands();
-    const building = buildVersion({
-      ...{ folder, variables: {}, startCommand, log, signal, limitMs: 1000 },
-    });
-    await expect(building).rejects.toThrow('npm run build did not end within');
-    const [, pid] = /^pid (\d+)/m.exec(log.text) ?? [];
-    if (pid) expect(isAlive(Number(pid))).toBe(false);
+    await buildVersion({ folder, variables: {}, startCommand, log, signal, limitMs });
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+it('a build that watches its files does not go on for ever', async () => {
+  const log = new RunLog();
+  const building = build('echo pid $$; sleep 1000', log, 1000);
+  await expect(building).rejects.toThrow('npm run build did not end within');
+  const [, pid] = /^pid (\d+)/m.exec(log.text) ?? [];
+  if (pid) expect(isAlive(Number(pid))).toBe(false);
+});
+
+it('hides a secret also when a warning comes in the middle of it', async () => {
+  const log = new RunLog();
+  log.hide(['open sesame']);
+  await build('printf open; sleep 0.2; echo Careful >&2; sleep 0.2; echo " sesame"', log);
+  expect(log.text).toMatch(/^\[REDACTED\]$/m);
 });

@@ -21,7 +21,7 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
   signal.throwIfAborted();
   log.heading(script);
   const begin = log.text.length;
-  const command = startCommand({ script, folder, env, onOutput: (text) => log.append(text) });
+  const command = startCommand({ script, folder, env, onOutput: log.append });
   const cancel = () => void command.end();
   signal.addEventListener('abort', cancel, { once: true });
   const limit = AbortSignal.timeout(limitMs);

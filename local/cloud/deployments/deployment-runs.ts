@@ -71,8 +71,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     await buildVersion({ ...started, log });
 
     await enter('deploying');
-    const onOutput = (text: string) => log.append(text);
-    const site = await startSite({ ...started, onOutput });
+    const site = await startSite({ ...started, onOutput: log.append });
     try {
       await enter('verifying');
       await site.verify(options.hostOf(run.project_id), signal);

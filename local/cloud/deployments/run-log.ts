@@ -6,7 +6,8 @@ const KEPT = 256 * 1024;
 /** What a run has printed; of a long one, the end. Only whole lines can be searched for secrets. */
 export class RunLog {
   #text = '';
-  #line = '';
+  /** What each stream has begun: a program may write to two at once. */
+  #begun = new Map<string, string>();
   #redaction = new Redaction([]);
 
   /** From here on these stand in no line. */
@@ -14,15 +15,15 @@ export class RunLog {
     this.#redaction = new Redaction(secrets);
   }
 
-  append(text: string): void {
-    const lines = (this.#line + text).split('\n');
-    this.#line = (lines.pop() ?? '').slice(-KEPT);
+  append = (text: string, stream = ''): void => {
+    const lines = ((this.#begun.get(stream) ?? '') + text).split('\n');
+    this.#begun.set(stream, (lines.pop() ?? '').slice(-KEPT));
     if (lines.length > 0) this.#add(lines);
-  }
+  };
 
   /** What was printed last may lack its end. */
   endLine(): void {
-    if (this.#line !== '') this.append('\n');
+    for (const [stream, line] of this.#begun) if (line !== '') this.append('\n', stream);
   }
 
   /** Says what the run does next. */

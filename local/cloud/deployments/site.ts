@@ -6,7 +6,7 @@ import { checkPortReady } from '../../../base/node/check-port-ready';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { answerWithFile, findPages } from './page-files';
 import { readProjectCommands, withOwnPrograms } from './project-commands';
-import type { StartCommand } from './version-commands';
+import type { OnOutput, StartCommand } from './version-commands';
 
 /** One version that answers requests. */
 export interface Site {
@@ -24,7 +24,7 @@ interface SiteStart {
   variables: Record<string, string>;
   startCommand: StartCommand;
   signal: AbortSignal;
-  onOutput(text: string): void;
+  onOutput: OnOutput;
 }
 
 /** An app may install packages of its own before it answers for the first time. */

@@ -3,11 +3,13 @@ import { startCommandGroup } from '../../../base/node/command-group';
 import { CommandGuard } from '../../../base/node/command-guard';
 import { versionEnvironment } from './version-environment';
 
+export type OnOutput = (text: string, stream?: 'stdout' | 'stderr') => void;
+
 interface VersionCommand {
   script: string;
   folder: string;
   env?: NodeJS.ProcessEnv;
-  onOutput(text: string): void;
+  onOutput: OnOutput;
 }
 
 const MARK = 'VOSTREL_VERSION';
@@ -24,8 +26,8 @@ export function createVersionCommands() {
       env: { ...versionEnvironment(env ?? {}), [MARK]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));
-    for (const stream of [child.stdout, child.stderr]) {
-      stream.setEncoding('utf8').on('data', onOutput);
+    for (const name of ['stdout', 'stderr'] as const) {
+      child[name].setEncoding('utf8').on('data', (text: string) => onOutput(text, name));
     }
     return { ended, end };
   };
