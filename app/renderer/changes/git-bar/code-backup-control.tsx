@@ -1,9 +1,10 @@
-import { CloudAlert, CloudCheck, LoaderCircle } from 'lucide-react';
+import { CloudAlert, CloudCheck } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import type {
   CustodyRoute,
   ManagedCustodyState,
 } from '../../../features/project-source/contract/custody';
+import { BusyRing } from '../../identity/busy-ring';
 import { Icon, ShortcutTooltip } from '../../kit';
 import { captureAnalyticsEvent } from '../../services/analytics/analytics';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
@@ -97,11 +98,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
       aria-disabled={isOff}
       onClick={backUp}
     >
-      <Icon
-        icon={isWorking ? LoaderCircle : CloudCheck}
-        size={14}
-        className={isWorking ? 'is-spinning' : undefined}
-      />
+      {isWorking ? <BusyRing /> : <Icon icon={CloudCheck} size={14} />}
       <span>{label}</span>
     </button>
   );

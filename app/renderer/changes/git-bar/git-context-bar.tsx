@@ -1,6 +1,7 @@
-import { Cloud, Laptop, LoaderCircle } from 'lucide-react';
+import { Cloud, FolderX, Laptop } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { useRuntimeLocationLabel } from '../../conversation/runtime/use-runtime-location-label';
+import { BusyRing } from '../../identity/busy-ring';
 import { Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import './git-context-bar.css';
@@ -45,16 +46,17 @@ export const GitContextBar = memo(function GitContextBar(props: GitContextBarPro
   if (!hasPlace && !onProjectRetry) return <span />;
   return (
     <div className="u-git-context-bar">
-      <span className="u-git-context-bar__location">
-        {hasPlace && (
-          <Icon
-            icon={isChecking ? LoaderCircle : isCloudActive ? Cloud : Laptop}
-            size={14}
-            className={isChecking ? 'is-spinning' : undefined}
-          />
-        )}
-        {hasPlace ? label : 'Project unavailable'}
-      </span>
+      {hasPlace ? (
+        <span className="u-git-context-bar__location">
+          {isChecking ? <BusyRing /> : <Icon icon={isCloudActive ? Cloud : Laptop} size={14} />}
+          {label}
+        </span>
+      ) : (
+        <span className="u-git-context-bar__issue">
+          <Icon icon={FolderX} size={14} />
+          Project unavailable
+        </span>
+      )}
       {onProjectRetry && (
         <RetryButton onClick={onProjectRetry} disabled={props.isProjectRetryDisabled} />
       )}

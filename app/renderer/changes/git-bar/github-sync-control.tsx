@@ -1,4 +1,5 @@
-import { CloudCheck, CloudUpload, LoaderCircle } from 'lucide-react';
+import { CloudCheck, CloudUpload } from 'lucide-react';
+import { BusyRing } from '../../identity/busy-ring';
 import { Icon, ShortcutTooltip } from '../../kit';
 import { formatBackupAge } from './backup-age';
 import { useCurrentTime } from './use-current-time';
@@ -23,11 +24,11 @@ export function GitHubSyncControl({
       aria-disabled={inputs.disabled || isSyncing}
       onClick={() => void sync()}
     >
-      <Icon
-        icon={isSyncing ? LoaderCircle : syncedAt === null ? CloudUpload : CloudCheck}
-        size={14}
-        className={isSyncing ? 'is-spinning' : undefined}
-      />
+      {isSyncing ? (
+        <BusyRing />
+      ) : (
+        <Icon icon={syncedAt === null ? CloudUpload : CloudCheck} size={14} />
+      )}
       {label}
     </button>
   );

@@ -1,6 +1,7 @@
-import { LoaderCircle, TriangleAlert } from 'lucide-react';
+import { TriangleAlert } from 'lucide-react';
 import type { RuntimeHandoffPhase } from '../../../shared/runtime-handoff';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
+import { BusyRing } from '../../identity/busy-ring';
 import { Icon } from '../../kit';
 
 type HandoffFacts = Pick<
@@ -67,7 +68,7 @@ export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffSt
   if (hasNotice || !isReturning || !statusMessage) return null;
   return (
     <span role="status" title={statusMessage}>
-      <Icon icon={LoaderCircle} size={14} className="is-spinning" />
+      <BusyRing />
       {phase && LABELS[phase]}
     </span>
   );

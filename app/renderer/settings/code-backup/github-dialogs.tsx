@@ -1,11 +1,12 @@
-import { LoaderCircle, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { GITHUB_CLI_WEBSITE } from '../../../../base/common/github-addresses';
 import type {
   GitHubDeviceApproval,
   GitHubIntegrationStatus,
 } from '../../../features/project-source/contract/github';
-import { AppModal, Button, ConfirmDialog, Icon, IconButton } from '../../kit';
+import { BusyRing } from '../../identity/busy-ring';
+import { AppModal, Button, ConfirmDialog, IconButton } from '../../kit';
 import { openInBrowser } from '../../services/platform/main-process';
 import { windowSettings } from '../../services/session/window-settings';
 import type { GitHubConnection } from './use-github-connection';
@@ -61,7 +62,7 @@ export function DeviceApprovalDialog({
       </p>
       <footer className="modal-footer">
         <span className="approval-status" role="status">
-          <Icon icon={LoaderCircle} size={14} className="is-spinning" />
+          <BusyRing />
           Waiting for approval…
         </span>
         <Button variant="outline" onClick={onCancel}>
