@@ -103,6 +103,12 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
   await chooser.choose(file);
   await tab('Got A list').waitFor(WAIT);
 
+  const notifications = working.page.getByRole('button', { name: /^Project invitations/ });
+  await notifications.click(WAIT);
+  // The page leaves it free.
+  await working.page.locator('.notifications-drawer__body').click(WAIT);
+  await notifications.click(WAIT);
+
   await keyboard.press('F6');
   await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await panel()
