@@ -51,14 +51,14 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const show = (runs: DelegationRun[]) =>
+const show = (runs: DelegationRun[], modelCatalog = NO_MODELS) =>
   render(
     <QueryClientProvider client={new QueryClient()}>
       <BackgroundWorkProvider
         value={{
           tasks,
           delegated: { runs, activeCount: runs.length, isLoading: false },
-          modelCatalog: NO_MODELS,
+          modelCatalog,
           conversationId: 'chat',
         }}
       >
@@ -95,6 +95,13 @@ it('lists what works and what has ended, and says when an agent could not be sto
   await vi.waitFor(() => expect(stop).toHaveBeenCalledTimes(2));
   expect(stop).toHaveBeenLastCalledWith('chat', 'run');
   expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it('names no provider for the model that comes with the application', async () => {
+  const model = { provider: 'openrouter', model_id: 'rehearsal' };
+  const rehearsal = { ...model, model_selection: model, label: 'Rehearsal', is_ai: false };
+  show([{ ...run, ...model }], { model_catalog: [rehearsal] } as unknown as ProviderAvailability);
+  expect((await screen.findByText('Rehearsal')).title).toBe('Built in - Rehearsal');
 });
 
 it('hears only the command that is open', async () => {

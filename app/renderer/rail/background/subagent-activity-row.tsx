@@ -1,6 +1,9 @@
 import { ErrorBanner, ProviderLogo } from '../../kit';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
-import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import {
+  type ProviderAvailability,
+  shownProviderOf,
+} from '../../services/cloud/credentials/model-selection';
 import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
 import { agentIcon } from '../../transcript/turn/agent-icon';
 import { isActiveStatus } from './activity-status';
@@ -13,6 +16,7 @@ const PROVIDERS: Readonly<Record<string, string>> = {
   openai: 'OpenAI',
   google: 'Google',
   openrouter: 'OpenRouter',
+  'built-in': 'Built in',
 };
 
 interface RunMetaProps {
@@ -20,10 +24,12 @@ interface RunMetaProps {
   modelCatalog: ProviderAvailability;
 }
 
-function RunMeta({ run: { provider, model_id, role }, modelCatalog }: RunMetaProps) {
+function RunMeta({ run, modelCatalog }: RunMetaProps) {
+  const { model_id, role } = run;
   const known = modelCatalog.model_catalog.find(
-    ({ model_selection: model }) => model.provider === provider && model.model_id === model_id,
+    ({ model_selection: model }) => model.provider === run.provider && model.model_id === model_id,
   );
+  const provider = known ? shownProviderOf(known) : run.provider;
   const model = known?.label ?? model_id;
   const hint = [PROVIDERS[provider ?? ''] ?? provider, model].filter(Boolean).join(' - ');
   return (
