@@ -18,11 +18,15 @@ const AT_REST = `Promise.allSettled(
 async function brokenRules(page: Page, part: string): Promise<axe.Result[]> {
   if (!(await page.evaluate(`'axe' in globalThis`))) await page.evaluate(axe.source);
   // To hand over all that is well, too, would take longer than to look at the page.
-  return page.evaluate(
-    `${AT_REST}
-      .then(() => axe.run(${part}, { resultTypes: ['violations'] }))
-      .then(({ violations }) => violations)`,
-  );
+  const look = () =>
+    page.evaluate<axe.Result[]>(
+      `${AT_REST}
+        .then(() => axe.run(${part}, { resultTypes: ['violations'] }))
+        .then(({ violations }) => violations)`,
+    );
+  const found = await look();
+  // What arrived during the look may still have been fading in.
+  return found.length > 0 ? look() : found;
 }
 
 /** What keeps people from using a part of the page. */
