@@ -89,7 +89,8 @@ function ProjectPublishes(props: PublishPanelProps) {
             live && (
               <PublishEnvironmentTab
                 projectId={projectId}
-                revision={`${tab} ${live.id} ${lastEnded?.id} ${focus.count}`}
+                revision={`${live.id} ${lastEnded?.id} ${focus.count}`}
+                isShown={tab === 'environment'}
                 onUpdateQueued={() => void deployments.refresh()}
               />
             )

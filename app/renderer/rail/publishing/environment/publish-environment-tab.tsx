@@ -17,6 +17,7 @@ interface PublishEnvironmentTabProps {
   projectId: string;
   /** Another one is read anew; what is being typed stays. */
   revision: string;
+  isShown: boolean;
   onUpdateQueued(): void;
 }
 

@@ -10,6 +10,8 @@ interface AppEnvironmentInputs {
   projectId: string;
   /** Another one says that the service may know more, or other values may be in use. */
   revision: string;
+  /** Out of sight nothing is read. */
+  isShown: boolean;
   /** A new run has begun, or may have. */
   onUpdateQueued(): void;
 }
@@ -18,7 +20,8 @@ const UNVERIFIED =
   'Nothing was saved: it is not known which values the app uses. Publish a new version first.';
 
 /** The environment of a live app, and the way to change it. */
-export function useAppEnvironment({ projectId, revision, onUpdateQueued }: AppEnvironmentInputs) {
+export function useAppEnvironment(inputs: AppEnvironmentInputs) {
+  const { projectId, revision, isShown, onUpdateQueued } = inputs;
   const [inventory, setInventory] = useState<EnvironmentInventory | null>(null);
   const [isLoading, setIsLoading] = useState(true);
   const [loadError, setLoadError] = useState<string | null>(null);
@@ -45,10 +48,11 @@ export function useAppEnvironment({ projectId, revision, onUpdateQueued }: AppEn
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision is read anew
   useEffect(() => {
+    if (!isShown) return;
     const controller = new AbortController();
     void load(controller.signal);
     return () => controller.abort();
-  }, [load, revision]);
+  }, [load, revision, isShown]);
 
   /** Answers whether the new values are on their way. */
   async function save(change: Omit<EnvironmentChange, 'baseVersion'>): Promise<boolean> {
