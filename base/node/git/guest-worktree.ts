@@ -1,13 +1,14 @@
 import { readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { linkedGitFolder } from './repository';
 
 /** Lies among git's own files of the worktree, which no branch brings along and no agent writes. */
 const MARK = 'vostrel-guest-worktree';
 
 async function markOf(worktree: string): Promise<string | null> {
   const link = await readFile(join(worktree, '.git'), 'utf8').catch(() => '');
-  const [, gitFolder] = /^gitdir: (.+)$/m.exec(link) ?? [];
-  return gitFolder ? join(resolve(worktree, gitFolder), MARK) : null;
+  const gitFolder = linkedGitFolder(worktree, link);
+  return gitFolder && join(gitFolder, MARK);
 }
 
 /** Notes that the worktree was made for a guest: it has nothing that its host had not committed. */

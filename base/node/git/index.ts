@@ -29,6 +29,7 @@ export {
   hasGitEntry,
   hasImportableGitRepository,
   initializeGitRepository,
+  linkedGitFolder,
   lossOfCheckout,
   topLevelOf,
 } from './repository';

@@ -15,6 +15,12 @@ export function hasGitEntry(folder: string): boolean {
   }
 }
 
+/** Where git keeps its files of a worktree, by the text of the worktree's `.git`. */
+export function linkedGitFolder(worktree: string, link: string): string | null {
+  const [, folder] = /^gitdir: (.+?)[\r\n]*$/.exec(link) ?? [];
+  return folder ? resolve(worktree, folder) : null;
+}
+
 /**
  * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
  * when the project's folder is deleted, and does not get it back with a new one in its place.
@@ -23,8 +29,8 @@ export function lossOfCheckout(folder: string): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const entry = join(folder, '.git');
   if (!lstatSync(entry, { throwIfNoEntry: false })?.isFile()) return null;
-  const [, gitFolder] = /^gitdir: (.+?)\s*$/.exec(readFileSync(entry, 'utf8')) ?? [];
-  if (!gitFolder || existsSync(resolve(folder, gitFolder))) return null;
+  const gitFolder = linkedGitFolder(folder, readFileSync(entry, 'utf8'));
+  if (!gitFolder || existsSync(gitFolder)) return null;
   return `The repository of this worktree does not exist: ${folder}`;
 }
 

@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { runGitCommand } from '../../../../../base/node/git';
+import { linkedGitFolder, runGitCommand } from '../../../../../base/node/git';
 import { isNothingThere } from '../../../../../base/node/status-of';
 
 const WORKTREE_DISCOVERY_TIMEOUT_MS = 10_000;
@@ -51,12 +51,9 @@ export async function listGitWorktrees(folder: string): Promise<string[]> {
 async function commonGitFolder(checkout: string): Promise<string | null> {
   try {
     const entry = join(checkout, '.git');
-    let gitFolder = entry;
-    if ((await stat(entry)).isFile()) {
-      const [, target] = /^gitdir: (.+?)\s*$/.exec(await readFile(entry, 'utf8')) ?? [];
-      if (!target) return null;
-      gitFolder = resolve(checkout, target);
-    }
+    const isLink = (await stat(entry)).isFile();
+    const gitFolder = isLink ? linkedGitFolder(checkout, await readFile(entry, 'utf8')) : entry;
+    if (!gitFolder) return null;
     const common = await readFile(join(gitFolder, 'commondir'), 'utf8').catch(() => '.');
     return await realpath(resolve(gitFolder, common.trim()));
   } catch {
