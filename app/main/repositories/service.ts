@@ -102,10 +102,17 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
       programs,
       tools: {
         definitions: () => [],
-        async execute({ toolCallId, params }, { signal }) {
+        async execute({ toolCallId, params }, { conversationId, signal }) {
           if (params?.$case !== 'repository') return null;
-          const { conversationId, payload = {} } = params.repository;
-          const root = (await services.hostOperations.folderOf(conversationId)) ?? '';
+          const { payload = {} } = params.repository;
+          if (!conversationId) {
+            throw new Error('The bound repository conversation is unavailable.');
+          }
+          // What a command leaves behind ends without its checkout, too.
+          const root = payload.git_release
+            ? ''
+            : await services.hostOperations.folderOf(conversationId);
+          if (root === null) throw new Error('The bound repository checkout is unavailable.');
           if (payload.args || payload.git_push) await readyForAgent(root, payload.args, ready);
           // Whoever stopped the call wants nothing opened for it any more.
           signal.throwIfAborted();
