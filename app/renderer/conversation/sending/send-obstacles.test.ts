@@ -49,6 +49,12 @@ const CASES: Case[] = [
     'typing',
   ],
   [
+    'it could not be woken',
+    { at: { conversation: sleeping, handoff: { wakeError: 'No room in the cloud' } } },
+    /^No room in the cloud$/,
+    'typing',
+  ],
+  [
     'it is broken in the cloud',
     { at: { conversation: sleeping, handoff: { cloudRuntimeState: 'degraded' } } },
     /couldn’t reconnect to this chat/,

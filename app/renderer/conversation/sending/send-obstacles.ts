@@ -139,6 +139,13 @@ const OBSTACLES: readonly Row[] = [
     wayOn: 'wake',
   },
   {
+    when: ({ place }) => place.cloudComposerBlocked && place.runtimeHandoff?.wakeError,
+    stops: 'typing',
+    says: ({ place }) => place.runtimeHandoff?.wakeError ?? '',
+    tone: 'warning',
+    wayOn: 'wake',
+  },
+  {
     when: ({ place }) => place.cloudComposerBlocked && !place.isRuntimeTransitioning,
     stops: 'typing',
     says: 'This chat is paused to save resources. Resume it to continue.',

@@ -134,6 +134,16 @@ it('tries a preview again that failed', async () => {
   expect(called()).toEqual(['cloudPreview:start', 'cloudPreview:start']);
 });
 
+it('tells why the agent does not wake, until it is there', async () => {
+  await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
+  answer = reply({ detail: 'No room' }, 503);
+  await follower.wakeAgent();
+  expect(view()).toMatchObject({ isWaking: false, wakeError: 'No room' });
+  answer = inCloud();
+  await follower.refreshStatus();
+  expect(view().wakeError).toBeNull();
+});
+
 it('wakes the agent, and recovers what got stuck', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
   answer = { ready: true, ...inCloud({ recovery_required: true, failure_reason: 'Lost' }) };

@@ -214,7 +214,10 @@ export class HandoffFollower {
       void this.preview.sync(record);
       this.tellOfArrival(before, record);
     }
-    if (record && isConnected(record)) this.touch();
+    if (record && isConnected(record)) {
+      this.change({ wakeError: null });
+      this.touch();
+    }
     this.schedulePoll();
   }
 
