@@ -176,6 +176,25 @@ it('works in the folder that the service names, and its turn is in the record', 
   expect(await readFile(join(project, 'n.txt'), 'utf8')).toBe('x\n');
 });
 
+it('tells the model with which library the project’s owner wants pages built', async () => {
+  const id = await newConversation();
+  await configure({ openai: 'sk-some-key' });
+  const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
+  const modelSelection = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' };
+  for (const library of ['Vue', null]) {
+    await request('PUT', `/projects/${project_id}/foundation-exception`, {
+      source_user_message_id: 'm',
+      requested_library_or_stack: library,
+      reason: 'The owner chose it.',
+    });
+    await runtime.submit(id, `m-${library}`, 'Build a page.', { modelSelection });
+    await eventually(() =>
+      expect(providers.requests.at(-1)?.body.includes('Vue')).toBe(library === 'Vue'),
+    );
+    await ended(id);
+  }
+});
+
 it('keeps nothing of a conversation that its user deletes', async () => {
   const id = await newConversation();
   await runtime.submit(id, 'm1', 'write a.txt: a secret plan');

@@ -1,5 +1,5 @@
 import type { PermissionMode } from '../../runtime-link';
-import type { CloudRequests } from '../cloud/cloud-requests';
+import { CloudRefusal, type CloudRequests } from '../cloud/cloud-requests';
 import { type ModelSelection, readModelSelection } from '../models/model';
 import { readPermissionMode } from './permission-rules';
 
@@ -13,6 +13,8 @@ export interface ConversationRecord {
   project: string | null;
   /** Of the project as everyone in it knows it. */
   projectId: string | null;
+  /** What the project's owner wants its pages built with, in place of what the project came with. */
+  uiLibrary: string | null;
   permissionMode: PermissionMode;
   modelSelection: ModelSelection | null;
 }
@@ -48,6 +50,18 @@ async function projectCheckout(requests: CloudRequests, conversation: Fields, si
   return firstText(found?.local_path);
 }
 
+async function chosenUiLibrary(requests: CloudRequests, projectId: string, signal: AbortSignal) {
+  const path = `/projects/${encodeURIComponent(projectId)}/foundation-policy`;
+  try {
+    const policy = await requests.json({ path, signal });
+    return firstText(fields(policy.foundation_exception).requested_library_or_stack);
+  } catch (error) {
+    // A service without this choice, or a project that was left.
+    if (error instanceof CloudRefusal && error.status < 500) return null;
+    throw error;
+  }
+}
+
 export async function readConversation(
   requests: CloudRequests,
   conversationId: string,
@@ -56,10 +70,12 @@ export async function readConversation(
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
   const conversation = await requests.json({ path, signal });
   const bound = boundFolder(conversation);
+  const projectId = firstText(conversation.project_id);
   return {
     isBound: bound !== null,
     project: firstText(fields(fields(conversation.metadata).git).repo_root),
-    projectId: firstText(conversation.project_id),
+    projectId,
+    uiLibrary: projectId && (await chosenUiLibrary(requests, projectId, signal)),
     folder:
       bound ??
       firstText(fields(conversation.host_runtime).workspace_path) ??

@@ -265,7 +265,11 @@ export class RunningTurn {
       return null;
     }
     const isDelegated = chatId !== conversation_id;
-    const instructions = agentInstructions(this.#place !== null, new Date(), isDelegated);
+    const { uiLibrary } = conversation;
+    const instructions = agentInstructions(
+      { hasFolder: this.#place !== null, isDelegated, uiLibrary },
+      new Date(),
+    );
     const tools = [
       ...outlookTools,
       attachedTexts.tool,
