@@ -64,7 +64,7 @@ export const permissions: Service<Permissions> = {
   create: ({ mainWindow }) => createPermissions(mainWindow.current),
 };
 
-/** What agents can do with this computer besides their own tools; later parts add their groups. */
+/** What agents can do with this computer besides their own tools. */
 export const desktopTools: Service<
   DesktopTools,
   {
