@@ -12,6 +12,7 @@ import {
   removeConversationFromCache,
   renameConversation,
   storeConversationMetadata,
+  takeNewTitle,
   updateCachedConversation,
 } from './conversation-metadata';
 import { useConversationMetadata } from './use-conversation-metadata';
@@ -63,6 +64,13 @@ describe('renaming a conversation', () => {
     sent[1]?.answer(reply({ detail: 'Title refused' }, 400));
     expect(await second).toBe('Title refused');
     expect(titleOf()).toBe('First');
+  });
+
+  it('gives way to the title that somebody else gives it later', async () => {
+    stubService(() => record({ title: 'Mine', updated_at: '2026-01-02T00:00:00Z' }));
+    await renameConversation(client, record(), 'Mine');
+    takeNewTitle(client, 'c1', 'Theirs');
+    expect(titleOf()).toBe('Theirs');
   });
 
   it('keeps the new title over a record that is older', async () => {

@@ -112,6 +112,15 @@ export function updateCachedConversation(
   return next?.id === id ? storeConversationMetadata(client, next, token) : held;
 }
 
+/** Shows the title that somebody has given it just now, also where the user's own had been kept. */
+export function takeNewTitle(client: QueryClient, id: string, title: string | null): void {
+  const known = getConversationTitleRecord(client, id);
+  if (known) Object.assign(known, { title, confirmedTitle: title });
+  updateCachedConversation(client, id, (held) =>
+    held && held.title !== title ? { ...held, title } : held,
+  );
+}
+
 export const ensureConversationCached = (client: QueryClient, conversation: Conversation) =>
   readCachedConversation(client, conversation.id) ??
   storeConversationMetadata(client, conversation);

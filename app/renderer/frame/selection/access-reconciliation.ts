@@ -6,7 +6,7 @@ import {
   isWriteTokenCurrent,
   readCachedConversation,
   removeConversationFromCache,
-  updateCachedConversation,
+  takeNewTitle,
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { wasDeletedHere } from '../../services/cloud/deleted-here';
@@ -149,9 +149,7 @@ export function createAccessReconciliation({
       invalidateSidebar();
       const renames = getConversationTitleRecord(client, conversationId);
       if (!renames?.pending) {
-        updateCachedConversation(client, conversationId, (held) =>
-          held && held.title !== title ? { ...held, title } : held,
-        );
+        takeNewTitle(client, conversationId, title);
         return;
       }
       const token = conversationWriteToken(client, conversationId);
