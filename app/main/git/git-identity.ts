@@ -1,14 +1,38 @@
 import { hasText } from '../../../base/common/non-empty-text';
+import { runGit } from '../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../features/project-source/main/checkouts/github-repository-name';
 import type { GitIdentity } from '../../features/project-source/main/publishing/commit';
 import type { AuthUser } from '../../shared/channels/auth';
+import type { GitHub } from '../github/service';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: git takes none of these.
 const FORBIDDEN = /[<>\x00-\x1f\x7f]/g;
 const plain = (text: string | null | undefined) => text?.replace(FORBIDDEN, '').trim() ?? '';
 
-/** Who commits where git does not know its user; null when the account does not say, either. */
-export function gitIdentityOf(user: AuthUser | null): GitIdentity | null {
+/** Null when the account does not say. */
+function identityOf(user: AuthUser | null): GitIdentity | null {
   const email = plain(user?.primary_email);
   const name = plain(user?.display_name) || email.replace(/@.*/, '');
   return hasText(name) && hasText(email) ? { name, email } : null;
 }
+
+/**
+ * Who commits where git does not know its user. What goes to GitHub is the account's there, whose address
+ * tells nobody where the user lives: GitHub can refuse commits with another one.
+ */
+export const createCommitIdentity =
+  ({
+    github,
+    sessionSupervisor,
+  }: {
+    github: GitHub;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }) =>
+  async (checkout: string): Promise<GitIdentity | null> => {
+    const origin = await runGit(['remote', 'get-url', 'origin'], checkout).catch(() => '');
+    const account = parseGitHubRepositoryFullName(origin)
+      ? await github.integration.commandCredential({ purpose: 'identity' }).catch(() => null)
+      : null;
+    return account?.identity ?? identityOf(sessionSupervisor.getSnapshot().user);
+  };

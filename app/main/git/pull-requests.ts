@@ -13,7 +13,7 @@ import type { Roots } from '../projects/service';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
-import { gitIdentityOf } from './git-identity';
+import { createCommitIdentity } from './git-identity';
 import { createProjectConnection } from './project-connection';
 
 /** The pull requests of projects, wherever each is kept. */
@@ -33,7 +33,7 @@ export const pullRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       generatePullRequestDraft: createPullRequestDrafts(backendLifecycle.current),
-      resolveIdentity: async () => gitIdentityOf(sessionSupervisor.getSnapshot().user),
+      resolveIdentity: createCommitIdentity(services),
     };
     const vostrel = createManagedPullRequests({
       apiBaseUrl,

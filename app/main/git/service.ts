@@ -30,7 +30,7 @@ import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
-import { gitIdentityOf } from './git-identity';
+import { createCommitIdentity } from './git-identity';
 
 /** Before everything that starts git. */
 export const git: Service<void> = {
@@ -76,6 +76,7 @@ export const gitWork: Service<
     browserWorkspaces: BrowserWorkspaceService;
     conversations: Conversations;
     gitContext: GitContextService;
+    github: GitHub;
     projectAccess: ProjectAccess;
     runtimeProjectRoots: RuntimeProjectRoots;
     sessionSupervisor: DesktopSessionSupervisor;
@@ -101,7 +102,7 @@ export const gitWork: Service<
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       ensureStarterBaseline,
-      resolveIdentity: async () => gitIdentityOf(services.sessionSupervisor.getSnapshot().user),
+      resolveIdentity: createCommitIdentity(services),
     };
   },
 };

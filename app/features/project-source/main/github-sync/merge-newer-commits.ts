@@ -18,7 +18,7 @@ export async function mergeNewerCommits(
   { remoteUrl, remoteName, branch }: GithubPublishState,
   { network, committer, gitPath }: MergeOptions,
 ): Promise<boolean> {
-  const { env = process.env, resolveIdentity } = committer;
+  const { env = process.env } = committer;
   const run = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, { ...run, env });
   // Whoever has to merge by hand finds it there.
@@ -27,7 +27,7 @@ export async function mergeNewerCommits(
   const quietly = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...quietly, '--', remoteUrl, wanted], root, { ...run, env: network });
 
-  const identity = (await findMissingIdentity(git, env, resolveIdentity)) ?? [];
+  const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
   const flags = ['--quiet', '--no-overwrite-ignore', '-m', 'Merge newer commits from GitHub'];
   try {
     await git(...identity, '-c', 'merge.autoStash=false', 'merge', ...flags, known);

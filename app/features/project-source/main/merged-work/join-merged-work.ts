@@ -35,7 +35,7 @@ async function join(
   const commits = { base: trunk, head: tip, known: mergedHead };
   const merged = await mergeTrees(await repositoryOf(root), commits);
   if ('conflicts' in merged) return;
-  const identity = (await findMissingIdentity(git, process.env, resolveIdentity)) ?? [];
+  const identity = (await findMissingIdentity(root, { resolveIdentity })) ?? [];
   const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
   await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
   await followSubmodules(root, tip);

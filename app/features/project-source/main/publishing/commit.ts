@@ -29,7 +29,7 @@ export interface GitCommitOptions extends GitRunOptions {
   /** Hears which tree is about to be committed; it can still refuse. */
   beforeCommit?: (tree: string) => void | Promise<void>;
   /** Asked when git does not know its user; null when nobody else does. */
-  resolveIdentity?: () => Promise<GitIdentity | null>;
+  resolveIdentity?: (checkout: string) => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
 }
 
@@ -40,17 +40,17 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 
 /** The settings that a commit needs because git lacks them; null when nobody knows them. */
 export async function findMissingIdentity(
-  git: (...args: string[]) => Promise<string>,
-  env: NodeJS.ProcessEnv,
-  resolveIdentity: GitCommitOptions['resolveIdentity'],
+  checkout: string,
+  { resolveIdentity, ...run }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
-  const setting = (name: string) => git('config', name).catch(() => '');
+  const { env = process.env } = run;
+  const setting = (name: string) => runGit(['config', name], checkout, run).catch(() => '');
   const known = {
     name: env.GIT_AUTHOR_NAME ?? (await setting('user.name')),
     email: env.GIT_AUTHOR_EMAIL ?? (await setting('user.email')),
   };
   if (hasText(known.name) && hasText(known.email)) return [];
-  const found = (await resolveIdentity?.()) ?? null;
+  const found = (await resolveIdentity?.(checkout)) ?? null;
   if (!found) return null;
   if (![found.name, found.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
     throw new Error('Could not resolve a valid commit identity. Retry Publish.');
@@ -74,9 +74,7 @@ export async function findCommitObstacle(
   { stagedOnly, resolveIdentity, ...run }: GitCommitOptions = {},
 ): Promise<string | null> {
   const git = (...args: string[]) => runGit(args, checkout, run);
-  if (!(await findMissingIdentity(git, run.env ?? process.env, resolveIdentity))) {
-    return NO_IDENTITY;
-  }
+  if (!(await findMissingIdentity(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   if (stagedOnly) return (await git('diff', '--cached', '--name-only')) ? null : NOTHING_STAGED;
   const status = ['status', '--porcelain', '--ignore-submodules=dirty'];
@@ -114,10 +112,8 @@ export async function commitWorkspaceChanges(
     listWithGit([...args, '-z'], checkout, { ...run, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
   const listStaged = () => listPaths('diff', '--cached', '--no-renames', '--name-only');
 
-  const identity = await findMissingIdentity(git, run.env ?? process.env, resolveIdentity);
-  if (!identity) {
-    return refuse(NO_IDENTITY);
-  }
+  const identity = await findMissingIdentity(checkout, { ...run, resolveIdentity });
+  if (!identity) return refuse(NO_IDENTITY);
   const text = message.trim();
   if (!text) return refuse('Commit message is required. Draft one first or enter it manually.');
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
