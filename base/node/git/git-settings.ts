@@ -40,12 +40,13 @@ export const isolatedFromInheritedRepository = (
   Object.fromEntries(Object.entries(env).filter(([name]) => !LEADS_ELSEWHERE.test(name)));
 
 /**
- * A look at a folder must start nothing that its maker has prepared: neither a monitor of files, nor
- * the settings of a repository that lies among the files of another.
+ * A look at a folder must start nothing that its maker has prepared: neither a monitor of files or a
+ * reader of signatures, nor the settings of a repository that lies among the files of another.
  */
 const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
   { key: 'safe.bareRepository', value: 'explicit' },
   { key: 'core.fsmonitor', value: 'false' },
+  { key: 'log.showSignature', value: 'false' },
 ];
 
 /** A branch can bring its own hooks along. */

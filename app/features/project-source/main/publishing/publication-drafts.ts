@@ -55,9 +55,9 @@ export async function readPublicationBranchChanges(
   const [subjects, paths, diffstat, diff] = await Promise.all([
     git(['log', '--format=%s', `${baseRef}..HEAD`]),
     git(['diff', '--name-only', sinceBase]),
-    git(['diff', '--stat', sinceBase]),
+    git(['diff', '--no-color', '--stat', sinceBase]),
     // One that is too long to be read has to do with its statistics.
-    git(['diff', '--no-ext-diff', '--no-textconv', sinceBase]).catch(() => ''),
+    git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', sinceBase]).catch(() => ''),
   ]);
   const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);
   return {

@@ -449,4 +449,20 @@ describe('texts about changes', () => {
     await git('update-ref', 'refs/remotes/origin/main', 'main');
     expect(await summary()).toMatchObject({ comparisonBaseRef: 'origin/main' });
   });
+
+  it('tell a model of the branch without colours and signatures, whatever the user has set', async () => {
+    const signer = join(project, '.git', 'signer');
+    const signature = '-----BEGIN PGP SIGNATURE-----\n-----END PGP SIGNATURE-----';
+    const script = `#!/bin/sh\necho '[GNUPG:] SIG_CREATED D' >&2\necho '${signature}'`;
+    await writeFile(signer, script, { mode: 0o755 });
+    await git('config', 'gpg.program', signer);
+    await git('checkout', '-qb', 'work');
+    await commitFile(project, 'a.txt', 'a');
+    await git('commit', '-q', '--amend', '-S', '-m', 'Signed');
+    const before = await readBranchSummary(project, 'main', roots);
+    expect(before).toMatchObject({ commits: ['Signed'], changed_files: ['a.txt'] });
+    await git('config', 'log.showSignature', 'true');
+    await git('config', 'color.ui', 'always');
+    expect(await readBranchSummary(project, 'main', roots)).toEqual(before);
+  });
 });
