@@ -13,7 +13,7 @@ interface CommittedGitRange {
 }
 
 /** Diffs read the same whatever the user has set for their own eyes. */
-export const PLAIN_DIFF = ['--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
+export const PLAIN_DIFF = ['--no-color', '--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
 
 /** Else git names a submodule in which only new files are in its status, but in no diff. */
 export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
@@ -95,7 +95,7 @@ export async function readCommittedGitDiff(
   if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
   const { commitCount, baseRef, mergeBase, head } = range;
   const paths = await pathsToCompare(git, [mergeBase, head], isHidden);
-  const whole = committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF);
+  const whole = committedDiff(range, '--minimal', ...PLAIN_DIFF);
   const diff = await git(...whole, ...paths);
   return { diff, untrackedPaths: [], commitCount, baseRef };
 }

@@ -39,7 +39,6 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
   ...['-c', 'diff.autoRefreshIndex=false'],
   ...WITH_SUBMODULES,
   'diff',
-  '--no-color',
   '--minimal',
   ...PLAIN_DIFF,
   ...(mode === 'staged' ? ['--cached'] : []),
@@ -111,7 +110,7 @@ export async function readGitDiffFile(
     if (mode === 'committed') {
       const range = await resolveCommittedGitRange(project.git);
       if (!range) return { diff: '', untracked: false };
-      const whole = committedDiff(range, '--no-color', '--minimal', ...PLAIN_DIFF);
+      const whole = committedDiff(range, '--minimal', ...PLAIN_DIFF);
       return { diff: await git(...whole, ...paths), untracked: false };
     }
     if (mode !== 'staged') {
