@@ -59,3 +59,24 @@ it('tells of a git action that worked, and of no other', async () => {
   expect(heard).toHaveBeenCalledTimes(1);
   expect(heard.mock.lastCall?.[0].detail).toEqual({ source: 'git-action', operation: 'push' });
 });
+
+it('asks whoever drives the application first, however they end a watch', async () => {
+  offer({ getGitDiff: async () => ({ success: true, diff: 'real' }) });
+  const end = vi.fn();
+  const answers = [end, { unsubscribe: end }, undefined];
+  const driver = {
+    diff: 'played',
+    getGitDiff() {
+      return { success: true, diff: this.diff };
+    },
+    readFile: async (path: string) => `text of ${path}`,
+    closeWireframePreview: (previewId: string) => ({ success: true, previewId }),
+    watchFile: () => answers.shift(),
+  };
+  vi.stubGlobal('__VOSTREL_E2E_PLATFORM__', driver);
+  expect(await platformService.getGitDiff('/p')).toMatchObject({ diff: 'played' });
+  expect(await platformService.readFile('/p/a')).toBe('text of /p/a');
+  expect(await platformService.closeWireframePreview('w')).toMatchObject({ previewId: 'w' });
+  while (answers.length > 0) (await platformService.watchFile('/p/a', () => {}))();
+  expect(end).toHaveBeenCalledTimes(2);
+});

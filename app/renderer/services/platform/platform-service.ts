@@ -15,8 +15,21 @@ type Operation = {
     : never;
 }[keyof DesktopBridge];
 
+type Call = (...args: unknown[]) => unknown;
+
 /** Asked at each call: the bridge may gain an operation or lack it. */
 const bridge = () => window.DesktopBridge;
+
+/** Whoever drives the application can answer in the bridge's place. */
+function ofDriver(name: string): Call | undefined {
+  const { __VOSTREL_E2E_PLATFORM__: driver } = window as {
+    __VOSTREL_E2E_PLATFORM__?: Record<string, Call | undefined>;
+  };
+  return driver?.[name]?.bind(driver);
+}
+
+const drivable = <Own>(name: string, own: Own): Own =>
+  ((...args: unknown[]) => (ofDriver(name) ?? (own as Call))(...args)) as Own;
 
 /** The bridge's operation as it is; `missing` is the answer where there is none. */
 function operation<Name extends Operation>(
@@ -25,7 +38,7 @@ function operation<Name extends Operation>(
   more: object = {},
 ): DesktopBridge[Name] {
   const call = async (...args: unknown[]) => {
-    const offered = bridge()?.[name] as ((...args: unknown[]) => Promise<unknown>) | undefined;
+    const offered = ofDriver(name) ?? (bridge()?.[name] as Call | undefined);
     if (offered) return offered(...args);
     if (missing === undefined) throw new Error(`This window cannot reach ${name}.`);
     return { success: false, error: missing, ...more };
@@ -35,9 +48,7 @@ function operation<Name extends Operation>(
 
 function wireframes<Name extends keyof DesktopBridge['wireframePreview']>(name: Name) {
   const call = async (...args: unknown[]) => {
-    const offered = bridge()?.wireframePreview?.[name] as
-      | ((...args: unknown[]) => Promise<unknown>)
-      | undefined;
+    const offered = bridge()?.wireframePreview?.[name] as Call | undefined;
     return offered
       ? offered(...args)
       : { success: false, error: 'Wireframe preview API is not available.' };
@@ -73,6 +84,12 @@ async function statFile(path: string): Promise<{ size: number; modifiedAt: numbe
   return { size, modifiedAt };
 }
 
+/** Each watch answers the function that ends it; a driver may answer just that, or nothing. */
+const endOf = (watch: unknown): (() => void) =>
+  typeof watch === 'function'
+    ? (watch as () => void)
+    : () => (watch as { unsubscribe?(): void } | undefined)?.unsubscribe?.();
+
 const watchFile = operation('watchFile');
 const subscribeGitActionView = operation('subscribeGitActionView');
 const runGitAction = operation('runGitAction');
@@ -80,7 +97,9 @@ const runGitAction = operation('runGitAction');
 /** What every screen may ask of this computer, whatever it shows. */
 export const platformService = {
   readFileBytes,
-  readFile: async (path: string) => new TextDecoder().decode(await readFileBytes(path)),
+  readFile: drivable('readFile', async (path: string) =>
+    new TextDecoder().decode(await readFileBytes(path)),
+  ),
   statFile,
   saveFileAs: operation('saveProjectFileAs'),
   openFileDefault: operation('openProjectFileDefault'),
@@ -88,29 +107,27 @@ export const platformService = {
   openBytesDefault: operation('openBytesDefault'),
   writeFile: operation('writeFile'),
 
-  /** Each watch answers the function that ends it. */
-  async watchFile(...watched: Parameters<DesktopBridge['watchFile']>) {
-    return (await watchFile(...watched)).unsubscribe;
-  },
+  watchFile: async (...watched: Parameters<DesktopBridge['watchFile']>) =>
+    endOf(await watchFile(...watched)),
   async watchProject(
     projectPath: string,
     onChange: (change: { kind: 'change'; path: string | null }) => void,
   ) {
-    const watch = bridge()?.watchProject;
-    if (!watch) return () => {};
-    const { unsubscribe } = await watch(projectPath, ({ path }) =>
-      onChange({ kind: 'change', path }),
-    );
-    return unsubscribe;
+    const watch = (ofDriver('watchProject') ?? bridge()?.watchProject) as
+      | DesktopBridge['watchProject']
+      | undefined;
+    return endOf(await watch?.(projectPath, ({ path }) => onChange({ kind: 'change', path })));
   },
-  async subscribeGitActionView(...watched: Parameters<DesktopBridge['subscribeGitActionView']>) {
-    return (await subscribeGitActionView(...watched)).unsubscribe;
-  },
+  subscribeGitActionView: async (...watched: Parameters<DesktopBridge['subscribeGitActionView']>) =>
+    endOf(await subscribeGitActionView(...watched)),
 
-  openWireframePreview: wireframes('open'),
-  setWireframePreviewBounds: (previewId: string, bounds: WireframePreviewBounds) =>
-    wireframes('setBounds')({ previewId, bounds }),
-  closeWireframePreview: wireframes('close'),
+  openWireframePreview: drivable('openWireframePreview', wireframes('open')),
+  setWireframePreviewBounds: drivable(
+    'setWireframePreviewBounds',
+    (previewId: string, bounds: WireframePreviewBounds) =>
+      wireframes('setBounds')({ previewId, bounds }),
+  ),
+  closeWireframePreview: drivable('closeWireframePreview', wireframes('close')),
 
   getPlatform: () => DESKTOP_PLATFORM,
   isMac: () =>
