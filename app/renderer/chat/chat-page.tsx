@@ -14,11 +14,12 @@ import { TranscriptActionsProvider } from '../transcript/messages/transcript-act
 import { ChatControls } from './chat-controls';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
-import { hasCompletedPreviewRun, isActiveTurnRow, precedingPrompt } from './turn-rows';
+import { isActiveTurnRow, precedingPrompt, previewRunOf } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { useChatReach } from './use-chat-reach';
 import { type ChatSession, useChatSession } from './use-chat-session';
+import { useCloudPreview } from './use-cloud-preview';
 import { useComposerGate } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
 import { useRowActions } from './use-row-actions';
@@ -28,7 +29,7 @@ type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
 /** Where the links of a conversation lead. */
 function ChatLinks({
-  session: { showError },
+  session: { thread, runtime, showError },
   page: { conversationId, projectSurface, openPage },
   children,
 }: {
@@ -36,11 +37,13 @@ function ChatLinks({
   page: ChatPageProps;
   children: ReactNode;
 }) {
+  const findCloudPreview = useCloudPreview(thread, runtime);
   return (
     <PreviewLinks
       conversationId={conversationId}
       isElsewhere={Boolean(projectSurface.remoteConversationId)}
       openPage={openPage}
+      findCloudPreview={findCloudPreview}
       onError={showError}
     >
       {children}
@@ -49,11 +52,15 @@ function ChatLinks({
 }
 
 /** Undefined while the project's app does not run. */
-function useOpenPreview({ previewUrl, openPage }: ChatPageProps, onError: (error: string) => void) {
+function useOpenPreview(
+  { previewUrl: localUrl, openPage }: ChatPageProps,
+  { runtime, showError }: ChatSession,
+) {
+  const previewUrl = runtime.usesCloudRuntime ? runtime.runtimeHandoff.cloudPreviewUrl : localUrl;
   return useMemo(() => {
     if (!previewUrl) return undefined;
-    return () => void openPage(previewUrl).catch((error: Error) => onError(error.message));
-  }, [previewUrl, openPage, onError]);
+    return () => void openPage(previewUrl).catch((error: Error) => showError(error.message));
+  }, [previewUrl, openPage, showError]);
 }
 
 function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
@@ -114,10 +121,10 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       null,
     assistantMessageId: activeAssistantMessageId,
   };
-  const openPreview = useOpenPreview(page, session.showError);
+  const openPreview = useOpenPreview(page, session);
   const renderRow = (row: TranscriptRow, index: number) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
-    const hasPreview = openPreview && !isLive && hasCompletedPreviewRun(row);
+    const hasPreview = openPreview && !isLive && previewRunOf(row);
     return (
       <ChatMessageRow
         message={row}

@@ -19,9 +19,9 @@ export const completedCallsOf = (row: TranscriptRow | undefined): ToolCall[] =>
     ? toolCallsOf(row.timelineBlocks ?? []).filter(({ status }) => status === 'completed')
     : [];
 
-/** Whether the turn has started the project's app, whose page can then be opened from its answer. */
-export const hasCompletedPreviewRun = (row: TranscriptRow): boolean =>
-  completedCallsOf(row).some(({ tool_name }) => tool_name === 'preview_run');
+/** How the turn has last started the project's app, whose page can then be opened from its answer. */
+export const previewRunOf = (row: TranscriptRow | undefined): ToolCall | undefined =>
+  completedCallsOf(row).findLast(({ tool_name }) => tool_name === 'preview_run');
 
 /** What a row's turn was asked for. */
 export const precedingPrompt = (

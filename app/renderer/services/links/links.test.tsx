@@ -154,3 +154,25 @@ it.each([
   expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
   expect(onError).toHaveBeenCalledTimes(isElsewhere ? 1 : 0);
 });
+
+it('a link to what runs in the cloud asks for its address, and opens it beside the chat', async () => {
+  const [openPage, onError] = [vi.fn(async () => true), vi.fn()];
+  const findCloudPreview = vi.fn(async () => null);
+  const { unmount } = render(
+    <PlatformProvider>
+      <PreviewLinks conversationId="c" isElsewhere {...{ openPage, findCloudPreview, onError }}>
+        <LocalLink />
+      </PreviewLinks>
+    </PlatformProvider>,
+  );
+  const click = () => act(async () => screen.getByRole('button', { name: 'Local' }).click());
+  await click();
+  expect(findCloudPreview).toHaveBeenCalledOnce();
+  expect(onError).toHaveBeenCalledExactlyOnceWith('This preview is not running now.');
+  const previewUrl = 'https://preview.example/';
+  registerCloudPreview('c', { expectedUrl: 'http://localhost:3000/', previewUrl });
+  await click();
+  expect(openPage.mock.calls).toEqual([[previewUrl]]);
+  unregisterCloudPreview('c');
+  unmount();
+});
