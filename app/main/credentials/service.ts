@@ -227,7 +227,9 @@ export const providerSignInRequests: Service<
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
         async onChanged(accountId) {
-          const env = await accountCredentials.getRuntimeEnv();
+          // While the agents' programs are still on their way, nobody is there who has to hear of it.
+          const env = await accountCredentials.getRuntimeEnv().catch(() => null);
+          if (!env) return;
           await accountCredentials.machineCredentials.getMachineCredentials(accountId, env, true);
           await refreshRuntimeCredentials({ forceMachineRecheck: false });
         },
