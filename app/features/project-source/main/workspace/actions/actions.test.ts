@@ -319,7 +319,7 @@ describe('a panel', () => {
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
     });
     await act('commit');
-    expect(last()).toMatchObject({ commitDisabled: true });
+    await eventually(() => expect(last()).toMatchObject({ publishState: { hasChanges: false } }));
     await git('checkout', '-qb', 'other');
     await eventually(() => expect(last()).toMatchObject({ git: { branch: 'other' } }));
 

@@ -245,7 +245,7 @@ export class GitActionService {
       const isSame =
         scopeKey(subscription.request) === scope &&
         keyOfPath(subscription.request.projectPath) === path;
-      if (isSame) subscription.replace(built);
+      if (isSame) subscription.show(built);
     }
   }
 }

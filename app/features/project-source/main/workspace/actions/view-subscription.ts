@@ -54,11 +54,11 @@ export class ViewSubscription {
     this.cleanUps.run();
   };
 
-  /** Shows what somebody else has just seen, in place of a look of its own. */
-  replace(built: BuiltView): void {
-    clearTimeout(this.timer);
-    this.due = null;
+  /** Shows what somebody else has just seen. */
+  show(built: BuiltView): void {
     this.send(built);
+    // A look that began earlier may end later: it must not have the last word.
+    if (this.isBuilding) this.schedule(false);
   }
 
   private attachTriggers(projectPath: string): void {

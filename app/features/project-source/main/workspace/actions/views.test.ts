@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
@@ -14,12 +14,14 @@ import {
   viewFromProgressSnapshot,
   viewFromSnapshot,
 } from './git-action-view';
+import type { BuiltView } from './git-action-view-storage';
 import {
   prInfoToPullRequestMetadata,
   pullRequestMetadataEquals,
   shouldClearPersistedPullRequest,
   validPrNumber,
 } from './pull-request-metadata';
+import { ViewSubscription } from './view-subscription';
 import { gitActionWatchTargets, shouldRefreshForWatchTarget } from './watch-targets';
 
 const git: ConversationGitMetadata = {
@@ -164,4 +166,23 @@ it("git's own files are watched, also those that worktrees share", async () => {
   expect(counts).toEqual([true, true, false]);
   await writeFile(join(worktree, '.git'), 'nonsense');
   expect(gitActionWatchTargets(worktree)).toHaveLength(1);
+});
+
+it('a look that began before an action does not have the last word about it', async () => {
+  const looks: ((built: BuiltView) => void)[] = [];
+  const shown: (string | null)[] = [];
+  const subscription = new ViewSubscription(
+    {},
+    {
+      build: () => new Promise((resolve) => looks.push(resolve)),
+      send: ({ view: { errorCode } }) => shown.push(errorCode),
+      onFocus: () => () => {},
+    },
+  );
+  const built = (errorCode: string) => ({ view: emptyView({ errorCode }), conversation: null });
+  subscription.show(built('after'));
+  looks[0]?.(built('before'));
+  await vi.waitFor(() => expect(looks).toHaveLength(2));
+  looks[1]?.(built('after'));
+  await vi.waitFor(() => expect(shown).toEqual(['after', 'before', 'after']));
 });
