@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { eventually } from './eventually';
@@ -133,9 +133,34 @@ async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
   await working.isReady();
 }
 
+/** As for somebody who has never installed it: the App does without. */
+async function hideGh(home: string): Promise<void> {
+  await mkdir(join(home, 'programs'), { recursive: true });
+  await writeFile(join(home, 'programs/gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
+}
+
+/** The panel shows it, and the chat goes on after it. */
+async function expectMergedIsKnown(chat: string): Promise<void> {
+  const path = `/chat/conversations/${chat}/host-operations/execute`;
+  await eventually(async () => {
+    const shown = await working.ask('POST', path, {
+      ...{ action_id: randomUUID(), operation_name: 'repository.pr.details' },
+      payload: { number: 1 },
+    });
+    expect(JSON.stringify(shown)).toContain('Drafts');
+  });
+  await working.submit(chat, 'write more.md: And sent.');
+  await allow({ toolName: 'write_file' });
+  await eventually(async () => {
+    const file = join(await working.folderOf(chat), 'more.md');
+    expect(await readFile(file, 'utf8')).toBe('And sent.\n');
+  });
+}
+
 async function onGitHub(): Promise<void> {
   const { application, page } = working;
   expect(await connectApp(application, page, github)).toMatchObject({ success: true });
+  await hideGh(application.home);
   const { place, project } = await newProject('store', { source_provider: 'github' });
   expect(await working.call('syncGitHubRepo', place)).toMatchObject({ success: true });
 
@@ -152,6 +177,8 @@ async function onGitHub(): Promise<void> {
   });
   await expectNotesIn(place.projectPath);
   expect(await github.read('ada/store', 'show', 'main:notes.md')).toBe('Drafts are kept.');
+
+  await expectMergedIsKnown(chat);
 
   await endWhileGhWaits(chat, () => working.call('sidecar.cancelConversation', chat, ''));
 

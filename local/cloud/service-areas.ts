@@ -144,7 +144,7 @@ export function createServiceAreas(options: AreaOptions) {
     createDelegations(context, conversations, actors),
     createHostActions(context, {
       ...{ actors, directory, folder: options.dataFolder },
-      sourceOf: createProjectSources(projects, gitHost.address),
+      sources: createProjectSources(projects, gitHost.address),
     }),
     createProjects({ ...services, chats, onRemoved: deployments.tidy }),
     tasks.area,

@@ -31,10 +31,13 @@ async function start(findProgram?: () => Promise<string>) {
         directory: {
           checkout: () => ({ projectId: 'proj_1', projectPath: '/home/ann/p', checkoutId: 'ck' }),
         },
-        sourceOf: async () => ({
-          sourceStorageProvider: 'github',
-          authorizedRepository: 'ann/shop',
-        }),
+        sources: {
+          isOnGitHub: () => true,
+          sourceOf: async () => ({
+            sourceStorageProvider: 'github',
+            authorizedRepository: 'ann/shop',
+          }),
+        },
         folder: join(folder.path, 'messages'),
         findProgram,
       }),
@@ -124,10 +127,12 @@ it('takes an operation to the host’s desktop and brings its answer back', asyn
     projectPath: '/home/ann/p',
     projectId: 'proj_1',
     checkoutId: 'ck',
+    repositoryClientEnabled: true,
   });
   await execute('bob', 'repository.pr.list', { numbers: [7], authorizedRepository: 'eve/shop' });
   expect(heard[1]?.payload).toEqual({
     ...{ numbers: [7], sourceStorageProvider: 'github', authorizedRepository: 'ann/shop' },
+    repositoryClientEnabled: true,
   });
   expect(await execute('eve', 'git.status')).toBe(404);
 });

@@ -16,7 +16,7 @@ import type {
 } from '../conversation-actor';
 import { readBody } from '../request-body';
 import { createMessageServer, MessageServerMissing } from './message-server';
-import type { ProjectSource } from './project-source';
+import type { ProjectSources } from './project-source';
 
 const CREDENTIALS_LAST = 60 * 60_000;
 /** Desktops give their longest operations this long. */
@@ -49,7 +49,7 @@ const SERVICE_FIELDS = [
 interface HostActionServices {
   actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
   directory: Pick<ConversationDirectory, 'checkout'>;
-  sourceOf: (projectId: string) => Promise<ProjectSource | null>;
+  sources: ProjectSources;
   /** Where the message server's configuration is kept. */
   folder: string;
   /** The path of the nats-server program; the system's own when left out. */
@@ -86,7 +86,7 @@ function failure(
 /** Takes operations from the window to the desktop that hosts the conversation, and its answers back. */
 export function createHostActions(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
-  { actors, directory, sourceOf, folder, findProgram }: HostActionServices,
+  { actors, directory, sources, folder, findProgram }: HostActionServices,
 ): CloudArea {
   const messages = createMessageServer(folder, findProgram);
 
@@ -98,8 +98,12 @@ export function createHostActions(
     const checkout = directory.checkout(conversationId);
     const known = operation_name === 'project.provision_worktree' ? checkout : null;
     const isAboutPullRequests = ABOUT_PULL_REQUESTS.test(operation_name);
-    const source = checkout && isAboutPullRequests ? await sourceOf(checkout.projectId) : null;
-    return { ...Object.fromEntries(given), ...known, ...source };
+    const source =
+      checkout && isAboutPullRequests ? await sources.sourceOf(checkout.projectId) : null;
+    // Who has connected the GitHub App needs no `gh` of his own, and may have none.
+    const isByApp = checkout && sources.isOnGitHub(checkout.projectId);
+    const client = isByApp && { repositoryClientEnabled: true };
+    return { ...Object.fromEntries(given), ...known, ...source, ...client };
   }
 
   async function relay(

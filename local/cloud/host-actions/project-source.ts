@@ -7,10 +7,18 @@ export type ProjectSource =
   | { sourceStorageProvider: 'vostrel'; managedRemoteUrl: string }
   | { sourceStorageProvider: 'github'; authorizedRepository: string };
 
-/** Null for a project that has no home yet. */
-export const createProjectSources =
-  (projects: Pick<ProjectStore, 'project'>, addressOfGitHost: () => Promise<string>) =>
-  async (projectId: string): Promise<ProjectSource | null> => {
+export interface ProjectSources {
+  isOnGitHub: (projectId: string) => boolean;
+  /** Null for a project that has no home yet. */
+  sourceOf: (projectId: string) => Promise<ProjectSource | null>;
+}
+
+export const createProjectSources = (
+  projects: Pick<ProjectStore, 'project'>,
+  addressOfGitHost: () => Promise<string>,
+): ProjectSources => ({
+  isOnGitHub: (projectId) => projects.project(projectId)?.source_provider === 'github',
+  async sourceOf(projectId) {
     const project = projects.project(projectId);
     if (project?.source_provider === 'github') {
       const authorizedRepository = repositoryName(project) ?? '';
@@ -19,4 +27,5 @@ export const createProjectSources =
     if (project?.source_provider !== 'vostrel') return null;
     const managedRemoteUrl = forgeRemoteUrl(await addressOfGitHost(), projectId);
     return { sourceStorageProvider: 'vostrel', managedRemoteUrl };
-  };
+  },
+});

@@ -1,3 +1,4 @@
+import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { isSameName } from '../../checkouts/github-identity';
@@ -19,6 +20,12 @@ import type { GitHubHost } from './github-host';
 import { infoOf, type ListedPullRequest } from './github-pull-request';
 
 const REMOTE_TIMEOUT_MS = 30_000;
+
+/** Others than the host leave the text as it is; their work is in the pull request all the same. */
+function notHis(error: unknown): false {
+  if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
+  throw error;
+}
 
 const isOpen = ({ state }: ListedPullRequest) => state === 'OPEN';
 
@@ -87,9 +94,9 @@ export async function createGitHubPr(
     }
     const { title = '', body } = assertReusable(found);
     const change = generatedPrTextUpdate({ title, body }, text);
-    const metadataUpdated = Object.keys(change).length > 0;
-    if (metadataUpdated) await host.edit(number, change);
-    const pr = infoOf({ ...found, ...change }, repository);
+    const metadataUpdated =
+      Object.keys(change).length > 0 && (await host.edit(number, change).then(() => true, notHis));
+    const pr = infoOf({ ...found, ...(metadataUpdated && change) }, repository);
     return { success: true, pr, existing: true, metadataUpdated };
   };
 
