@@ -15,6 +15,8 @@ import type { ConversationGitMetadata, GitContext } from '../../contract/git-con
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 
 const GIT_COMMAND_TIMEOUT_MS = 60_000;
+const GITHUB_TIMEOUT_MS = 5000;
+const TOLD_BY_GITHUB_MS = 5 * 60_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'];
 
@@ -85,6 +87,22 @@ const textOrNull = (answer: Promise<string>): Promise<string | null> =>
     () => null,
   );
 
+/** What GitHub has said of a checkout's remotes, or that it has said nothing. */
+const toldByGitHub = new Map<string, { until: number; branch: Promise<string | null> }>();
+
+/** Each look at a checkout asks for it, and nobody should wait for the network each time, or for long. */
+function askGitHub(folder: string, remotes: string): Promise<string | null> {
+  const key = `${folder}\n${remotes}`;
+  const known = toldByGitHub.get(key);
+  if (known && Date.now() < known.until) return known.branch;
+  const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
+  const answer = textOrNull(run('gh', ['repo', 'view', ...question], folder, GITHUB_TIMEOUT_MS));
+  // What it said before holds while it is out of reach.
+  const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
+  toldByGitHub.set(key, { until: Date.now() + TOLD_BY_GITHUB_MS, branch });
+  return branch;
+}
+
 export async function detectDefaultBranch(folder: string): Promise<string | null> {
   const git = (...args: string[]) => textOrNull(run('git', args, folder));
   const remote = await git('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
@@ -96,13 +114,11 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
     if (ofRepository) return branchNameOf(ofRepository);
   }
 
-  const remotes = await git('config', '--get-regexp', '^remote\\..*\\.url$');
-  const isOnGitHub = (remotes ?? '')
+  const remotes = (await git('config', '--get-regexp', '^remote\\..*\\.url$')) ?? '';
+  const isOnGitHub = remotes
     .split('\n')
     .some((line) => parseGitHubRepositoryFullName(line.replace(/^\S+ /, '')));
-  const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
-  const ofGitHub =
-    isOnGitHub && (await textOrNull(run('gh', ['repo', 'view', ...question], folder)));
+  const ofGitHub = isOnGitHub && (await askGitHub(folder, remotes));
   if (ofGitHub) return ofGitHub;
 
   for (const name of DEFAULT_BRANCHES) {

@@ -1,4 +1,4 @@
-import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -193,6 +193,19 @@ describe('the git context', () => {
       'New branch is required',
     );
     await expect(validateBranchName(project, '-d')).rejects.toThrow('not a valid branch name');
+  });
+
+  it('knows the trunk of a repository on GitHub, which is not asked each time', async () => {
+    vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
+    const asked = join(folder, 'asked');
+    await writeFile(join(folder, 'gh'), `#!/bin/sh\necho asked >> '${asked}'\necho release\n`);
+    await chmod(join(folder, 'gh'), 0o755);
+    await runGit(['init', '-qb', 'main'], project);
+    await runGit(['remote', 'add', 'origin', 'https://github.com/ada/shop.git'], project);
+    for (const _look of ['first', 'second']) {
+      expect(await buildLocalContext(project)).toMatchObject({ baseBranch: 'release' });
+    }
+    expect(await readFile(asked, 'utf8')).toBe('asked\n');
   });
 
   it('is recognised in what a conversation has stored', async () => {
