@@ -117,6 +117,8 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       'port: -1',
       // Answers hold whole diffs.
       'max_payload: 8MB',
+      // On a busy machine, the usual two seconds are too short for a client to sign in.
+      'authorization: { timeout: 30 }',
       `operator: "${await encodeOperator('vostrel', operator)}"`,
       'resolver: MEMORY',
       `resolver_preload: { ${account.getPublicKey()}: "${accountToken}" }`,
