@@ -236,6 +236,13 @@ it('publishes a workspace once at a time, and says why it does not', async () =>
   };
   expect(await shop.publish(shop.folder, cancelled.signal)).toMatchObject({ code: 'CANCELLED' });
   shop.options.getDeviceId = getDeviceId;
+  const addLibrary = ['submodule', 'add', '-q', shop.folder, 'library'];
+  await shop.git('-c', 'protocol.file.allow=always', ...addLibrary);
+  await shop.git('commit', '-qm', 'Use the library');
+  await writeFile(join(shop.folder, 'library/index.html'), 'Two');
+  expect(await shop.publish(shop.folder)).toMatchObject({
+    error: 'Only the submodule library can commit its own files. Commit them there first.',
+  });
   await shop.git('checkout', '-q', '--detach');
   expect(await shop.publish(shop.folder)).toEqual({
     success: false,

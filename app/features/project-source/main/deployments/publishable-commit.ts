@@ -2,6 +2,7 @@ import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { assertCleanWorkspace, PublishPreparationError } from '../github-sync/github-publish-state';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import { assertNoOpenSubmodule } from '../publishing/open-submodule';
 import { readGitPublishState } from '../publishing/publish-state';
 
 const REFUSALS: CommitRefusals = {
@@ -28,6 +29,7 @@ export async function preparePublishableCommit(
     );
   }
   if (hasChanges) {
+    await assertNoOpenSubmodule(root, gitPath);
     const message = hasHead ? 'Save changes for publishing' : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {

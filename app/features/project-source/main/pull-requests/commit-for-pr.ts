@@ -1,5 +1,4 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -7,6 +6,7 @@ import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../p
 import { draftForStillChanges } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/kept-message';
 import { leaveOutSecrets } from '../publishing/leave-out-secrets';
+import { assertNoOpenSubmodule } from '../publishing/open-submodule';
 import { readGitPublishState } from '../publishing/publish-state';
 import {
   draftGitCommitMessageForProject,
@@ -22,21 +22,12 @@ export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdent
   generatePullRequestDraft: GeneratePullRequestDraft;
 }
 
-/** A submodule with files that are new or changed, in the long form of git's status. */
-const OPEN_SUBMODULE = /^1 \S+ S.(?:M.|.U) (?:\S+ ){5}(.+)$/m;
-
 /** What is there to be committed, once the user's secrets are out of the way. */
 export async function readStateForPr(root: string): Promise<GitPublishState> {
   await leaveOutSecrets(root);
   const state = await readGitPublishState(root);
-  if (!state.hasChanges) return state;
-  const limits = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const status = await runGit(['--no-optional-locks', 'status', '--porcelain=v2'], root, limits);
-  const submodule = OPEN_SUBMODULE.exec(status)?.[1];
-  if (!submodule) return state;
-  throw new Error(
-    `Only the submodule ${submodule} can commit its own files. Commit them there first.`,
-  );
+  if (state.hasChanges) await assertNoOpenSubmodule(root);
+  return state;
 }
 
 /** Commits all that has changed: a pull request can't speak of anything else. */
