@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -99,6 +100,21 @@ describe('the project watch', () => {
       await write('dist/a.js', String(Math.random()));
       expect(changes).toContain('dist/a.js');
     });
+  });
+
+  it('tells of many changes at once, and asks git about one after the other', async () => {
+    const git = join(folder, 'git');
+    const busy = join(folder, 'busy');
+    // Each looks whether the one before it still runs.
+    const ask = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
+    const script = `#!/bin/sh\ncase "$*" in *--cached*) ${ask}; exit;; esac\nexec git "$@"\n`;
+    await writeFile(git, script, { mode: 0o755 });
+    const changes = new Set<string | null>();
+    onTestFinished(await watchProject(project, (path) => changes.add(path), git));
+    const names = Array.from({ length: 20 }, (_, number) => `${number}.txt`);
+    await Promise.all(names.map((name) => write(name)));
+    await vi.waitFor(() => expect([...changes]).toEqual(expect.arrayContaining(names)));
+    expect(existsSync(join(folder, 'met'))).toBe(false);
   });
 
   it('misses no file that is added while git is asked', async () => {
