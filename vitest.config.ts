@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './tests/patience';
+import { PATIENCE_MS } from './tests/patience.ts';
 
 /** Its own second is soon over on a busy machine. */
 const expect = { poll: { timeout: PATIENCE_MS } };
