@@ -215,6 +215,18 @@ describe('a call that needs a tab’s guest', () => {
     expect(blankTab.loadErrorMessage).toBe('');
   });
 
+  it('is awaited as long as any other, however late after the first guest it comes', async () => {
+    const { guests, tab } = openBrowser();
+    guests.expect('bws_1');
+    await vi.advanceTimersByTimeAsync(29_000);
+    tab.isLoading = true;
+    guests.expect('bws_1');
+    await vi.advanceTimersByTimeAsync(29_000);
+    expect(tab).toMatchObject({ isLoading: true, loadErrorMessage: '' });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(tab.loadErrorMessage).toBe('The page could not be started.');
+  });
+
   it.each([
     ['the window asks for none', () => {}, 'timed out for tab tab_2'],
     ['the tab is closed', (guests) => guests.unregisterTab('bws_1', 'tab_2'), 'was closed before'],

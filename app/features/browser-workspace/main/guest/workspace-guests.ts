@@ -58,6 +58,8 @@ class Guests implements WorkspaceGuests {
   private readonly attached = new Map<number, GuestContents>();
   private readonly registrations = new Map<string, Registration>();
   private readonly waits = new GuestWaits();
+  /** Run out when the last guest that each workspace wanted should long be there. */
+  private readonly starts = new Map<string, NodeJS.Timeout>();
   private readonly loader: TabLoader;
 
   constructor(private readonly owner: GuestOwner) {
@@ -66,7 +68,12 @@ class Guests implements WorkspaceGuests {
 
   expect(workspaceId: string): void {
     this.waits.expect(workspaceId);
-    setTimeout(() => this.giveUpMissing(workspaceId), STARTING_MS).unref();
+    clearTimeout(this.starts.get(workspaceId));
+    const start = setTimeout(() => {
+      this.starts.delete(workspaceId);
+      this.giveUpMissing(workspaceId);
+    }, STARTING_MS);
+    this.starts.set(workspaceId, start.unref());
   }
 
   admit(guest: GuestContents): void {
