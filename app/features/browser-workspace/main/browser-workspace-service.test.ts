@@ -143,6 +143,18 @@ describe('the browser of a chat', () => {
     expect(moved.state.tabs[1]?.isLoading).toBe(true);
   });
 
+  it('keeps the links that its page opens, whichever chat is on screen by then', async () => {
+    const { guest } = await attach(await open('a', 'shop'));
+    const other = await open('b', 'shop', 'https://b.example/');
+    guest.requestNewWindow({ url: 'https://link.example/', disposition: 'background-tab' });
+    await vi.waitFor(async () =>
+      expect((await service.getState(other.workspaceId))?.tabs.at(-1)).toMatchObject({
+        url: 'https://link.example/',
+        conversationId: 'a',
+      }),
+    );
+  });
+
   it('stays the same when its folder gets another name', async () => {
     const { workspaceId } = await open('a', 'shop');
     await rename(path('shop'), path('store'));

@@ -73,7 +73,7 @@ export class BrowserWorkspaceService {
       onDownloadRefused: (workspaceId, tabId, url) =>
         void send(BROWSER_WORKSPACE_IPC.downloadRefused, { workspaceId, tabId, url }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
-        if (inBackground) await this.tabs.createTab(workspaceId, url, false);
+        if (inBackground) await this.tabs.createTab(workspaceId, url, false, tabId);
         else await this.tabs.navigateTab(workspaceId, tabId, url);
       },
     });

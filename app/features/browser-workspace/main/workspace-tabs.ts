@@ -66,10 +66,12 @@ export class WorkspaceTabs {
     return this.changed(workspace, { isTold: false });
   }
 
-  async createTab(workspaceId: string, url = '', activate = true): StateAnswer {
+  /** For the chat on screen, unless the tab comes from a page of another one. */
+  async createTab(workspaceId: string, url = '', activate = true, source?: string): StateAnswer {
     const workspace = await this.find(workspaceId);
     if (!workspace) return null;
-    const tab = this.addTab(workspace, url, this.owner.chatOf(workspaceId));
+    const chat = workspace.tabs.find(({ tabId }) => tabId === source)?.conversationId;
+    const tab = this.addTab(workspace, url, chat ?? this.owner.chatOf(workspaceId));
     if (activate) this.setActive(workspace, tab.tabId);
     return this.changed(workspace);
   }
