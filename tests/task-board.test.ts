@@ -51,6 +51,12 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   await board.panel.locator('.task-card', { hasText: 'Read' }).press('Enter');
   const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
   expect(await seriousFindings(page)).toEqual([]);
+  // In full screen the composer floats over the panel, and covers no button of a task.
+  await page.setViewportSize({ width: 1100, height: 800 });
+  await board.panel.getByRole('button', { name: 'Full screen panel' }).press('Enter');
+  await drawer.getByRole('button', { name: 'Move to' }).click({ trial: true, ...WAIT });
+  await board.panel.getByRole('button', { name: 'Exit full screen' }).press('Enter');
+
   await drawer.getByRole('button', { name: 'Read notes' }).press('Enter');
   await drawer.locator('input:focus, textarea:focus').waitFor(WAIT);
   await page.keyboard.type(' aloud');
