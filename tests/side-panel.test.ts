@@ -150,3 +150,18 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await sendPrompt(page, 'use hand_over_document {"file_path": "guide.md"}');
   await panel().getByRole('heading', { name: 'Guide' }).waitFor(WAIT);
 });
+
+it('stays within a narrow window in full screen, however many tabs are open', async () => {
+  await openChat(await working.newChat());
+  await page.getByRole('button', { name: 'Open side panel' }).press('Enter', WAIT);
+  for (const name of [/^Changes/, /^Tasks/, /^Files/, /^Publish/, /^Background/]) {
+    await panel().getByRole('button', { name }).press('Enter');
+    await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
+  }
+  await page.setViewportSize({ width: 900, height: 700 });
+  await panel().getByRole('button', { name: 'Full screen panel' }).press('Enter');
+  await eventually(async () => {
+    const box = await panel().getByRole('button', { name: 'Exit full screen' }).boundingBox();
+    expect((box?.x ?? 900) + (box?.width ?? 0)).toBeLessThanOrEqual(900);
+  });
+});
