@@ -47,7 +47,7 @@ async function newProject(name: string, more: object = {}) {
 const use = (provider: string, argv: string[], stdin?: string) =>
   `use repository ${JSON.stringify({ provider, argv, stdin })}`;
 
-const COMMIT = 'git add . && git -c user.name=Ada -c user.email=ada@x commit -qm Notes';
+const COMMIT = 'git add . && git commit -qm Notes && git log -1 --format="by %an, %ae"';
 
 /** What no program needs to print; it would go to the model, and to everybody in the chat. */
 const SHOW_CREDENTIAL = "git remote get-url origin | sed 's/^/url=/' | git credential fill";
@@ -62,7 +62,7 @@ async function allow(asked: { toolName: string } | { command: string }): Promise
 }
 
 /** With which the user's prompts begin, and what his agent is asked before. */
-async function proposeNotes(chat: string, proposal: string): Promise<void> {
+async function proposeNotes(chat: string, proposal: string, author: string): Promise<void> {
   await working.submit(
     chat,
     [
@@ -74,7 +74,9 @@ async function proposeNotes(chat: string, proposal: string): Promise<void> {
   );
   for (const toolName of ['write_file', 'project_shell', 'repository']) await allow({ toolName });
   await eventually(async () => {
-    expect(await transcriptOf(chat)).toContain('password=[redacted]');
+    const transcript = await transcriptOf(chat);
+    expect(transcript).toContain('password=[redacted]');
+    expect(transcript).toContain(`by ${author}`);
   });
 }
 
@@ -88,7 +90,7 @@ async function onVostrelGit(): Promise<void> {
   const { folder, project } = await newProject('My Shop');
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body-file -'.split(' ');
-  await proposeNotes(chat, use('managed', create, ''));
+  await proposeNotes(chat, use('managed', create, ''), 'Host, host@vostrel.localhost');
   const proposed = await eventually(async () => {
     const [pr] = await working.pullRequests(project.id);
     expect(pr).toMatchObject({ title: 'Notes', state: 'open' });
@@ -166,7 +168,7 @@ async function onGitHub(): Promise<void> {
 
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body Drafts'.split(' ');
-  await proposeNotes(chat, use('github', create));
+  await proposeNotes(chat, use('github', create), 'ada, 7+ada@users.noreply.github.com');
   await eventually(() => expect(github.pullRequests).toMatchObject([{ title: 'Notes' }]));
   github.checks.push({ name: 'tests', conclusion: 'SUCCESS', isRequired: true });
   const merge = ['pr', 'merge', '1', '--squash'];
@@ -193,7 +195,8 @@ async function onGitHub(): Promise<void> {
 it.runIf(hasGh)(
   'an agent proposes its work and merges it, on Vostrel Git and on GitHub',
   async () => {
-    const env = { ...github.settings, ...github.network };
+    // Git knows nobody here, as on most new computers.
+    const env = { ...github.settings, ...github.network, GIT_CONFIG_NOSYSTEM: '1' };
     working = await WorkingApplication.start(async () => {}, env);
     const { home } = working.application;
     await github.signIn(home, null, join(home, 'config'));

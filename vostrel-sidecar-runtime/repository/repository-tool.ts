@@ -7,6 +7,8 @@ export interface RepositoryToolPayload extends ToolCallPayload {
   git_release?: boolean;
   /** The agent's own commands of git need a way to sign in. */
   git_environment?: boolean;
+  /** Git does not know as whom the agent's own commands commit. */
+  git_identity?: boolean;
   /** The words with which the agent has had the user's own `gh` merge. */
   merged?: string[];
   /** One of them sends something there. */
@@ -20,6 +22,8 @@ interface RepositoryToolCall {
   toolCallId: string;
   payload: RepositoryToolPayload;
   signal: AbortSignal;
+  /** As whom the application commits in a checkout; null when nobody knows. */
+  resolveIdentity: (root: string) => Promise<object | null>;
 }
 
 const completed = (answer: object): RepositoryInvocationResult => ({
@@ -31,13 +35,14 @@ const completed = (answer: object): RepositoryInvocationResult => ({
 
 async function perform(
   host: ActorRepositoryHost,
-  { root, conversationId, toolCallId, payload, signal }: RepositoryToolCall,
+  { root, conversationId, toolCallId, payload, signal, resolveIdentity }: RepositoryToolCall,
 ): Promise<RepositoryInvocationResult> {
   if (payload.git_release) {
     await host.releaseCommand(payload, { conversationId });
     return completed({});
   }
   if (payload.merged) return completed({});
+  if (payload.git_identity) return completed({ identity: await resolveIdentity(root) });
   const request = { conversationId, signal };
   if (payload.git_environment) return completed(await host.prepareGit(root, payload, request));
   return host.invoke(root, { ...payload, invocation_key: toolCallId }, request);

@@ -22,6 +22,7 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
+import { createCommitIdentity } from '../git/git-identity';
 import { createProjectConnection } from '../git/project-connection';
 import type { GitHub } from '../github/service';
 import type { ProjectCalls } from '../projects/project-calls';
@@ -119,6 +120,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           const run = () =>
             executeRepositoryTool(host, {
               ...{ root, conversationId, toolCallId, signal },
+              resolveIdentity: createCommitIdentity(services),
               payload: payload as RepositoryToolPayload,
             });
           const { merged, args } = payload as RepositoryToolPayload;

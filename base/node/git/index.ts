@@ -21,6 +21,7 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
+export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
 export { installNetworkEnvironment } from './network-environment';
 export { withProjectGitLock } from './project-git-lock';
 export {

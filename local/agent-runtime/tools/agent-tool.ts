@@ -41,8 +41,8 @@ export interface ToolUse {
   changes: ChangedFiles;
   /** What the tool is doing now, in a few words. */
   progress(text: string): void;
-  /** With which a command signs in to the project's repository; empty where it needs none. */
-  signInFor(command: string): Promise<NodeJS.ProcessEnv>;
+  /** With which a command signs in to the project's repository, and commits as the user. */
+  gitSettingsFor(command: string, folder: string): Promise<NodeJS.ProcessEnv>;
   /** Brings home what a command has merged; answers what keeps the project's folder from it. */
   followMerge(command: string): Promise<string>;
 }

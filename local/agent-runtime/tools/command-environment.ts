@@ -28,7 +28,7 @@ const TIDY_AT_ONCE = ['gc.autoDetach', 'maintenance.autoDetach'].map((key) => ({
 export function commandEnvironment(
   environment: NodeJS.ProcessEnv,
   mark: string,
-  signIn: NodeJS.ProcessEnv = {},
+  gitSettings: NodeJS.ProcessEnv = {},
 ) {
   const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
@@ -36,7 +36,7 @@ export function commandEnvironment(
     ...withGitSettings(Object.fromEntries(inherited), [
       ...TIDY_AT_ONCE,
       ...hookSettings(),
-      ...settingsIn(signIn),
+      ...settingsIn(gitSettings),
     ]),
     PATH: searchPath(environment),
     GIT_TERMINAL_PROMPT: '0',

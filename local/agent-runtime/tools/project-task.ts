@@ -10,8 +10,8 @@ export interface CommandRequest {
   description: string;
   folder: string;
   conversationId: string;
-  /** What git finds for the project's repository. */
-  signIn?: NodeJS.ProcessEnv;
+  /** What git finds besides the user's own settings. */
+  gitSettings?: NodeJS.ProcessEnv;
 }
 
 /** Who wants to know how a command goes on. */
@@ -46,7 +46,7 @@ export class ProjectTask {
     const { child, ended, end } = startCommandGroup(request.command, {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       ...{ folder: request.folder, mark, guard },
-      env: commandEnvironment(process.env, mark, request.signIn),
+      env: commandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;
     for (const stream of [child.stdout, child.stderr]) {

@@ -20,7 +20,7 @@ beforeEach(async () => {
     const tool = tools.find((candidate) => candidate.name === name);
     const around = {
       ...{ conversationId: 'c1', folder, signal: AbortSignal.any([]) },
-      ...{ progress() {}, signInFor: async () => ({}), followMerge: async () => '' },
+      ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
     };
     return (await tool?.run(input, around as unknown as ToolUse))?.text ?? '';
   };

@@ -98,11 +98,11 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         subject: command,
         command,
       }),
-      async run(input, { folder, chatId, signal, progress, signInFor, followMerge }) {
+      async run(input, { folder, chatId, signal, progress, gitSettingsFor, followMerge }) {
         const { command, description } = input;
-        const signIn = await signInFor(command);
+        const gitSettings = await gitSettingsFor(command, folder);
         signal.throwIfAborted();
-        const request = { command, description, folder, conversationId: chatId, signIn };
+        const request = { command, description, folder, conversationId: chatId, gitSettings };
         if (input.run_in_background) {
           const task = tasks.runInBackground(request);
           return {

@@ -305,7 +305,7 @@ export class RunningTurn {
       timeline: this.#timeline,
       changes: this.#changes,
       guest: () => this.#guest,
-      signInFor: (line) => this.#repository.signInFor(line, signal),
+      gitSettingsFor: (...line) => this.#repository.gitSettingsFor(...line, signal),
       followMerge: (line) => this.#repository.followMerge(line, signal),
       signal,
       takeSteering: () => this.#takeSteering(),

@@ -42,7 +42,7 @@ export interface CallSurroundings {
   changes: ChangedFiles;
   /** For whom the turn works now; null for this desktop's user. */
   guest(): TurnGuest | null;
-  signInFor: ToolUse['signInFor'];
+  gitSettingsFor: ToolUse['gitSettingsFor'];
   followMerge: ToolUse['followMerge'];
   signal: AbortSignal;
   onCall(call: ShownCall): void;
@@ -122,7 +122,7 @@ async function runWithPermission(
   seen: ToolCallView,
   shown: ShownCall,
 ): Promise<ToolAnswer> {
-  const { conversationId, chatId, place, signal, signInFor, followMerge, timeline, changes } =
+  const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
     around;
   const guest = around.guest();
   const progress = (text: string) => {
@@ -138,7 +138,7 @@ async function runWithPermission(
     const { seesFiles } = around.model;
     const project = place?.project ?? '';
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
-    return { ...whereAndHow, signal, signInFor, followMerge, timeline, changes, progress };
+    return { ...whereAndHow, signal, gitSettingsFor, followMerge, timeline, changes, progress };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));

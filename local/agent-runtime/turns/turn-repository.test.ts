@@ -1,13 +1,14 @@
-import { mkdtemp } from 'node:fs/promises';
+import { mkdir, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/credentials/git-credential-environment';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
 import type { ToolUse } from '../tools/agent-tool';
+import { commandEnvironment } from '../tools/command-environment';
 import { TurnRepository } from './turn-repository';
 
 const REPOSITORY = 'https://vostrel.example/01/shop.git';
@@ -92,6 +93,49 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
     { git_release: true, runtime_generation: 1, command_id: 'command' },
     { git_release: true, runtime_generation: 2, command_id: 'command' },
   ]);
+});
+
+it('has git commit as the user where it does not know him, and nowhere else', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'git-identity-'));
+  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+  });
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'config'));
+  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
+  for (const name of ['shop', 'shop/own']) {
+    await mkdir(join(folder, name));
+    await runGit(['init', '--quiet'], join(folder, name));
+  }
+  const shop = join(folder, 'shop');
+  await runGit(['config', 'user.email', 'own@x'], join(shop, 'own'));
+  await runGit(['config', 'user.name', 'Own'], join(shop, 'own'));
+
+  const identity = { name: 'Ada', email: 'ada@x' };
+  const knowing = turnWith(() => ({ stdout: JSON.stringify({ identity }) }));
+  const commit =
+    'commit -q --allow-empty -m "Show user.name first" && git log -1 --format="%an %ae %cn %ce"';
+  const run = async (command: string, { repository } = knowing) => {
+    const settings = await repository.gitSettingsFor(command, shop, signal);
+    const env = commandEnvironment(process.env, '', settings);
+    const { stdout } = await runProgram('sh', ['-c', command], { cwd: shop, env });
+    return stdout.toString().trim();
+  };
+  expect(await run('git status --short')).toBe('?? own/');
+  expect(knowing.asked).toEqual([]);
+  expect(await run(`git ${commit}`)).toBe('Ada ada@x Ada ada@x');
+  expect(await run('git config user.name; git config user.email 2>/dev/null')).toBe('Ada\nada@x');
+  expect(await run(`git -c user.name=Eve ${commit}`)).toBe('Eve ada@x Eve ada@x');
+  expect(await run(`cd own && git ${commit}`)).toBe('Own own@x Own own@x');
+  expect(knowing.asked).toEqual([{ git_identity: true }]);
+  expect(await runGit(['config', '--local', '--list'], shop)).not.toContain('user.');
+
+  const unknowing = turnWith(() => ({ stdout: JSON.stringify({ identity: null }) }));
+  expect(await run('git config user.name || echo none', unknowing)).toBe('none');
+  expect(unknowing.asked).toHaveLength(1);
+  const set = 'git config user.name Bob && git config user.email "bob@x"';
+  expect(await run(`${set} && git ${commit}`)).toBe('Bob bob@x Bob bob@x');
+  expect(await run(`git ${commit}`)).toBe('Bob bob@x Bob bob@x');
 });
 
 it.each<[string, string[] | null]>([

@@ -3,7 +3,9 @@ import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/reposit
 import { z } from 'zod';
 import { messageOf } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
+import { type IdentityPart, withGitSettings } from '../../../base/node/git';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
+import { findIdentityPartsToAdd } from '../tools/git-identity';
 import { onlyForRepository } from '../tools/git-sign-in';
 import type { Reach } from './permission-rules';
 
@@ -29,8 +31,12 @@ export interface TurnRepositoryOptions {
   ): Promise<ToolResult | undefined>;
 }
 
+type Identity = Record<IdentityPart, string>;
+
 const TOOL = 'repository';
 const SIGN_IN_PATIENCE_MS = 45_000;
+/** Without an answer, git says itself what it lacks. */
+const IDENTITY_PATIENCE_MS = 10_000;
 const RELEASE_PATIENCE_MS = 10_000;
 
 const LOOKS = ['pr list', 'pr view', 'pr diff', 'pr status', 'pr checks', 'run list', 'run view'];
@@ -99,6 +105,7 @@ export class TurnRepository {
   /** All under which something was asked for: the runtime may have connected anew meanwhile. */
   readonly #identities = new Map<string, object>();
   #signIn: Promise<NodeJS.ProcessEnv> | null = null;
+  #identity: Promise<Identity | null> | null = null;
   /** Only for something that is to go there, the desktop gives a project its first place. */
   #hasPushed = false;
 
@@ -124,6 +131,24 @@ export class TurnRepository {
     },
     run: async (args, { callId, signal }) => answerOf(await this.#ask({ args }, callId, signal)),
   });
+
+  /** What a command's git is told, and no file keeps. */
+  gitSettingsFor = async (
+    command: string,
+    folder: string,
+    signal: AbortSignal,
+  ): Promise<NodeJS.ProcessEnv> => {
+    const [signIn, missing] = await Promise.all([
+      this.signInFor(command, signal),
+      findIdentityPartsToAdd(command, folder),
+    ]);
+    if (missing.length === 0) return signIn;
+    this.#identity ??= this.#askForIdentity(signal);
+    const identity = await this.#identity;
+    if (!identity) return signIn;
+    const settings = missing.map((part) => ({ key: `user.${part}`, value: identity[part] }));
+    return withGitSettings(signIn, settings);
+  };
 
   /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */
   signInFor = async (command: string, signal: AbortSignal): Promise<NodeJS.ProcessEnv> => {
@@ -167,6 +192,18 @@ export class TurnRepository {
         this.#call({ ...identity, git_release: true }, crypto.randomUUID(), signal),
       ),
     );
+  }
+
+  /** As whom the application itself commits where git does not know its user. */
+  async #askForIdentity(signal: AbortSignal): Promise<Identity | null> {
+    const until = AbortSignal.any([signal, AbortSignal.timeout(IDENTITY_PATIENCE_MS)]);
+    try {
+      const answer = await this.#call({ git_identity: true }, crypto.randomUUID(), until);
+      return JSON.parse(read(answer).stdout).identity;
+    } catch (error) {
+      this.options.log(`git does not know its user: ${messageOf(error)}`);
+      return null;
+    }
   }
 
   async #ask(payload: object, callId: string, signal: AbortSignal) {

@@ -105,6 +105,7 @@ async function call(
 ): Promise<RepositoryInvocationResult> {
   const { outcome } = await executeRepositoryTool(host, {
     ...{ root, conversationId, toolCallId, signal: AbortSignal.timeout(60_000) },
+    resolveIdentity: async () => null,
     payload: { ...identity, ...payload },
   });
   if (outcome?.$case !== 'repository') throw new Error('The tool did not answer.');

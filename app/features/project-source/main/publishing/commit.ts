@@ -1,5 +1,6 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
+  findMissingIdentityParts,
   GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
@@ -43,21 +44,14 @@ export async function findMissingIdentity(
   checkout: string,
   { resolveIdentity, ...run }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
-  const { env = process.env } = run;
-  const setting = (name: string) => runGit(['config', name], checkout, run).catch(() => '');
-  const known = {
-    name: env.GIT_AUTHOR_NAME ?? (await setting('user.name')),
-    email: env.GIT_AUTHOR_EMAIL ?? (await setting('user.email')),
-  };
-  if (hasText(known.name) && hasText(known.email)) return [];
+  const missing = await findMissingIdentityParts(checkout, run);
+  if (missing.length === 0) return [];
   const found = (await resolveIdentity?.(checkout)) ?? null;
   if (!found) return null;
   if (![found.name, found.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
     throw new Error('Could not resolve a valid commit identity. Retry Publish.');
   }
-  return (['name', 'email'] as const)
-    .filter((part) => !hasText(known[part]))
-    .flatMap((part) => ['-c', `user.${part}=${found[part]}`]);
+  return missing.flatMap((part) => ['-c', `user.${part}=${found[part]}`]);
 }
 
 const NO_IDENTITY =
