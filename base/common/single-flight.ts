@@ -3,7 +3,10 @@
  * that had begun before it asked: one more run follows, for all forced callers together.
  */
 export class ForcedSingleFlight<Result> {
-  private pending: { result: Promise<Result>; forced: boolean } | null = null;
+  private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
+
+  /** Where forced runs renew what lasts for a while, one that has begun is good for all who force it. */
+  constructor(private readonly sharesForced = false) {}
 
   /** The operation under way, if there is one; joining it starts nothing. */
   current(): Promise<Result> | null {
@@ -12,10 +15,15 @@ export class ForcedSingleFlight<Result> {
 
   run(force: boolean, start: () => Promise<Result>): Promise<Result> {
     const before = this.pending;
-    if (before && (!force || before.forced)) return before.result;
+    if (before && (!force || before.isFresh())) return before.result;
 
-    const result = before ? before.result.then(start, start) : start();
-    const flight = { result, forced: force };
+    let hasBegun = false;
+    const begin = () => {
+      hasBegun = true;
+      return start();
+    };
+    const result = before ? before.result.then(begin, begin) : begin();
+    const flight = { result, isFresh: () => !hasBegun || (force && this.sharesForced) };
     this.pending = flight;
     const clear = () => {
       if (this.pending === flight) this.pending = null;

@@ -89,7 +89,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   const loggedBase = redactUrl(options.apiBaseUrl);
 
   const held = createHeldToken(options);
-  const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>();
+  const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>(true);
   let isKeyStoreAway = false;
   /** Why the user must sign in again; null while the session goes on. */
   let expiryReason: string | null = null;

@@ -75,6 +75,10 @@ it('reads again what changed while it read, and after a lost connection', async 
   tell('blog');
   await settled();
   expect(loads() - before).toBe(2);
+  // The second comes while the first is being looked after.
+  tell('shop');
+  tell('shop');
+  await vi.waitFor(() => expect(loads() - before).toBe(4));
 
   board.tasks.push(wireTask(2));
   userRealtimeChannel.emit('reconcileRequired');

@@ -63,7 +63,7 @@ export class AuthSessionStore {
   private reauthenticationReason: string | null = null;
   private isKeyStoreAway = false;
   private readonly listeners = new Set<(state: AuthState) => void>();
-  private readonly refreshFlight = new ForcedSingleFlight<string | null>();
+  private readonly refreshFlight = new ForcedSingleFlight<string | null>(true);
   private refreshDisabled = false;
   private refreshFailureCount = 0;
   private nextRefreshAllowedAt = 0;
