@@ -19,6 +19,8 @@ const FORM = `<!doctype html><title>Order</title>
 <p id="done"></p><p id="heard"></p>
 <button type="button" onclick="heard.textContent = confirm('Sure?')">Ask</button>
 <button type="button" onclick="location = '/next'">Leave</button>
+<p>Whoever orders here accepts the <a href="#terms" onclick="heard.textContent = 'terms'">terms<br>
+of use</a></p>
 <button id="covered" style="position: absolute; top: 310px"
   onclick="heard.textContent = 'wrong'">Covered</button><div id="cover"></div>
 <p style="display: none">Hidden words</p><iframe srcdoc="Words in a frame"></iframe>`;
@@ -176,6 +178,12 @@ describe('an agent on a page', () => {
     expect((await read('#heard')).visible_text).toBe('');
     const left = await call('browser_click', button('Leave'));
     expect(left).toMatchObject({ clicked: true, finalUrl: `${site.origin}/next` });
+  });
+
+  it('presses a link whose middle is not where its lines are', async () => {
+    const link = { locator_kind: 'role', locator_value: 'link', ...PATIENT };
+    expect(await call('browser_click', link)).toMatchObject({ clicked: true });
+    await shows('heard', 'terms');
   });
 
   it('hears of a dialog that waits for the user', async () => {

@@ -21,9 +21,9 @@ export interface ProbedElement {
   nativeSelect: boolean;
   /** A field such as a date, which takes a whole value and no typed text. */
   takesWholeValue: boolean;
-  /** A press at the centre reaches the element. */
+  /** A press at this place reaches the element. */
   hitTarget: boolean;
-  /** The centre, measured from the corner of what is in view. */
+  /** The centre, or that of one of its lines, measured from the corner of what is in view. */
   x: number;
   y: number;
 }

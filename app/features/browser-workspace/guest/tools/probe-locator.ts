@@ -4,10 +4,19 @@ import { engine, findAll, pick } from './engine';
 import { isEditable, selectContent, takesWholeValue } from './fields';
 import { Visibility } from './visibility';
 
+const centreOf = ({ left, top, width, height }: DOMRect) => ({
+  x: Math.round(left + width / 2),
+  y: Math.round(top + height / 2),
+});
+
+const isInView = ({ x, y }: { x: number; y: number }) =>
+  x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+
 function describe(element: Element, visibility: Visibility): ProbedElement {
-  const { left, top, width, height } = element.getBoundingClientRect();
-  const x = Math.round(left + width / 2);
-  const y = Math.round(top + height / 2);
+  const centre = centreOf(element.getBoundingClientRect());
+  // The centre of a link that goes on in the next line may lie beside both its parts.
+  const places = [centre, ...[...element.getClientRects()].map(centreOf).filter(isInView)];
+  const hit = places.find((place) => engine().expectHitTarget(place, element) === 'done');
   return {
     visible: visibility.visibleElement(element),
     enabled: engine().elementState(element, 'enabled').matches,
@@ -15,10 +24,8 @@ function describe(element: Element, visibility: Visibility): ProbedElement {
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: takesWholeValue(element),
     // While the user marks the page, every press is theirs.
-    hitTarget:
-      !globalThis.__vostrelIsMarking?.() && engine().expectHitTarget({ x, y }, element) === 'done',
-    x,
-    y,
+    hitTarget: hit !== undefined && !globalThis.__vostrelIsMarking?.(),
+    ...(hit ?? centre),
   };
 }
 
