@@ -1,3 +1,9 @@
+/** What was typed and looks like a mark carries a backslash, which nobody typed. */
+const ESCAPED = /\\([\\`*_~])/g;
+
+/** Markdown as its author typed it. */
+export const markdownAsTyped = (text: string): string => text.replace(ESCAPED, '$1');
+
 const MARKDOWN: readonly (readonly [RegExp, string])[] = [
   [/```[\s\S]*?(?:```|$)/g, ' '],
   [/!\[([^\]]*)\]\([^)]*\)/g, '$1'],
@@ -13,7 +19,7 @@ const MARKDOWN: readonly (readonly [RegExp, string])[] = [
 export function markdownToPlainPreview(text: string, maxLength = 120): string {
   const plain = MARKDOWN.reduce(
     (rest, [mark, content]) => rest.replace(mark, content),
-    text,
+    markdownAsTyped(text),
   ).trim();
   return plain.length > maxLength ? `${plain.slice(0, maxLength - 1).trimEnd()}…` : plain;
 }

@@ -4,7 +4,13 @@ const LONGEST = 60;
 export function titleFromPrompt(prompt: string): string | null {
   const line = prompt
     .split('\n')
-    .map((text) => text.replace(/^[#>\s-]+|[*`]+/g, '').trim())
+    // What was typed and looks like a mark carries a backslash.
+    .map((text) =>
+      text
+        .replace(/\\([\\`*_~])/g, '$1')
+        .replace(/^[#>\s-]+|[*`]+/g, '')
+        .trim(),
+    )
     .find((text) => text !== '');
   if (!line) return null;
   const text = line.replace(/\s+/g, ' ');

@@ -318,6 +318,7 @@ describe('the title of a chat', () => {
   it.each([
     ['\n\n## Fix the build\nIt fails', 'Fix the build'],
     ['   \n- \n', null],
+    ['Why is \\`a` no \\__name\\__?', 'Why is a no __name__?'],
     [
       'Explain how the scheduler decides which of the waiting jobs is started next, please',
       'Explain how the scheduler decides which of the waiting jobs…',

@@ -3,6 +3,7 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
+import { markdownAsTyped } from '../../kit/markdown-to-plain-preview';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';
@@ -63,7 +64,7 @@ export function QueuedMessageRow({
     item.attachmentFilenames.filter((name) => !screenshots.includes(name)),
     attachmentPreview?.resolveAttachment,
   );
-  const text = item.content.trim() || summary;
+  const text = markdownAsTyped(item.content).trim() || summary;
   const title = steerTitle({
     status,
     hasAttachments: summary !== '',

@@ -9,6 +9,7 @@ it.each([
   ['> said\n```ts\ncode', 'said'],
   ['a'.repeat(200), `${'a'.repeat(119)}…`],
   ['![picture](x.png)', 'picture'],
+  ['Is \\`a` **so\\*\\*?', 'Is a so?'],
 ])('previews %j', (markdown, preview) => {
   expect(markdownToPlainPreview(markdown)).toBe(preview);
 });
