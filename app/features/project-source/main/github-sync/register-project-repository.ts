@@ -42,7 +42,7 @@ export async function registerProjectAnew(
   if (!project?.path || project.provider === 'vostrel') return;
   const { name, path } = project;
   const fullName = parseGitHubRepositoryFullName(
-    await runGit(['config', '--get', 'remote.origin.url'], path),
+    await runGit(['config', '--get', 'remote.origin.url'], path).catch(() => ''),
   );
   if (!fullName) return;
   const of = { id: projectId, name, path };

@@ -54,12 +54,17 @@ beforeEach(async () => {
   updateConversationGitMetadata.mockClear();
 });
 
+/** GitHub could not be asked when the project was added. */
+let repository: string | null;
+const registerProjectAnew = vi.fn(async () => {
+  repository = 'ada/shop';
+});
+
 function start(pullRequests?: PullRequests): void {
+  repository = null;
   shell = createMemoryShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
   const isProjectRootRegistered = (path: string) => [project, join(folder, 'own')].includes(path);
-  // GitHub could not be asked when the project was added.
-  let repository: string | null = null;
   const service = new GitActionService({
     windows: shell.windows,
     isProjectRootRegistered,
@@ -72,9 +77,7 @@ function start(pullRequests?: PullRequests): void {
     },
     resolveIdentity,
     readProjectSource: async () => ({ provider: 'github', repository }),
-    async registerProjectAnew() {
-      repository = 'ada/shop';
-    },
+    registerProjectAnew,
   });
   onTestFinished(setupGitActionServiceIpc(shell.channels, service));
 }
@@ -276,6 +279,16 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
     method: 'squash',
     authorizedRepository: 'ada/shop',
   });
+});
+
+it("tells the cloud service of the project's repository before a pull request is opened there", async () => {
+  const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
+  const create = vi.fn(async () => ({ success: true as const, pr, existing: false }));
+  start({ create, lookUp: async () => null } as Partial<PullRequests> as PullRequests);
+  stored = { ...stored, project_id: 'p' };
+  registerProjectAnew.mockClear();
+  await act('create-pr');
+  expect(registerProjectAnew).toHaveBeenCalledBefore(create);
 });
 
 it('goes on showing the pull request of a branch while its host does not answer', async () => {

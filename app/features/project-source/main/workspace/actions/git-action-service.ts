@@ -93,15 +93,17 @@ export class GitActionService {
     const projectPath = checkoutFor(request, before);
     if (!projectPath) return refuse('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
-    const mergeTarget = isMerge ? await this.findMergeTarget(before) : undefined;
-    if (mergeTarget === null) {
+    // GitHub's App opens pull requests only in repositories that the cloud service knows.
+    const isAboutPr = isMerge || request.operation === 'create-pr';
+    const target = isAboutPr ? await this.findMergeTarget(before) : undefined;
+    if (isMerge && target === null) {
       return refuse('The saved project repository is unavailable for this PR merge.');
     }
 
     const { operation, prNumber } = request;
     const result = await runGitActionForProject(
       {
-        ...{ operation, projectPath, prNumber, mergeTarget },
+        ...{ operation, projectPath, prNumber, mergeTarget: target ?? undefined },
         expectedBranch: request.expectedBranch ?? null,
         prHeadSha: request.prHeadSha,
         projectId: before?.project_id,
