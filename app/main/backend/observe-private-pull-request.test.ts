@@ -1,10 +1,17 @@
 import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { makeFolder } from '../../features/project-source/main/project-fixture';
 import { observePrivatePullRequest } from './observe-private-pull-request';
 
-afterEach(() => vi.unstubAllEnvs());
+const askGithub = vi.fn<typeof fetch>();
+beforeEach(() => {
+  vi.stubGlobal('fetch', askGithub.mockReset().mockRejectedValue(new Error('Offline')));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
+});
 
 const seen = {
   taskId: 'task',
@@ -45,6 +52,18 @@ it('sees a private pull request with the account of the user', async () => {
     ...{ available: true, state: 'closed', merged: true, mergeCommitSha: 'abc', title: 'N' },
     ...{ taskId: 'task', errorCode: null },
   });
+});
+
+it('sees it without gh, with the token of the GitHub App', async () => {
+  const observe = await withGh('exit 1');
+  askGithub.mockResolvedValue(Response.json({ number: 7, state: 'open' }));
+  expect(await observe(seen)).toMatchObject({ available: true, state: 'open', merged: false });
+  expect(askGithub).toHaveBeenCalledWith(
+    'https://api.github.com/repos/ann/notes/pulls/7',
+    expect.objectContaining({
+      headers: expect.objectContaining({ Authorization: 'Bearer secret' }),
+    }),
+  );
 });
 
 it.each(['exit 1', 'echo no JSON', 'echo {}'])(

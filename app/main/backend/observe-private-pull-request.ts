@@ -2,14 +2,11 @@ import { homedir } from 'node:os';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
-import {
-  atGitHub,
-  type GitHubCommands,
-  runGithubCommand,
-} from '../../features/project-source/main/custody/github/github-commands';
+import type { GitHubCommands } from '../../features/project-source/main/custody/github/github-commands';
+import { readGithubApi } from '../../features/project-source/main/custody/github/read-github-api';
 import type { TaskPullRequestObservationRecord } from '../../shared/background-task';
 
-/** As `gh` shows it to the user, for what not everybody may see; without access it stays as it was seen. */
+/** As GitHub shows it to the user, for what not everybody may see; without access it stays as it was seen. */
 export async function observePrivatePullRequest(
   seen: TaskPullRequestObservationRecord,
   commands: Pick<GitHubCommands, 'githubCommandEnvironment'>,
@@ -19,8 +16,8 @@ export async function observePrivatePullRequest(
   try {
     const address = `https://${githubAddresses(process.env).host}/${repositoryFullName}`;
     const env = await commands.githubCommandEnvironment([address], { purpose: 'read' });
-    const question = ['api', ...atGitHub(), `repos/${repositoryFullName}/pulls/${number}`];
-    const found: unknown = JSON.parse(await runGithubCommand(question, homedir(), { env }));
+    const path = `repos/${repositoryFullName}/pulls/${number}`;
+    const found = await readGithubApi(path, homedir(), { env });
     if (!isRecord(found) || found.number !== number) return seen;
     const merged = found.merged === true;
     return {

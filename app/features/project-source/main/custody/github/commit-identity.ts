@@ -1,11 +1,10 @@
 import { withAbortSignal } from '../../../../../../base/common/deadline';
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { hasText } from '../../../../../../base/common/non-empty-text';
 import { repositoryApplication } from '../../host-actions/repository-application';
 import type { GitIdentity } from '../../publishing/commit';
 import { isGitHubAccountId, isGitHubLogin, noReplyAddress } from './github-account';
-import { atGitHub, runGithubCommand } from './github-commands';
+import { readGithubApi } from './read-github-api';
 
 class GithubCliAuthenticationError extends Error {
   override readonly name = 'GithubCliAuthenticationError';
@@ -34,23 +33,7 @@ async function readProfile(
 ): Promise<unknown> {
   // One on Vostrel Git knows nobody on GitHub.
   const own = await withAbortSignal(() => readSessionProfile(folder), signal).catch(() => null);
-  if (own) return own;
-  try {
-    return JSON.parse(
-      await runGithubCommand(['api', ...atGitHub(), 'user'], folder, { env, signal }),
-    );
-  } catch (error) {
-    const token = env.GH_TOKEN || env.GITHUB_TOKEN;
-    if (!token) throw error;
-    const headers = {
-      Authorization: `Bearer ${token}`,
-      Accept: 'application/vnd.github+json',
-    };
-    const { apiUrl } = githubAddresses(process.env);
-    const response = await fetch(`${apiUrl}/user`, { headers, signal });
-    if (!response.ok) throw error;
-    return response.json();
-  }
+  return own || readGithubApi('user', folder, { env, signal });
 }
 
 /** Who commits, by the environment or else by the account on GitHub. It never makes somebody up. */

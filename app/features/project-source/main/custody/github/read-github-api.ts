@@ -1,0 +1,33 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { atGitHub, runGithubCommand } from './github-commands';
+
+interface ReadOptions {
+  env: NodeJS.ProcessEnv;
+  signal?: AbortSignal;
+}
+
+const TIMEOUT_MS = 60_000;
+
+/** What GitHub answers the user's `gh`, or without one whoever holds the token, as its App does. */
+export async function readGithubApi(
+  path: string,
+  folder: string,
+  { env, signal = AbortSignal.timeout(TIMEOUT_MS) }: ReadOptions,
+): Promise<unknown> {
+  try {
+    return JSON.parse(
+      await runGithubCommand(['api', ...atGitHub(), path], folder, { env, signal }),
+    );
+  } catch (error) {
+    const token = env.GH_TOKEN || env.GITHUB_TOKEN;
+    if (!token) throw error;
+    const headers = {
+      Authorization: `Bearer ${token}`,
+      Accept: 'application/vnd.github+json',
+    };
+    const { apiUrl } = githubAddresses(process.env);
+    const response = await fetch(`${apiUrl}/${path}`, { headers, signal });
+    if (!response.ok) throw error;
+    return response.json();
+  }
+}
