@@ -1,6 +1,8 @@
-import { beforeEach, expect, it } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { ShellImage } from '../../../../shell';
 import { createMemoryShell } from '../../../../shell/memory';
+import type { MemoryGuest } from '../../../../shell/memory/contents';
 import { ActionTime } from './action-time';
 import { captureSnapshotImage } from './snapshot-image';
 
@@ -18,15 +20,15 @@ function image(width: number, height: number, bytesOfPixel: number): ShellImage 
 }
 
 const { signal } = new AbortController();
+let guest: MemoryGuest;
 let capture: (picture: ShellImage, isSame?: boolean) => Promise<string>;
 
 beforeEach(() => {
   const page = createMemoryShell().windows.create({ title: '', width: 1, height: 1 }).contents;
-  const guest = page.attachGuest({ partition: 'persist:a' });
+  guest = page.attachGuest({ partition: 'persist:a' }) as MemoryGuest;
   capture = async (picture, isSame = true) => {
-    if (!guest) throw new Error('The guest was refused.');
     guest.picture = picture;
-    const time = new ActionTime(3000);
+    const time = new ActionTime(30_000);
     const { width, height } = await captureSnapshotImage(guest, time, signal, () => isSame);
     return `${width}x${height}`;
   };
@@ -36,6 +38,16 @@ it('makes pictures small enough for an answer', async () => {
   expect(await capture(image(900, 700, 1))).toBe('900x700');
   expect(await capture(image(2560, 1440, 1))).toBe('1280x720');
   expect(await capture(image(1280, 720, 3))).toBe('640x360');
+});
+
+it('waits for a page that is drawn slowly, as long as its call may last', async () => {
+  const takes = vi.spyOn(guest, 'capture');
+  takes.mockReturnValueOnce(new Promise(() => {}));
+  takes.mockImplementationOnce(async () => {
+    await sleep(1100);
+    return image(900, 700, 1);
+  });
+  expect(await capture(image(0, 0, 1))).toBe('900x700');
 });
 
 it('says why there is none', async () => {

@@ -5,6 +5,7 @@ import { type ActionTime, pageInspectionWithTimeout } from './action-time';
 const MOST_SIZE = { width: 1280, height: 2160 };
 const MOST_BYTES = 1_500_000;
 const NARROWEST = 320;
+/** A first picture that takes longer may never come. */
 const CAPTURE_MS = 1000;
 const RETRY_NEEDS_MS = 100;
 
@@ -14,8 +15,7 @@ export interface SnapshotImage {
   height: number;
 }
 
-async function captureOnce(guest: GuestContents, time: ActionTime, signal: AbortSignal) {
-  const timeoutMs = Math.min(CAPTURE_MS, time.leftMs);
+async function captureOnce(guest: GuestContents, timeoutMs: number, signal: AbortSignal) {
   const image = await pageInspectionWithTimeout(guest.capture(), timeoutMs, signal);
   if (image.isEmpty()) throw new Error('Browser returned an empty image.');
   return image;
@@ -28,10 +28,12 @@ export async function captureSnapshotImage(
   signal: AbortSignal,
   isSamePage: () => boolean,
 ): Promise<SnapshotImage> {
-  let image = await captureOnce(guest, time, signal).catch(async (error) => {
+  const firstMs = Math.min(CAPTURE_MS, time.leftMs);
+  let image = await captureOnce(guest, firstMs, signal).catch(async (error) => {
     if (signal.aborted || !isSamePage() || time.leftMs < RETRY_NEEDS_MS) throw error;
     await time.pause(signal);
-    return captureOnce(guest, time, signal);
+    // Large pages are drawn slowly where there is no graphics card.
+    return captureOnce(guest, time.leftMs, signal);
   });
   if (!isSamePage()) throw new Error('Browser page changed during image capture.');
   image = await fitImage(image, MOST_SIZE);
