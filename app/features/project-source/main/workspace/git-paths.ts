@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
+import { ForcedSingleFlight } from '../../../../../base/common/single-flight';
 import { hasGitEntry, runGitCommand } from '../../../../../base/node/git';
 import { normaliseWatchPath } from '../../contract/project-watch';
 import type { LeftOut } from '../files/folder-tree-watch';
@@ -38,9 +39,38 @@ function innerRepository(folder: string, relativePath: string): string | null {
   return null;
 }
 
+/** Those of the paths that git lists, or listed until they went; all of them when it fails to tell. */
+async function findKnown(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
+  const git = (args: string[], stdin?: string) =>
+    runGitCommand(args, folder, { gitPath, timeoutMs: CHECK_TIMEOUT_MS, stdin });
+  // One question: between two, a new file could be added, and stand in neither answer.
+  const list = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
+  const listed = await git(['--literal-pathspecs', ...list, '--', ...paths]);
+  if (listed.code !== 0) return paths;
+  const files = listed.stdout.normalize().split('\0');
+  const isListed = (path: string) => {
+    const name = normaliseWatchPath(path).normalize();
+    return files.some((file) => file === name || file.startsWith(`${name}/`));
+  };
+  const [known, others] = [paths.filter(isListed), paths.filter((path) => !isListed(path))];
+  // A file that is gone stands in no list; it was relevant unless it was ignored.
+  const gone = others.filter(
+    (path) =>
+      !existsSync(join(folder, path)) && !normaliseWatchPath(path).split('/').includes('.git'),
+  );
+  if (gone.length === 0) return known;
+  const { stdout } = await git(['check-ignore', '-z', '--stdin'], gone.join('\0'));
+  const ignored = stdout.split('\0');
+  return [...known, ...gone.filter((path) => !ignored.includes(path))];
+}
+
+/** Of each checkout, the paths that git is asked about next. */
+const questions = new Map<string, { paths: string[]; flight: ForcedSingleFlight<string[]> }>();
+
 /**
  * Whether a change of this path can change what git says of the checkout. When git fails or takes too
- * long to tell, it can.
+ * long to tell, it can. An agent may change a thousand files in a second, and a git for each would hold
+ * up this process: paths that come while git answers are asked about together.
  */
 export async function isGitRelevantPath(
   gitPath: string,
@@ -52,18 +82,13 @@ export async function isGitRelevantPath(
   if (inner) {
     return isGitRelevantPath(gitPath, join(folder, inner), relativePath.slice(inner.length + 1));
   }
-  const git = (...args: string[]) =>
-    runGitCommand([...args, '--', relativePath], folder, {
-      gitPath,
-      timeoutMs: CHECK_TIMEOUT_MS,
-    });
-  // One question: between two, a new file could be added, and stand in neither answer.
-  const known = await git('ls-files', '--cached', '--others', '--exclude-standard');
-  if (known.code !== 0 || known.stdout.trim()) return true;
-  // A file that is gone stands in no list; it was relevant unless it was ignored.
-  const isGone = !existsSync(join(folder, relativePath));
-  const isOfGit = normaliseWatchPath(relativePath).split('/').includes('.git');
-  return isGone && !isOfGit && (await git('check-ignore', '--quiet')).code !== 0;
+  const key = `${gitPath}\0${folder}`;
+  const own = questions.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
+  questions.set(key, own);
+  own.paths.push(relativePath);
+  const known = await own.flight.run(true, () => findKnown(gitPath, folder, own.paths.splice(0)));
+  if (!own.flight.current()) questions.delete(key);
+  return known.includes(relativePath);
 }
 
 export async function resolveGitDirectoryForWatch(

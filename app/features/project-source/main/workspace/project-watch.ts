@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { InTurn } from '../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../base/common/message-of';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
@@ -31,13 +30,9 @@ export interface ProjectWatchOptions {
 /** A path below the project; null when the changed entry has no name. */
 type ChangeListener = (path: string | null) => void;
 
-/**
- * Passes on what git would notice; one path is never asked about twice at once. An agent may change a
- * thousand files in a second: a git for each at once would hold up this process.
- */
+/** Passes on what git would notice; one path is never asked about twice at once. */
 function createFilter(gitPath: string, rootPath: string, onChange: ChangeListener) {
   const pendingPathChecks = new Set<string>();
-  const checks = new InTurn();
   return async (path: string | null): Promise<void> => {
     const send = () => onChange(path);
     if (path === null) return send();
@@ -47,7 +42,7 @@ function createFilter(gitPath: string, rootPath: string, onChange: ChangeListene
     if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) return send();
     pendingPathChecks.add(key);
     try {
-      if (await checks.run(rootPath, () => isGitRelevantPath(gitPath, rootPath, path))) send();
+      if (await isGitRelevantPath(gitPath, rootPath, path)) send();
     } finally {
       pendingPathChecks.delete(key);
     }

@@ -115,6 +115,13 @@ describe('the project watch', () => {
     await Promise.all(names.map((name) => write(name)));
     await vi.waitFor(() => expect([...changes]).toEqual(expect.arrayContaining(names)));
     expect(existsSync(join(folder, 'met'))).toBe(false);
+
+    await write('.gitignore', '*.log\n');
+    await write('a.log');
+    const relevant = ['first', 'gone.txt', 'gone [1].txt', '2.txt', 'readme.md'];
+    const paths = [...relevant, 'a.log', 'gone.log', '.git/config'];
+    const answers = await Promise.all(paths.map((path) => isGitRelevantPath(git, project, path)));
+    expect(paths.filter((_, place) => answers[place])).toEqual(relevant);
   });
 
   it('misses no file that is added while git is asked', async () => {
