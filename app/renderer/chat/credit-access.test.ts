@@ -63,6 +63,12 @@ it.each<[string, CreditFacts, free: object, paid: object]>([
     { isBalanceUnconfirmed: true },
     { isModelUnavailable: true, isBalanceUnconfirmed: true },
   ],
+  [
+    'nothing for now of what the plan included when the service last answered',
+    wallet({ ...included, stale: true }),
+    { isModelUnavailable: true, isBalanceUnconfirmed: true, hasUsableModel: true },
+    { isModelUnavailable: true, isBalanceUnconfirmed: false, hasUsableModel: false },
+  ],
 ])('lets the user reach %s', (_, credits, free, paid) => {
   const reach = creditAccess(credits, null, own);
   expect(modelAccess(select('free'), reach, own)).toMatchObject(free);

@@ -19,6 +19,8 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The models that the service pays for. */
   paidModels: ReadonlySet<string>;
+  /** Those that the plan included when the service last answered, while it doesn't. */
+  formerlyIncluded: ReadonlySet<string>;
   /** The user's own providers, with what credits add to them. */
   providers: ProviderAvailability;
 }
@@ -61,14 +63,16 @@ export function creditAccess(
       : summary?.wallet_enabled;
   const isWalletOn = billingEnabled && chosen === true;
   const hasCredits = isWalletOn && known?.wallet_enabled === true && known.available_usd > 0;
+  const included = summary?.included_usage?.has_capacity ? (summary.included_models ?? []) : [];
   const paidModels = new Set([
     ...(hasCredits ? (known.credit_models ?? known.allowed_models) : []),
-    ...(known?.included_usage?.has_capacity ? (known.included_models ?? []) : []),
+    ...(known ? included : []),
   ]);
   return {
     isWalletOn,
     isBalanceConfirmed: known !== null,
     paidModels,
+    formerlyIncluded: new Set(known ? [] : included),
     providers: withPaidModels(own, paidModels),
   };
 }
@@ -91,14 +95,16 @@ export function modelAccess(
   const { model_catalog, anthropic, openai, google } = providers;
   const isOwn = isModelUsable(selection, own, true);
   const isPaidFor = !isOwn && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
+  const wasIncluded = !isOwn && credits.formerlyIncluded.has(selection.model_id);
   const canChat = (entry: CatalogModel) =>
     entry.capabilities?.includes('chat') === true &&
     isModelUsable(entry.model_selection, providers);
   return {
     isModelUnavailable: model_catalog.length > 0 && !isModelUsable(selection, providers, true),
-    isBalanceUnconfirmed: !isOwn && credits.isWalletOn && !isBalanceConfirmed,
+    isBalanceUnconfirmed: wasIncluded || (!isOwn && credits.isWalletOn && !isBalanceConfirmed),
     hasUsableModel:
       isPaidFor ||
+      wasIncluded ||
       (model_catalog.length > 0 ? model_catalog.some(canChat) : anthropic || openai || google),
   };
 }
