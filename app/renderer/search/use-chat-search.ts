@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
+import { failureText } from '../services/cloud/errors/failure-text';
 import { SHORTEST_QUERY } from './found-items';
 
 const TYPING_MS = 120;
@@ -42,6 +43,6 @@ export function useChatSearch(typed: string) {
     hits: (isFound && hits.data?.results) || [],
     recents: recents.data?.conversations.filter((chat) => !isSubagentConversation(chat)) ?? [],
     isLoading: active.isFetching || (isLongEnough && settled !== query),
-    error: active.error && (active.error.message || 'Conversation search is unavailable.'),
+    error: active.error && failureText(active.error, 'Conversation search is unavailable.'),
   };
 }

@@ -2,6 +2,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { failureText } from '../../services/cloud/errors/failure-text';
 import {
   type LinkedPullRequest,
   linkedPullRequestsOf,
@@ -64,7 +65,7 @@ export function useLinkedPullRequests(
     data !== undefined && isFetched && entries.some(({ isConfirmed }) => !isConfirmed);
   return {
     entries,
-    warning: error?.message ?? (isPartial ? PARTLY_REFRESHED : null),
+    warning: error ? failureText(error, PARTLY_REFRESHED) : isPartial ? PARTLY_REFRESHED : null,
     isLoading: isPending && numbers.length > 0,
     refresh: () => void refetch(),
   };

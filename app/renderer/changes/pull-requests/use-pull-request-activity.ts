@@ -2,6 +2,7 @@ import { keepPreviousData, useMutation, useQuery } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { succeeds } from '../../../../base/common/succeeds';
 import { pullRequestActivityApi } from '../../pull-requests/pull-request-activity-api';
+import { failureText } from '../../services/cloud/errors/failure-text';
 import type { PullRequestPlace } from './use-pull-request';
 
 interface Written {
@@ -56,8 +57,8 @@ export function usePullRequestActivity(
     activity: data ?? null,
     isLoading,
     error:
-      (post.error && (post.error.message || 'Could not post comment.')) ||
-      (error && (error.message || 'Could not load PR activity.')) ||
+      (post.error && failureText(post.error, 'Could not post comment.')) ||
+      (error && failureText(error, 'Could not load PR activity.')) ||
       null,
     isPosting: post.isPending,
     isPosted: post.isSuccess,

@@ -4,6 +4,7 @@ import type {
   RepositoryPullRequestFile,
 } from '../../../features/project-source/contract/pull-requests';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
+import { failureText } from '../../services/cloud/errors/failure-text';
 import { timeChangesLoad } from '../lists/changes-performance';
 import { type PullRequestState, readPullRequestState } from './linked-pull-requests';
 
@@ -52,7 +53,7 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
   });
   return {
     details: query.data ?? null,
-    error: query.error?.message ?? null,
+    error: query.error && failureText(query.error, NO_DETAILS),
     /** Else they are what was seen before. */
     isFresh: query.isSuccess,
     refresh: () => void query.refetch(),
@@ -97,7 +98,7 @@ export function usePullRequestFiles(
   return {
     files: data?.files ?? [],
     warning: data?.filesWarning ?? null,
-    error: error?.message ?? null,
+    error: error && failureText(error, NO_FILES),
     isLoading: isPending,
     retry: () => void refetch(),
   };
