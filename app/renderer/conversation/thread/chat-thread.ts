@@ -27,7 +27,12 @@ export interface ConversationThreadStore {
   localCommandSubmitted(command: ActorCommand): void;
   /** It keeps the place that it was sent at, where that is known. */
   restorePendingCommand(command: ActorCommand, transcriptAnchorSequence?: number): void;
-  submissionFailed(commandId: string, error: string, failure?: SubmissionFailure): void;
+  submissionFailed(
+    commandId: string,
+    error: string,
+    failure?: SubmissionFailure,
+    failedAt?: number,
+  ): void;
   submissionReconciling(commandId: string): void;
   submissionRejected(commandId: string): void;
   applyReceipt(acceptance: CommandReceipt): void;

@@ -5,6 +5,7 @@ import {
   actorProjectionReducer,
   createConversationActorState,
 } from '../actor/actor-projection-reducer';
+import { epochOf } from '../rows/epoch-of';
 import type { ConversationThreadStore } from './chat-thread';
 import type { PendingSubmission } from './pending-submissions';
 
@@ -24,7 +25,9 @@ export function restorePending(
     const held = thread.readState().commandsById.get(command.command_id);
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && held?.state === 'submitting') {
-      thread.submissionFailed(command.command_id, error, failure);
+      // Not now: it would seem to have taken until somebody looked at it again.
+      const failedAt = epochOf(command.created_at) ?? undefined;
+      thread.submissionFailed(command.command_id, error, failure, failedAt);
     }
   }
 }
@@ -50,13 +53,13 @@ export function createConversationThread(
     },
     restorePendingCommand: (command, transcriptAnchorSequence) =>
       dispatch({ type: 'local_submitted', command, transcriptAnchorSequence }),
-    submissionFailed: (commandId, error, failure) =>
+    submissionFailed: (commandId, error, failure, failedAt = Date.now()) =>
       dispatch({
         type: 'submission_failed',
         commandId,
         error,
         failure: failure ?? null,
-        failedAt: Date.now(),
+        failedAt,
       }),
     submissionReconciling: (commandId) => dispatch({ type: 'submission_reconciling', commandId }),
     submissionRejected: (commandId) => dispatch({ type: 'submission_rejected', commandId }),

@@ -10,6 +10,7 @@ import {
 } from '../records/conversation-metadata';
 import { bootstrapCacheOf } from './bootstrap-cache';
 import type { ConversationBootstrapCache } from './chat-thread';
+import { createConversationThread } from './conversation-thread';
 import { listUnlandedPendingSubmissions, usePendingSubmissions } from './pending-submissions';
 
 const FAILED = { error: 'Lost', failure: { retryable: true } as never };
@@ -81,6 +82,15 @@ describe('a prompt that was sent', () => {
       true,
       false,
     ]);
+  });
+
+  it('does not seem to have failed only when its chat is opened again', () => {
+    cache.settlePending('c1', 'a', FAILED);
+    const opened = createConversationThread('c1', null, pending(), () => {}).readState();
+    expect(opened.commandsById.get('a')).toMatchObject({
+      state: 'submission_failed',
+      submissionFailedAt: Date.parse('2026-01-01T00:00:00.000Z'),
+    });
   });
 
   it('holds up the next one until it is known whether it arrived', () => {
