@@ -87,6 +87,29 @@ export const sparseOption = async (
   return isSparse === 'true' ? ['--sparse'] : [];
 };
 
+/** When nothing comes of the commit, the user's own choice of what is staged stands again. */
+async function restoringStaged<Result>(
+  checkout: string,
+  { env, gitPath }: GitRunOptions,
+  commit: () => Promise<Result>,
+): Promise<Result> {
+  // Whoever cancels the commit doesn't cancel this.
+  const timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS;
+  const git = (...args: string[]) => runGit(args, checkout, { env, gitPath, timeoutMs });
+  const readHead = () => git('rev-parse', '--revs-only', 'HEAD');
+  const [head, tree] = [await readHead(), await git('write-tree')];
+  const restore = async () => {
+    // What fails after the commit, such as a slow hook, has left it there.
+    if ((await readHead()) === head) await git('read-tree', '-m', tree);
+  };
+  try {
+    return await commit();
+  } catch (error) {
+    await restore().catch((reason) => console.warn('[git] staged changes not restored', reason));
+    throw error;
+  }
+}
+
 /** Commits what has changed. The caller holds the checkout's lock. */
 export async function commitWorkspaceChanges(
   project: string,
@@ -122,28 +145,35 @@ export async function commitWorkspaceChanges(
     ];
     assertExactCommitScope(scope, [...staged, ...toStage]);
   }
-  const sparse = stagedOnly ? [] : await sparseOption(checkout, run);
-  if (!stagedOnly && !scope) await git('add', '-A', ...sparse);
-  if (!stagedOnly && toStage.length > 0) {
+  const stage = async () => {
+    const sparse = await sparseOption(checkout, run);
+    if (!scope) await git('add', '-A', ...sparse);
+    if (toStage.length === 0) return;
     // By way of the input: a command line holds only so many paths.
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     await runGit(['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput], checkout, {
       ...run,
       input: [...new Set(toStage)].join('\0'),
     });
-  }
-
-  const staged = await listStaged();
-  if (staged.length === 0 && !allowEmpty) return refuse(NOTHING_STAGED);
-  if (scope) assertExactCommitScope(scope, staged);
-  if (beforeCommit) await beforeCommit(await git('write-tree'));
-  // Quiet: the list of a first commit's files can be longer than what may be read.
-  const empty = allowEmpty ? ['--allow-empty'] : [];
-  await runGit([...identity, 'commit', '--quiet', ...empty, '-m', text], checkout, {
-    ...run,
-    timeoutMs: run.timeoutMs ?? GIT_HOOK_TIMEOUT_MS,
+  };
+  const commitStaged = async (): Promise<GitCommitResult> => {
+    const staged = await listStaged();
+    if (staged.length === 0 && !allowEmpty) return refuse(NOTHING_STAGED);
+    if (scope) assertExactCommitScope(scope, staged);
+    if (beforeCommit) await beforeCommit(await git('write-tree'));
+    // Quiet: the list of a first commit's files can be longer than what may be read.
+    const empty = allowEmpty ? ['--allow-empty'] : [];
+    await runGit([...identity, 'commit', '--quiet', ...empty, '-m', text], checkout, {
+      ...run,
+      timeoutMs: run.timeoutMs ?? GIT_HOOK_TIMEOUT_MS,
+    });
+    return { success: true, commit: await git('rev-parse', 'HEAD') };
+  };
+  if (stagedOnly) return commitStaged();
+  return restoringStaged(checkout, run, async () => {
+    await stage();
+    return commitStaged();
   });
-  return { success: true, commit: await git('rev-parse', 'HEAD') };
 }
 
 /** The same, after the first commit of a new project. */

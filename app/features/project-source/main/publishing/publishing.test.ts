@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -133,6 +133,31 @@ describe('a commit', () => {
     await chmod(own, 0o755);
     await write('b.txt');
     await expect(commit('B')).rejects.toThrow('No commits on Sunday');
+  });
+
+  it('leaves staged what was staged when a hook refuses it', async () => {
+    const hook = join(project, '.git/hooks/pre-commit');
+    await writeFile(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+    await write('a.txt', 'chosen');
+    await git('add', 'a.txt');
+    await write('a.txt', 'not yet');
+    await write('b.txt');
+    await expect(commit('A')).rejects.toThrow();
+    expect(await git('status', '--porcelain')).toBe('AM a.txt\n?? b.txt');
+    expect(await git('show', ':a.txt')).toBe('chosen');
+
+    // Cancelled after the commit, which is there.
+    await rm(hook);
+    const isThere = join(folder, 'is-there');
+    const later = `#!/bin/sh\n: > '${isThere}'\nsleep 600\n`;
+    await writeFile(join(project, '.git/hooks/post-commit'), later, { mode: 0o755 });
+    const controller = new AbortController();
+    const cancelled = commit('A', { signal: controller.signal });
+    const refused = expect(cancelled).rejects.toThrow('cancelled');
+    await vi.waitFor(() => expect(existsSync(isThere)).toBe(true));
+    controller.abort();
+    await refused;
+    expect(await git('status', '--porcelain')).toBe('');
   });
 });
 
