@@ -79,3 +79,30 @@ it('says why there is no project, unless the user has changed their mind', async
     displayName: 'Shop',
   });
 });
+
+it('takes the folder that an earlier try has left, and makes none while the service is away', async () => {
+  const capabilities = { isLeanPublishEnabled: false, isGitHubAppRequired: true };
+  vi.mocked(deploymentsApi.capabilities).mockResolvedValueOnce({
+    ...capabilities,
+    isServiceAway: true,
+  });
+  expect(await adding.createNew('Shop')).toBeNull();
+  expect(session.createProjectFolder).not.toHaveBeenCalled();
+
+  const taken = { success: false, code: 'EEXIST', error: 'It exists.', path: null };
+  session.createProjectFolder.mockResolvedValueOnce({ success: true, path: '/shop' });
+  session.createProjectFolder.mockResolvedValue(taken);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  createProject.mockRejectedValueOnce(new Error('The service said no.'));
+  expect(await adding.createNew('Shop')).toBeNull();
+  expect(await adding.createNew('Shop')).toBe('/shop');
+  expect(createProject).toHaveBeenCalledTimes(2);
+
+  // From now on it is a project's.
+  expect(await adding.createNew('Shop')).toBeNull();
+  expect(waitingAlerts.getSnapshot()).toEqual([
+    'The cloud service cannot be reached. Check your connection and try again.',
+    'The service said no.',
+    'It exists.',
+  ]);
+});

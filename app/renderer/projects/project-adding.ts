@@ -1,4 +1,5 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
+import { SERVICE_AWAY } from '../../shared/sentences';
 import { toast } from '../kit';
 import type { CreateProjectOptions } from '../regions';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
@@ -31,6 +32,8 @@ const FINISHING = 'Finishing desktop setup.';
 /** Leads from a new name, or from a folder on disk, to an open project. */
 export class ProjectAdding {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
+  /** By the new project's name: folders that were made for one which the service never got. */
+  private readonly unused = new Map<string, string>();
 
   constructor(private readonly inputs: ProjectAddingInputs) {}
 
@@ -87,18 +90,27 @@ export class ProjectAdding {
   ): Promise<string | null> => {
     if (this.inputs.isDesktopSetupPending()) return null;
     // What can be published begins as an app.
-    const { isLeanPublishEnabled } = await deploymentsApi.capabilities();
+    const { isLeanPublishEnabled, isServiceAway } = await deploymentsApi.capabilities();
+    if (isServiceAway) {
+      showAlert(SERVICE_AWAY);
+      return null;
+    }
     const starter = isLeanPublishEnabled ? 'nextjs' : 'scratch';
-    const folder = await this.ask(
-      (folders) => folders.createProjectFolder(name, starter),
-      'Failed to create project folder.',
-    );
+    const folder = await this.ask(async (folders) => {
+      const answer = await folders.createProjectFolder(name, starter);
+      const path = this.unused.get(name);
+      const isUnused = !answer.success && answer.code === 'EEXIST' && path !== undefined;
+      return isUnused ? { success: true as const, path } : answer;
+    }, 'Failed to create project folder.');
     if (!folder) return null;
+    this.unused.set(name, folder.path);
     const options = {
       ...{ setupDevEnvironment: false, displayName: name },
       ...(sourceProvider && { sourceProvider }),
     };
-    return (await this.add(folder.path, options)) ? folder.path : null;
+    if (!(await this.add(folder.path, options))) return null;
+    this.unused.delete(name);
+    return folder.path;
   };
 
   private async addChosen({ path, isEmpty }: { path: string; isEmpty: boolean }): Promise<void> {

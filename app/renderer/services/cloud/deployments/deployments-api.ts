@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { apiJson, jsonRequest } from '../../session/api-fetch';
+import { isUnanswered } from '../errors/failure-text';
 import { apiPath } from '../request';
 import { parseEnvironmentInventory, parseEnvironmentUpdate } from './app-environment';
 import type { PublishAllowance } from './deployment-run';
@@ -16,6 +17,8 @@ interface DeploymentCapabilities {
   isLeanPublishEnabled: boolean;
   /** Projects on GitHub need the GitHub App for it; the service may not say. */
   isGitHubAppRequired: boolean;
+  /** The service has said nothing, so that all of this is only assumed. */
+  isServiceAway?: boolean;
 }
 
 const act = async (runId: string, action: 'cancel' | 'undeploy') =>
@@ -36,11 +39,15 @@ export interface EnvironmentChange {
 export const deploymentsApi = {
   /** Never fails: in doubt nothing is offered. */
   async capabilities(): Promise<DeploymentCapabilities> {
-    const answer: unknown = await apiJson('/deployments/capabilities').catch(() => null);
+    let isServiceAway = false;
+    const answer: unknown = await apiJson('/deployments/capabilities').catch((error) => {
+      isServiceAway = isUnanswered(error);
+    });
     const { lean_publish_enabled, github_app_required } = isRecord(answer) ? answer : {};
     return {
       isLeanPublishEnabled: lean_publish_enabled === true,
       isGitHubAppRequired: github_app_required !== false,
+      isServiceAway,
     };
   },
 
