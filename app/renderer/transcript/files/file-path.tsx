@@ -6,7 +6,7 @@ export function FilePath({ path }: { path: string }) {
   return (
     <>
       <span className="file-path__folders">{path.slice(0, nameStart)}</span>
-      {path.slice(nameStart)}
+      <span className="file-path__name">{path.slice(nameStart)}</span>
     </>
   );
 }
