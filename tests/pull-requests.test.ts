@@ -74,8 +74,12 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   await tab(/^Conversation/);
   const comment = 'Fine <img src=x onerror="document.title=\'ran\'"> [it](javascript:alert(1))';
   await page.getByRole('textbox', { name: 'Leave a comment' }).fill(comment);
+  // In full screen the composer floats over the panel's end, which can be scrolled clear of it.
+  await page.setViewportSize({ width: 1200, height: 560 });
+  await press('Full screen panel');
   await press(/^Comment$/);
   await seen('Comment posted.');
+  await press('Exit full screen');
   await seen(/^Fine <img/);
   expect(await page.title()).not.toBe('ran');
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
