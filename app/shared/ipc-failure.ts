@@ -14,18 +14,27 @@ export function refuse(error: string, code?: string): IpcFailure {
   return { success: false, error, ...(code && { code }) };
 }
 
-const DISK_FULL = 'The disk is full. Free some space, then try again.';
+export const DISK_FULL = 'The disk is full. Free some space, then try again.';
+const FORBIDDEN = ['EACCES', 'EPERM', 'EROFS'];
+
+/** What the system refused, in words that say what to do. */
+function describeSystemError(code: unknown, path: unknown): string | null {
+  if (code === 'ENOSPC') return DISK_FULL;
+  if (!FORBIDDEN.includes(String(code)) || !hasText(path)) return null;
+  return `Vostrel has no permission for ${path}. Change the permissions there, then try again.`;
+}
 
 /** What an error has to say to the page: its sentence, and what it knows besides. */
 export function failureOf(error: unknown, fallback: string): IpcFailure {
-  const { message, code, retryable } = (error ?? {}) as {
+  const { message, code, path, retryable } = (error ?? {}) as {
     message?: unknown;
     code?: unknown;
+    path?: unknown;
     retryable?: unknown;
   };
   return {
     success: false,
-    error: code === 'ENOSPC' ? DISK_FULL : hasText(message) ? message : fallback,
+    error: describeSystemError(code, path) ?? (hasText(message) ? message : fallback),
     ...(hasText(code) && { code }),
     ...(typeof retryable === 'boolean' && { retryable }),
   };
