@@ -22,6 +22,11 @@ it.each([
 it.each([
   [new Error('npm install ended with exit code 1.'), 'ENOSPC: no space left on device', DISK_FULL],
   [new Error('write error: No space left on device'), '', DISK_FULL],
+  [
+    new Error('npm install ended with exit code 127.'),
+    '$ npm install\n/bin/sh: 1: npm: not found\n',
+    'npm is not installed. Install it, then publish again.',
+  ],
   [new Error('No such module.'), 'Done.', 'No such module.'],
 ])('tells the user: %s', (error, log, text) => {
   expect(describeRunFailure(error, log)).toBe(text);

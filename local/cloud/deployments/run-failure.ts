@@ -7,6 +7,9 @@ const LONGEST_LINE = 300;
 
 export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 
+/** As shells say it. */
+const NO_PROGRAM = /([^\s:]+): (?:command )?not found$/gm;
+
 /** The last line of the output that names an error, as far as one does. */
 export function namedError(output: string): string | null {
   const lines = output.split('\n').map((line) => line.trim());
@@ -14,8 +17,17 @@ export function namedError(output: string): string | null {
   return line ? line.slice(0, LONGEST_LINE) : null;
 }
 
+/** Of a command that ended because the computer lacks a program. */
+function missingProgram(message: string, log: string): string | null {
+  if (!/\bexit code 127\b/.test(message)) return null;
+  return [...log.matchAll(NO_PROGRAM)].at(-1)?.[1] ?? null;
+}
+
 /** Why a run failed, for the user. */
 export function describeRunFailure(error: unknown, log: string): string {
   const message = messageOf(error) || 'The publish stopped before it became live.';
-  return NO_ROOM.test(message) || NO_ROOM.test(log.slice(-4096)) ? DISK_FULL : message;
+  const end = log.slice(-4096);
+  if (NO_ROOM.test(message) || NO_ROOM.test(end)) return DISK_FULL;
+  const program = missingProgram(message, end);
+  return program ? `${program} is not installed. Install it, then publish again.` : message;
 }
