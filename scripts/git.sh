@@ -2,6 +2,10 @@
 # The system's git, for all but one command: before version 2.42 it cannot make a worktree with a
 # branch that has no commit yet ("worktree add --orphan"). The build writes the system's git in here.
 git=@git@
+[ -x "$git" ] || {
+  echo 'Git is not installed. Install it, then try again.' >&2
+  exit 127
+}
 
 case " $* " in
 *' worktree add '*) ;;

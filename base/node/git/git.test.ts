@@ -36,6 +36,11 @@ async function commit(name: string, text: string): Promise<void> {
   await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name);
 }
 
+it('says that git is gone from where the application was built', async () => {
+  const gitPath = await installGit(folder, join(folder, 'removed'));
+  await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(/^Git is not installed/);
+});
+
 describe('the git of this process', () => {
   const logger = { info: vi.fn(), warn: vi.fn() };
   const choose = (env: Record<string, string>, existing: string[], able = existing) =>

@@ -5,6 +5,7 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { StarterGitError } from '../starters/starter-git';
 import { createProjectFolder } from './create-project-folder';
 import { createRepositoryHere } from './create-repository-here';
 import { TestDesktop } from './desktop-fixture';
@@ -141,6 +142,19 @@ describe('a project from a starter', () => {
     expect(await create('nextjs')).toMatchObject({ code: 'EEXIST', path: null });
     expect(await create('rails')).toMatchObject({ code: 'invalid_starter' });
     expect(await readdir(projects)).toEqual(['shop']);
+  });
+
+  it.each([
+    ['fatal: cannot store pack file: No space left on device', 'The disk is full.'],
+    ['Git is not installed. Install it, then try again.', 'Git is not installed.'],
+  ])('says what the user can mend: %s', async (reason, said) => {
+    desktop.services.materializeStarter = async () => {
+      throw new StarterGitError(new Error(reason));
+    };
+    expect(await create('nextjs')).toMatchObject({
+      success: false,
+      error: expect.stringContaining(`project starter. ${said}`),
+    });
   });
 
   it('names the folder that stays when not all could be copied, and git has the rest', async () => {

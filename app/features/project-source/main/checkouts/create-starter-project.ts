@@ -3,13 +3,21 @@ import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
-import { failureOf } from '../../../../shared/ipc-failure';
+import { DISK_FULL, failureOf } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { StarterGitError } from '../starters/starter-git';
 import type { TemplateStarter } from '../starters/starter-source';
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 import { makeProjectsFolder, refuse } from './projects-folder';
 import { fetchLeanPublishEnabled } from './starter-availability';
+
+/** Says besides what the user can mend: git's own words are kept from them. */
+function withRemedy(sentence: string, error: unknown): string {
+  const reason = messageOf(error);
+  if (/\bENOSPC\b|no space left/i.test(reason)) return `${sentence} ${DISK_FULL}`;
+  return reason.startsWith('Git is not installed') ? `${sentence} ${reason}` : sentence;
+}
 
 /** Brings all that lies in the one folder into the other; what is there already is never replaced. */
 async function moveInto(from: string, to: string): Promise<void> {
@@ -47,7 +55,10 @@ async function openStarterProject(
     console.error('Could not copy the project starter:', messageOf(error));
     return refuse(
       'starter_copy_failed',
-      `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
+      withRemedy(
+        `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
+        error,
+      ),
       folder,
     );
   }
@@ -104,7 +115,9 @@ export async function createStarterProject(
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
       return refuse('EEXIST', 'A project with that name already exists in ~/vostrel-projects.');
     }
-    return { ...failureOf(error, 'Failed to prepare the project starter'), path: null };
+    const told =
+      error instanceof StarterGitError ? new Error(withRemedy(error.message, error.cause)) : error;
+    return { ...failureOf(told, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});
   }
