@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin, runnerImport } from 'vite';
-import { moduleAliases } from '../../build/module-aliases.ts';
+import { moduleAliases, pageEntries } from '../../build/module-aliases.ts';
 
 const root = `${import.meta.dirname}/../..`;
 
@@ -29,6 +29,7 @@ export default defineConfig({
   server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },
   // Diagrams load their kinds one by one.
   worker: { format: 'es' },
+  optimizeDeps: { entries: pageEntries, include: ['mermaid'] },
   build: {
     outDir: `${root}/dist/release/renderer`,
     emptyOutDir: true,

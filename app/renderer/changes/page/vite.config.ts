@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
-import { moduleAliases } from '../../../../build/module-aliases.ts';
+import { moduleAliases, pageEntries } from '../../../../build/module-aliases.ts';
 
 const repository = `${import.meta.dirname}/../../../..`;
 
@@ -10,5 +10,6 @@ export default defineConfig({
   resolve: { alias: moduleAliases },
   plugins: [react()],
   worker: { format: 'es' },
+  optimizeDeps: { entries: pageEntries },
   build: { outDir: `${repository}/dist/changes`, emptyOutDir: true },
 });

@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
-import { moduleAliases } from '../../../../build/module-aliases.ts';
+import { moduleAliases, pageEntries } from '../../../../build/module-aliases.ts';
 
 const repository = `${import.meta.dirname}/../../../..`;
 
@@ -9,5 +9,6 @@ export default defineConfig({
   cacheDir: `${repository}/node_modules/.vite-kit`,
   resolve: { alias: moduleAliases },
   plugins: [react()],
+  optimizeDeps: { entries: pageEntries },
   build: { outDir: `${repository}/dist/kit`, emptyOutDir: true },
 });

@@ -1,6 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
-import { moduleAliases } from '../../../../build/module-aliases.ts';
+import { moduleAliases, pageEntries } from '../../../../build/module-aliases.ts';
 
 const repository = `${import.meta.dirname}/../../../..`;
 
@@ -11,5 +11,6 @@ export default defineConfig({
   plugins: [react()],
   // Diagrams load their kinds one by one.
   worker: { format: 'es' },
+  optimizeDeps: { entries: pageEntries, include: ['mermaid'] },
   build: { outDir: `${repository}/dist/transcript`, emptyOutDir: true },
 });
