@@ -39,6 +39,23 @@ it('asks first, and changes nothing when the user declines', async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
+it('says why it publishes nothing when the chat gets its own folder during the question', async () => {
+  const { flow, confirm, reveal, send } = open();
+  const moved = { ...place, projectPath: '/shop-worktrees/a' };
+  confirm.mockImplementationOnce(async () => {
+    flow.enter('p1', moved);
+    return true;
+  });
+  await flow.publish();
+  expect(send).not.toHaveBeenCalled();
+  expect(reveal).toHaveBeenCalled();
+  expect(flow.getState().failure?.message).toMatch(/Click Publish again\.$/);
+
+  await flow.publish();
+  expect(send).toHaveBeenCalledWith(moved);
+  expect(flow.getState().failure).toBeNull();
+});
+
 it('shows a failure until a newer publish says how things stand', async () => {
   const { flow, deployments, refusalFor, send } = open();
   refusalFor.mockReturnValueOnce('All slots are used.');

@@ -33,6 +33,8 @@ export interface PublishFlowInputs {
 }
 
 const IDLE: PublishFlowState = { isPublishing: false, failure: null, notice: null };
+/** An agent's first change gives its chat a folder of its own. */
+const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
 function questionFor({ projectName, mergesInto }: PublishPlace): string {
   const effect =
@@ -75,9 +77,13 @@ export class PublishFlow {
     const isCurrent = () => this.attempt === attempt;
     try {
       const isWanted = await inputs.confirm(questionFor(place), 'Publish', 'primary');
-      if (!isWanted || !isCurrent() || !isSamePlace(place, this.place)) return;
-      this.state.publish({ ...IDLE, isPublishing: true });
+      if (!isWanted || !isCurrent()) return;
       inputs.reveal();
+      if (!isSamePlace(place, this.place)) {
+        this.fail(new Error(MOVED));
+        return;
+      }
+      this.state.publish({ ...IDLE, isPublishing: true });
       await this.send(place, isCurrent);
     } finally {
       if (isCurrent()) {
@@ -97,11 +103,14 @@ export class PublishFlow {
       this.state.publish((state) => ({ ...state, notice }));
       await deployments.refresh();
     } catch (error) {
-      if (!isCurrent()) return;
-      const message = failureText(error, 'Could not queue the publish.');
-      const latestRunId = deployments.latest()?.id;
-      this.state.publish((state) => ({ ...state, failure: { message, latestRunId } }));
+      if (isCurrent()) this.fail(error);
     }
+  }
+
+  private fail(error: unknown): void {
+    const message = failureText(error, 'Could not queue the publish.');
+    const latestRunId = this.inputs.deployments.latest()?.id;
+    this.state.publish((state) => ({ ...state, failure: { message, latestRunId } }));
   }
 }
 
