@@ -153,6 +153,11 @@ it('can be used by keyboard alone, by day and by night', async () => {
 
 it('stays within a narrow window in full screen, however many tabs are open', async () => {
   await openChat(await working.newChat());
+  // As large letters leave it: what a new chat shows is higher, and can be scrolled.
+  await page.setViewportSize({ width: 640, height: 450 });
+  await page.getByRole('textbox', { name: 'Message' }).click(WAIT);
+  await page.setViewportSize({ width: 1200, height: 800 });
+
   await page.getByRole('button', { name: 'Open side panel' }).press('Enter', WAIT);
   for (const name of [/^Changes/, /^Tasks/, /^Files/, /^Publish/, /^Background/]) {
     await panel().getByRole('button', { name }).press('Enter');
