@@ -13,6 +13,7 @@ import { PullRequestDetail } from './pull-request-detail';
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -110,7 +111,8 @@ function open(actionView = view({})) {
   return { runGitAction, show: (...place: Parameters<typeof shown>) => rerender(shown(...place)) };
 }
 
-it('keeps what was seen while the host is away, and merges nothing then', async () => {
+it('keeps what was seen while the host is away, merges nothing then, and notices its return', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const { runGitAction } = open();
@@ -123,6 +125,11 @@ it('keeps what was seen while the host is away, and merges nothing then', async 
   screen.getByText('All of them.');
   expect(screen.queryByRole('button', { name: 'Squash and merge', hidden: false })).toBeNull();
   expect(runGitAction).not.toHaveBeenCalled();
+
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  await vi.advanceTimersByTimeAsync(30_000);
+  await screen.findByRole('button', { name: 'Squash and merge' });
+  expect(screen.queryByText('This pull request may be out of date')).toBeNull();
 });
 
 it('stays as the reader has left it when the host gets another address', async () => {

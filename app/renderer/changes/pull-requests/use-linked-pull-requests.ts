@@ -8,6 +8,7 @@ import {
   linkedPullRequestsOf,
   withSummaries,
 } from './linked-pull-requests';
+import { againAfterFailure } from './use-pull-request';
 
 const NOT_REFRESHED = "Current pull request status couldn't be refreshed.";
 const PARTLY_REFRESHED = "Some linked pull request status couldn't be refreshed.";
@@ -54,6 +55,7 @@ export function useLinkedPullRequests(
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isActive && numbers.length > 0,
     refetchOnWindowFocus: 'always',
+    refetchInterval: againAfterFailure,
     placeholderData: keepPreviousData,
   });
 

@@ -3,7 +3,7 @@ import { useRef } from 'react';
 import { succeeds } from '../../../../base/common/succeeds';
 import { pullRequestActivityApi } from '../../pull-requests/pull-request-activity-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
-import type { PullRequestPlace } from './use-pull-request';
+import { againAfterFailure, type PullRequestPlace } from './use-pull-request';
 
 interface Written {
   author: string;
@@ -45,6 +45,7 @@ export function usePullRequestActivity(
     // Of the same pull request, before its latest commits.
     placeholderData: keepPreviousData,
     refetchOnWindowFocus: 'always',
+    refetchInterval: againAfterFailure,
   });
   const isSending = useRef(false);
   const post = useMutation({

@@ -42,6 +42,12 @@ async function readDetails(
   return { ...answer.pullRequest, state: readPullRequestState(answer.pullRequest.state) };
 }
 
+const AGAIN_MS = 30_000;
+
+/** Asks again what got no answer, so that it comes back with the connection. */
+export const againAfterFailure = ({ state }: { state: { error: Error | null } }) =>
+  state.error !== null && AGAIN_MS;
+
 /** One pull request. What was seen of it stays while its host is away. */
 export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean) {
   const client = useQueryClient();
@@ -50,6 +56,7 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
     queryFn: ({ signal }) => readDetails(place, signal),
     enabled,
     refetchOnWindowFocus: 'always',
+    refetchInterval: againAfterFailure,
   });
   return {
     details: query.data ?? null,
