@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
 import { sendToCloud } from './cloud-request';
@@ -31,5 +32,20 @@ it('repeats on a new connection what only reads, and nothing else', async () => 
   await sleep();
   expect(await ask('GET')).toBe('2');
   await sleep();
-  await expect(ask('POST')).rejects.toThrow('fetch failed');
+  await expect(ask('POST')).rejects.toThrow('The cloud service cannot be reached.');
+});
+
+it('says in words for the user that nobody answers, and leaves a stop of the caller alone', async () => {
+  const silent = createServer().listen(0, '127.0.0.1');
+  onTestFinished(() => void silent.close());
+  await once(silent, 'listening');
+  const address = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  await expect(sendToCloud(address, '/', { timeoutMs: 50 })).rejects.toMatchObject({
+    name: 'TimeoutError',
+    message: 'The cloud service cannot be reached. Check your connection and try again.',
+  });
+  const signal = AbortSignal.abort(new Error('Not needed any more.'));
+  await expect(sendToCloud(address, '/', { timeoutMs: 10_000, signal })).rejects.toThrow(
+    'Not needed any more.',
+  );
 });

@@ -128,7 +128,9 @@ it('shares from the click that allows it to the click that ends it', async () =>
 
   // The service cannot be reached, and has another revision when it can.
   isAway = true;
-  await expect(controller.setConsent(false)).rejects.toThrow('fetch failed');
+  await expect(controller.setConsent(false)).rejects.toThrow(
+    'The cloud service cannot be reached.',
+  );
   expect(await namesIn('sharing')).toEqual([]);
   expect(await collectors()).toEqual([]);
   expect(await controller.getConsent()).toMatchObject({ pendingSync: true, enabled: false });

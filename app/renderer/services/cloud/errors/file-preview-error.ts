@@ -1,3 +1,5 @@
+import { SERVICE_AWAY } from '../../../../shared/sentences';
+
 /** The bytes of a file or attachment could not be read. */
 export class FilePreviewError extends Error {
   override readonly name = 'FilePreviewError';
@@ -18,7 +20,9 @@ export function isNetworkError(error: unknown): boolean {
   return (
     error instanceof TypeError ||
     (error instanceof Error &&
-      (error.name === 'NetworkError' || NETWORK_MESSAGE.test(error.message)))
+      (error.name === 'NetworkError' ||
+        error.message === SERVICE_AWAY ||
+        NETWORK_MESSAGE.test(error.message)))
   );
 }
 
