@@ -31,6 +31,11 @@ interface DrawerProps extends Omit<NotificationsDrawerProps, 'onOpenChange'> {
 function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
   const titleId = useId();
   const state = useSharedInvitations();
+  const answer: typeof state.act = (...choice) => {
+    // The answered invitation takes its buttons along: the focus stays where Escape is heard.
+    panel.current?.focus();
+    return state.act(...choice);
+  };
   const refresh = useEffectEvent(() => void state.refresh());
   useEffect(() => {
     if (!open) return;
@@ -83,7 +88,7 @@ function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
           <ProjectInvitationCard
             key={invitation.invitation_id}
             invitation={invitation}
-            state={state}
+            state={{ busy: state.busy, act: answer }}
           />
         ))}
       </div>
