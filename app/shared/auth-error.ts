@@ -1,6 +1,9 @@
 import { isRecord } from '../../base/common/is-record';
 
-/** What can go wrong in a sign-in or in linking a login method, as the cloud service names it. */
+/**
+ * What can go wrong in a sign-in or in linking a login method, as the cloud service names it; a full
+ * disk is this computer's.
+ */
 export const AUTH_ERROR_CODES = [
   'account_exists',
   'email_not_verified',
@@ -9,6 +12,7 @@ export const AUTH_ERROR_CODES = [
   'user_disabled',
   'auth_cancelled',
   'auth_failed',
+  'disk_full',
 ] as const;
 
 export const AUTH_ERROR_PROVIDERS = ['github', 'google'] as const;

@@ -1,4 +1,5 @@
 import type { AuthErrorProvider, AuthLoginError } from './auth-error';
+import { DISK_FULL } from './ipc-failure';
 
 export const GENERIC_AUTH_ERROR = 'Sign-in failed. Please try again.';
 
@@ -26,6 +27,8 @@ export function formatAuthLoginError(error: AuthLoginError | null): string {
       return 'This account has been disabled.';
     case 'auth_cancelled':
       return 'Sign-in was canceled. Try again when you’re ready.';
+    case 'disk_full':
+      return DISK_FULL;
     default:
       return GENERIC_AUTH_ERROR;
   }

@@ -110,6 +110,19 @@ describe('a sign-in in the system browser', () => {
     expect(await shell.call(loginErrorChannels.getPending)).toBeNull();
   });
 
+  it.each([
+    ['disk_full', Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })],
+    ['auth_failed', new Error('The ticket is old.')],
+  ])('tells the window "%s" when it cannot be completed here', async (code, error) => {
+    const { window, onOAuthTicket, begin, callBack } = await setUp();
+    onOAuthTicket.mockRejectedValueOnce(error);
+    await begin();
+    await callBack('?ticket=a');
+    await vi.waitFor(() =>
+      expect(window.contents.sent[0]?.args).toMatchObject([{ error: { code } }]),
+    );
+  });
+
   it('fails with the reason when the service or the browser cannot be reached', async () => {
     const refused = await setUp({
       fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,

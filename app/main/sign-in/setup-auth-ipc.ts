@@ -58,7 +58,7 @@ export function setupAuthIpc({
       console.info('[auth-deeplink] delivering ticket to desktop session supervisor');
       onOAuthTicket(payload).catch((error) => {
         console.error('[auth-deeplink] desktop session exchange failed', messageOf(error));
-        loginError.publish({ code: 'auth_failed' });
+        loginError.publish({ code: error?.code === 'ENOSPC' ? 'disk_full' : 'auth_failed' });
       });
     },
     onError: loginError.publish,
