@@ -126,7 +126,11 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
   await working.restart();
   await tab('Map for Ada').waitFor(WAIT);
   await tab('Got A list').press('Enter');
-  await panel().getByRole('textbox', { name: 'Address' }).fill(address);
-  await working.page.keyboard.press('Enter');
+  await panel().getByRole('tab', { name: 'Got A list', selected: true }).waitFor(WAIT);
+  const addressField = panel().getByRole('textbox', { name: 'Address' });
+  await addressField.fill(address, WAIT);
+  await addressField.press('Enter', WAIT);
   await tab('Notes of Ada').waitFor(WAIT);
+  // The address went to the tab that was just chosen, and the other one keeps its page.
+  await tab('Map for Ada').waitFor(WAIT);
 });

@@ -12,6 +12,8 @@ import { useAttempt } from './use-attempt';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
+  /** The page that the panel's tabs have chosen; the browser itself follows a moment later. */
+  chosenTabId?: string;
   /** Else its page rests out of sight. */
   isOpen: boolean;
   onAskAgent(prompt: string): void;
@@ -20,12 +22,14 @@ interface BrowserWorkspacePanelProps {
 
 /** The page of the browser's active tab, or why there is none. */
 export function BrowserWorkspacePanel({
+  chosenTabId,
   isOpen,
   onAskAgent,
   pageMarking,
 }: BrowserWorkspacePanelProps) {
   const { browser, view } = useBrowser();
-  const tab = activeTabOf(view);
+  const chosen = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
+  const tab = chosen ?? activeTabOf(view);
   const tabId = tab?.tabId ?? null;
   const request = useAttempt(tabId);
   const [retriedTabId, setRetriedTabId] = useState<string | null>(null);

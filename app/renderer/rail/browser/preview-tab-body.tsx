@@ -69,6 +69,7 @@ export function PreviewTabBody({ isPanelActive, onAskAgent, pageMarking }: Right
   return (
     workspace && (
       <BrowserWorkspacePanel
+        chosenTabId={browserTabId}
         isOpen={isPanelActive}
         onAskAgent={onAskAgent}
         pageMarking={pageMarking}
