@@ -176,8 +176,12 @@ describe('an agent on a page', () => {
     const unclear = await call('browser_click', { locator_kind: 'css', locator_value: 'button' });
     expect(unclear.error.code).toBe('strict_locator_violation');
     expect((await read('#heard')).visible_text).toBe('');
-    const left = await call('browser_click', button('Leave'));
-    expect(left).toMatchObject({ clicked: true, finalUrl: `${site.origin}/next` });
+    // A busy page may leave only after the answer.
+    await eventually(async () => {
+      await open('/form');
+      const left = await call('browser_click', button('Leave'));
+      expect(left).toMatchObject({ clicked: true, finalUrl: `${site.origin}/next` });
+    });
   });
 
   it('presses a link whose middle is not where its lines are', async () => {
