@@ -71,15 +71,18 @@ export async function readConversation(
   const conversation = await requests.json({ path, signal });
   const bound = boundFolder(conversation);
   const projectId = firstText(conversation.project_id);
+  const [uiLibrary, folder] = await Promise.all([
+    projectId && chosenUiLibrary(requests, projectId, signal),
+    bound ??
+      firstText(fields(conversation.host_runtime).workspace_path) ??
+      projectCheckout(requests, conversation, signal),
+  ]);
   return {
     isBound: bound !== null,
     project: firstText(fields(fields(conversation.metadata).git).repo_root),
     projectId,
-    uiLibrary: projectId && (await chosenUiLibrary(requests, projectId, signal)),
-    folder:
-      bound ??
-      firstText(fields(conversation.host_runtime).workspace_path) ??
-      (await projectCheckout(requests, conversation, signal)),
+    uiLibrary,
+    folder,
     permissionMode: readPermissionMode(conversation.permission_mode) ?? 'ask_first',
     modelSelection: readModelSelection(conversation.model_selection),
   };
