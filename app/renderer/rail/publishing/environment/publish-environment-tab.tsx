@@ -10,16 +10,8 @@ import type {
 import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
 import { EnvironmentVariableRow } from './environment-variable-row';
 import { ReplaceEnvironmentValuesDialog } from './replace-environment-values-dialog';
-import { useAppEnvironment } from './use-app-environment';
+import { type AppEnvironmentInputs, useAppEnvironment } from './use-app-environment';
 import './environment.css';
-
-interface PublishEnvironmentTabProps {
-  projectId: string;
-  /** Another one is read anew; what is being typed stays. */
-  revision: string;
-  isShown: boolean;
-  onUpdateQueued(): void;
-}
 
 interface ModuleProps {
   module: EnvironmentModule;
@@ -77,7 +69,7 @@ function Notes({ inventory, isQueued }: { inventory: EnvironmentInventory; isQue
 }
 
 /** What the live app reads from its environment. */
-export function PublishEnvironmentTab(props: PublishEnvironmentTabProps) {
+export function PublishEnvironmentTab(props: AppEnvironmentInputs) {
   const environment = useAppEnvironment(props);
   const { inventory, isLoading, loadError, isQueued, isSaving, saveError, save } = environment;
   const [replaced, setReplaced] = useState<string | null>(null);

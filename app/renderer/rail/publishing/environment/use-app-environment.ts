@@ -6,9 +6,12 @@ import {
 } from '../../../services/cloud/deployments/deployments-api';
 import { failureText } from '../../../services/cloud/errors/failure-text';
 
-interface AppEnvironmentInputs {
+export interface AppEnvironmentInputs {
   projectId: string;
-  /** Another one says that the service may know more, or other values may be in use. */
+  /**
+   * Another one says that the service may know more, or other values may be in use: all is read anew, and
+   * what is being typed stays.
+   */
   revision: string;
   /** Out of sight nothing is read. */
   isShown: boolean;
