@@ -1,8 +1,4 @@
-/** What was typed and looks like a mark carries a backslash, which nobody typed. */
-const ESCAPED = /\\([\\`*_~])/g;
-
-/** Markdown as its author typed it. */
-export const markdownAsTyped = (text: string): string => text.replace(ESCAPED, '$1');
+import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
 
 const MARKDOWN: readonly (readonly [RegExp, string])[] = [
   [/```[\s\S]*?(?:```|$)/g, ' '],

@@ -1,13 +1,13 @@
+import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
+
 const LONGEST = 60;
 
 /** A name for a chat, from the first line of its first prompt; null when it has no words. */
 export function titleFromPrompt(prompt: string): string | null {
   const line = prompt
     .split('\n')
-    // What was typed and looks like a mark carries a backslash.
     .map((text) =>
-      text
-        .replace(/\\([\\`*_~])/g, '$1')
+      markdownAsTyped(text)
         .replace(/^[#>\s-]+|[*`]+/g, '')
         .trim(),
     )

@@ -1,9 +1,9 @@
 import { CornerDownRight, X } from 'lucide-react';
+import { markdownAsTyped } from '../../../../base/common/markdown-as-typed';
 import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
-import { markdownAsTyped } from '../../kit/markdown-to-plain-preview';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';

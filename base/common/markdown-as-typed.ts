@@ -1,0 +1,5 @@
+/** What was typed and looks like a mark carries a backslash, which nobody typed. */
+const ESCAPED = /\\([\\`*_~])/g;
+
+/** Markdown as its author typed it. */
+export const markdownAsTyped = (text: string): string => text.replace(ESCAPED, '$1');
