@@ -205,11 +205,18 @@ describe('for the reader', () => {
 
   it('keeps in place what the tab key has led to while the answer grows', async () => {
     await page.locator('.chat-thread-scroll').focus();
+    // From the first frame on, in which the rows above it are still to be measured.
+    await evaluated(
+      page,
+      `globalThis.strayed = new Promise((resolve) => {
+        const top = () => Math.round(document.activeElement.getBoundingClientRect().top);
+        const follow = () => resolve(straying(top, () => transcript.grow()));
+        scroller().addEventListener('focusin', follow, { once: true });
+      }), null`,
+    );
     await page.keyboard.press('Tab');
-    const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
-      () => transcript.grow())`;
+    expect(await evaluated(page, 'strayed')).toBeLessThanOrEqual(1);
     expect(await evaluated(page, 'document.activeElement.textContent')).toMatch(/^Details of/);
-    expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
   });
 
   it('is led to the beginning and to the end by their keys', async () => {

@@ -4,10 +4,31 @@ export type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
 
 export const ESTIMATED_HEIGHT = 160;
 
+/** The nearest row in this direction that was on the page before, past those that come with it. */
+function neighbour(
+  row: HTMLElement,
+  direction: 'previousElementSibling' | 'nextElementSibling',
+  isKnown: (row: HTMLElement) => boolean,
+): HTMLElement | null {
+  const step = direction === 'nextElementSibling' ? 1 : -1;
+  let at = row;
+  for (;;) {
+    const next = at[direction];
+    // Far from the others stands one that is kept for the focus.
+    if (!(next instanceof HTMLElement)) return null;
+    if (Number(next.dataset.index) !== Number(at.dataset.index) + step) return null;
+    if (isKnown(next)) return next;
+    at = next;
+  }
+}
+
 /** Measures rows, and tells whether the transcript has to move with a height that has changed. */
 export function createRowHeights() {
   const measured = new WeakSet<HTMLElement>();
+  const isKnown = (row: HTMLElement) => measured.has(row);
   let isFirstMeasure = false;
+  /** It has come onto the page above those that were there. */
+  let isAbove = false;
   return {
     measure(
       row: HTMLElement,
@@ -19,20 +40,28 @@ export function createRowHeights() {
         return virtualizer.measurementsCache[Number(row.dataset.index)]?.size ?? ESTIMATED_HEIGHT;
       }
       isFirstMeasure = !measured.has(row);
-      if (entry) measured.add(row);
+      isAbove =
+        isFirstMeasure &&
+        neighbour(row, 'nextElementSibling', isKnown) !== null &&
+        neighbour(row, 'previousElementSibling', isKnown) === null;
+      // Rows that come together are measured together, before this.
+      if (entry && isFirstMeasure) queueMicrotask(() => measured.add(row));
       return measureElement(row, entry, virtualizer);
     },
     /**
      * By itself the virtualizer lets go of the reader's line while one scrolls up. A row that has
-     * just come onto the page keeps its lower end in place, since one comes from there; later on
-     * it grows at its lower end, below the line.
+     * just come onto the page above others keeps its lower end in place, since one comes from
+     * there; later on it grows at its lower end, below the line.
      */
     movesTranscript(
       { start, end }: { start: number; end: number },
       _delta: number,
       { scrollOffset }: RowVirtualizer,
     ): boolean {
-      return (isFirstMeasure ? start : end - 1) < (scrollOffset ?? 0);
+      const top = scrollOffset ?? 0;
+      // Whoever is at the beginning stays there.
+      if (isAbove && top > 0) return true;
+      return (isFirstMeasure ? start : end - 1) < top;
     },
   };
 }
