@@ -75,6 +75,10 @@ async function execute(user: string, operation: string, payload = {}) {
 
 async function connectDesktop(user: string, runtimeId: string) {
   await connectRuntime(service, user, runtimeId);
+  return await connectAgain(user, runtimeId);
+}
+
+async function connectAgain(user: string, runtimeId: string) {
   const { body } = await issueCredentials(user, runtimeId);
   const credentials = new TextEncoder().encode(body.credentials);
   const connection: NatsConnection = await connect({
@@ -135,6 +139,33 @@ it('takes an operation to the host’s desktop and brings its answer back', asyn
     repositoryClientEnabled: true,
   });
   expect(await execute('eve', 'git.status')).toBe(404);
+});
+
+it('waits for a slow answer for as long as the connection lasts that was asked', async () => {
+  await start();
+  const desktop = await connectDesktop('ann', 'desk');
+  const questions = desktop.connection.subscribe(desktop.subject)[Symbol.asyncIterator]();
+  await desktop.connection.flush();
+
+  const answered = execute('ann', 'git.status');
+  const { value: question } = await questions.next();
+  const later = await connectAgain('ann', 'desk');
+  await later.connection.close();
+  const answer = HostActionResponse.fromPartial({
+    outcome: { $case: 'result', result: { success: true } },
+  });
+  question?.respond(HostActionResponse.encode(answer).finish());
+  expect(await answered).toMatchObject({ outcome: answer.outcome });
+
+  const lost = execute('ann', 'git.status');
+  await questions.next();
+  const { connection, subject } = await connectAgain('ann', 'desk');
+  connection.subscribe(subject);
+  await connection.flush();
+  await desktop.connection.close();
+  expect(await lost).toMatchObject({
+    outcome: { error: { retryable: true, message: expect.stringContaining('was lost') } },
+  });
 });
 
 it('lets a desktop hear nothing but its own subject', async () => {

@@ -119,13 +119,9 @@ export function createHostActions(
       fail(HostActionErrorCode.DEADLINE_EXCEEDED, 'The host did not answer in time.');
     if (left <= 0) return late();
     try {
-      const { connection } = await messages.running();
-      const answer = await connection.request(
-        subjectOf(runtime),
-        HostActionRequest.encode(request).finish(),
-        { timeout: left },
-      );
-      return HostActionResponse.decode(answer.data);
+      const server = await messages.running();
+      const question = HostActionRequest.encode(request).finish();
+      return HostActionResponse.decode(await server.request(subjectOf(runtime), question, left));
     } catch (error) {
       if (error instanceof NatsError && error.code === ErrorCode.Timeout) return late();
       if (error instanceof NatsError && error.code === ErrorCode.NoResponders) {

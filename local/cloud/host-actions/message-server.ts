@@ -10,6 +10,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
+import { createDesktopRequests, type RequestDesktop } from './desktop-requests';
 
 // Its ES module signs much slower than this one, and whoever is connected waits meanwhile.
 const {
@@ -28,22 +29,29 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 /** How long a desktop may take to answer; the longest operations run for three minutes. */
 const ANSWER_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
+/**
+ * A server that answers none of two pings hangs, and a new one takes its place. Desktops have given it up
+ * by then, so that no answer is lost by it.
+ */
+const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
+
 const NO_LIMITS = {
   conn: -1,
   subs: -1,
   data: -1,
   payload: -1,
-  imports: 0,
-  exports: 0,
+  imports: -1,
+  exports: -1,
   wildcards: true,
 };
 
 /**
  * Runs the server and ends it with the service: the shell waits on a pipe that the system closes when
- * the service's process is gone, however it ended.
+ * the service's process is gone, however it ended. The server has nothing to save, and one that hangs
+ * would hear no kinder signal.
  */
 const KEEPER = `"$0" --config "$1" & server=$!
-trap 'kill $server 2>/dev/null; wait $server' EXIT
+trap 'kill -9 $server 2>/dev/null; wait $server' EXIT
 trap 'exit 1' INT TERM HUP
 read -r farewell`;
 
@@ -58,6 +66,7 @@ export class MessageServerMissing extends Error {
 interface MessageServer {
   url: string;
   connection: NatsConnection;
+  request: RequestDesktop;
   /** A credentials file for one desktop: it hears its subject, answers, and can do nothing else. */
   desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
 }
@@ -106,10 +115,27 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
     // The keys live as long as the server: whoever is cut off asks for new credentials anyway.
     const operator = createOperator();
     const account = createAccount();
+    const accountKey = account.getPublicKey();
+    // It tells the other one whose clients come and go.
+    const system = createAccount();
+    const notices = { name: 'clients', type: 'stream' as const };
+    const noticesOf = (key: string) => `$SYS.ACCOUNT.${key}.*`;
     const accountToken = await encodeAccount(
       'vostrel',
       account,
-      { limits: NO_LIMITS },
+      {
+        limits: NO_LIMITS,
+        imports: [{ ...notices, subject: noticesOf(accountKey), account: system.getPublicKey() }],
+      },
+      { signer: operator },
+    );
+    const systemToken = await encodeAccount(
+      'system',
+      system,
+      {
+        limits: NO_LIMITS,
+        exports: [{ ...notices, subject: noticesOf('*'), account_token_position: 3 }],
+      },
       { signer: operator },
     );
     const configuration = [
@@ -120,8 +146,9 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       // On a busy machine, the usual two seconds are too short for a client to sign in.
       'authorization: { timeout: 30 }',
       `operator: "${await encodeOperator('vostrel', operator)}"`,
+      `system_account: ${system.getPublicKey()}`,
       'resolver: MEMORY',
-      `resolver_preload: { ${account.getPublicKey()}: "${accountToken}" }`,
+      `resolver_preload: { ${accountKey}: "${accountToken}", ${system.getPublicKey()}: "${systemToken}" }`,
     ];
     await ensurePrivateDirectory(folder);
     const configurationFile = join(folder, 'nats-server.conf');
@@ -139,13 +166,14 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       const user = createUser();
       const token = await encodeUser('service', user, account, {
         pub: { allow: ['host-actions.*'], deny: [] },
-        sub: { allow: ['_INBOX.>'], deny: [] },
+        sub: { allow: ['_INBOX.>', noticesOf(accountKey)], deny: [] },
       });
       const connection = await connect({
         servers: url,
         name: 'vostrel-cloud',
         authenticator: credsAuthenticator(fmtCreds(token, user)),
         reconnect: false,
+        ...PINGS,
       });
       void connection.closed().then(() => {
         started.stdin?.end();
@@ -154,10 +182,11 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       return {
         url,
         connection,
+        request: await createDesktopRequests(connection, noticesOf(accountKey)),
         async desktopCredentials(subject, expiresAt) {
           const desktop = createUser();
           const desktopToken = await encodeUser(
-            'desktop',
+            subject,
             desktop,
             account,
             {
