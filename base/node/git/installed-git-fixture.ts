@@ -14,7 +14,7 @@ export async function installGit(folder: string, around?: string): Promise<strin
 }
 
 /** For tests of what the system's own git may be too old for. */
-export async function useInstalledGit(folder: string): Promise<void> {
-  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder) };
+export async function useInstalledGit(folder: string, around?: string): Promise<void> {
+  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder, around) };
   bootstrapGitEnvironment(folder, folder, env);
 }

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
-import { DISK_FULL, failureOf } from '../../../../shared/ipc-failure';
+import { DISK_FULL, failureOf, isAboutFullDisk } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import type { TemplateStarter } from '../starters/starter-source';
@@ -15,7 +15,7 @@ import { fetchLeanPublishEnabled } from './starter-availability';
 /** Says besides what the user can mend: git's own words are kept from them. */
 function withRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
-  if (/\bENOSPC\b|no space left/i.test(reason)) return `${sentence} ${DISK_FULL}`;
+  if (isAboutFullDisk(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith('Git is not installed') ? `${sentence} ${reason}` : sentence;
 }
 

@@ -5,6 +5,7 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { withProjectGitLock } from '../../../../../../base/node/git';
+import { DISK_FULL, isAboutFullDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
@@ -304,10 +305,13 @@ export async function createOrRepairWorktree(
     };
     return { success: true, context, rollback };
   } catch (error) {
+    const isDiskFull = isAboutFullDisk(messageOf(error));
     await rollback().catch((failure) => {
-      throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
+      // Git needs room to remove a branch, too. One without work of its own is in nobody's way.
+      if (isDiskFull) console.warn('[worktrees]', messageOf(failure));
+      else throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
     });
-    throw error;
+    throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;
   }
 }
 

@@ -22,6 +22,7 @@ import {
   worktreeBranchSlug,
 } from './worktree-names';
 
+let tools: string;
 let folder: string;
 let project: string;
 let registered: Set<string>;
@@ -33,7 +34,8 @@ const write = (name: string, text = name) => writeFile(join(project, name), text
 
 beforeAll(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  await useInstalledGit(await makeFolder(afterAll));
+  tools = await makeFolder(afterAll);
+  await useInstalledGit(tools);
 });
 
 beforeEach(async () => {
@@ -146,6 +148,18 @@ describe('a worktree', () => {
     await expect(create({}, { registerProjectRoot })).rejects.toThrow(
       /^Sidecar runtime not ready$/,
     );
+    await expectNothingMade();
+  });
+
+  it('leaves nothing behind on a disk that has no room for it', async () => {
+    await commitFile(project, 'large.txt', 'x'.repeat(500_000));
+    const limited = join(folder, 'limited-git');
+    // Where a file can't grow any more, git fails as it does on a full disk.
+    const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
+    await writeFile(limited, script, { mode: 0o755 });
+    await useInstalledGit(folder, limited);
+    onTestFinished(() => useInstalledGit(tools));
+    await expect(create()).rejects.toThrow('The disk is full. Free some space, then try again.');
     await expectNothingMade();
   });
 
