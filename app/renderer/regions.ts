@@ -224,6 +224,8 @@ export interface RightRailBodyProps {
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;
+  /** What the user has asked for last in that chat. */
+  latestUserText: string | null;
   /** False while nobody sees the tool: it may rest. */
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;

@@ -43,7 +43,13 @@ export function App() {
   const providers = useProviderConfig();
   const { openSettings, ...settings } = useSettings(owner);
   const publishHelp = usePublishHelp(workspace, openSettings, invalidateSidebar);
-  const panel = useSidePanel(workspace, providers.availableProviders, confirmation, publishHelp);
+  const panel = useSidePanel(
+    workspace,
+    chat.latestUserText,
+    providers.availableProviders,
+    confirmation,
+    publishHelp,
+  );
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
   useScreenViews(selection);

@@ -14,6 +14,9 @@ export function useChatNews({ selection, conversation }: Workspace) {
   const [isBusy, onBusyChange] = useState(false);
   return {
     isBusy,
+    /** What an action on the chat's changes may be called after. */
+    latestUserText:
+      conversation && latestTurn?.conversationId === conversation.id ? latestTurn.text : null,
     title: chatTitle(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, latestTurn),
     told: { latestUserTurnChannel, onBusyChange },

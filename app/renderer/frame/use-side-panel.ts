@@ -10,6 +10,7 @@ import type { Workspace } from './selection/use-workspace';
 /** The panel beside the chat, and the ways to chats that it must not cover. */
 export function useSidePanel(
   workspace: Workspace,
+  latestUserText: string | null,
   modelCatalog: ProviderAvailability,
   { confirm }: Confirmation,
   publishHelp: PublishHelp,
@@ -23,6 +24,7 @@ export function useSidePanel(
     conversationId,
     chatSessionKey: selection.sessionKey,
     conversation,
+    latestUserText,
     modelCatalog,
     confirm,
     publishHelp,

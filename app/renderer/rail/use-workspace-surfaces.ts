@@ -37,6 +37,7 @@ interface WorkspaceInputs {
   chatSessionKey: string;
   /** Null until it is loaded. */
   conversation: Conversation | null;
+  latestUserText: string | null;
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
   /** For publishes that fail. */
@@ -62,6 +63,7 @@ export function useWorkspaceSurfaces({
   conversationId,
   chatSessionKey,
   conversation,
+  latestUserText,
   modelCatalog,
   confirm,
   publishHelp,
@@ -142,6 +144,7 @@ export function useWorkspaceSurfaces({
       remoteConversationId: remoteConversationId ?? null,
       conversationId,
       conversation,
+      latestUserText,
       isPanelActive: isShown,
       onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
       onAskAgent: (prompt: string) => chatReachChannel.getSnapshot()?.askAgent(prompt),
@@ -157,6 +160,7 @@ export function useWorkspaceSurfaces({
       remoteConversationId,
       conversationId,
       conversation,
+      latestUserText,
       isShown,
       chatReachChannel,
       viewer,

@@ -29,8 +29,8 @@ export interface GitActionOutcome {
 interface GitActionInputs {
   conversation: Conversation | null;
   projectPath: string | null;
-  /** What the user has asked for last: a commit may be called after it. */
-  latestUserText?: string | null;
+  /** What the user has asked for last: a pull request may be called after it. */
+  latestUserText: string | null;
 }
 
 /** What can be done with the chat's checkout, and the doing; one action at a time. */

@@ -97,6 +97,7 @@ async function open(conversation: Conversation | null = null) {
             <ChangesPanel
               {...place}
               conversationId="chat"
+              latestUserText="  Mend the menu. "
               isPanelActive
               viewer={null}
               onHeaderActionsChange={() => {}}
@@ -155,7 +156,10 @@ it('offers to commit what is staged alone as long as there is more', async () =>
   fireEvent.click(await screen.findByRole('button', { name: 'Commit staged' }));
   await vi.waitFor(() =>
     expect(runGitAction).toHaveBeenCalledWith(
-      expect.objectContaining({ operation: 'commit-staged' }),
+      expect.objectContaining({
+        operation: 'commit-staged',
+        latestUserText: 'Mend the menu.',
+      }),
     ),
   );
   await git('add', 'other.txt');
