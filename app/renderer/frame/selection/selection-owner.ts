@@ -26,6 +26,7 @@ const isLeftByAnother = (userId: string | null, path: string) =>
 export class SelectionOwner {
   private readonly selection;
   private readonly history;
+  private readonly firstRoute: string;
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
@@ -34,6 +35,7 @@ export class SelectionOwner {
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);
+    this.firstRoute = currentRoutePath();
     this.selection = createSnapshotStore(startSelection(parseAppRoute(route)));
     this.history = createSnapshotStore<HistoryControls>(readHistoryControls());
   }
@@ -54,8 +56,7 @@ export class SelectionOwner {
 
   /** Follows the address until the returned function is called. */
   followAddress = () => {
-    this.rememberPlace(currentRoutePath());
-    return subscribeToNavigation(() => {
+    const follow = () => {
       syncHistoryIndex();
       const controls = readHistoryControls();
       this.history.publish((known) =>
@@ -67,7 +68,11 @@ export class SelectionOwner {
       const path = currentRoutePath();
       this.rememberPlace(path);
       this.selection.publish((selection) => followRoute(selection, parseAppRoute(path)));
-    });
+    };
+    // Nobody heard of what changed before the first screen was drawn.
+    if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
+    else follow();
+    return subscribeToNavigation(follow);
   };
 
   /** First the selection, then the address, which finds it as it is to be; then what is stored. */

@@ -109,6 +109,13 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('– in-a /chat/in-a');
   });
 
+  it('follows an address that changes before the first screen is drawn', () => {
+    const early = new SelectionOwner('u1');
+    navigateTo('/chat/in-b');
+    stopFollowing = early.followAddress();
+    expect(early.current.conversationId).toBe('in-b');
+  });
+
   it.each([
     ['the same account', 'u1', '/settings', null, '/settings'],
     ['another account', 'u2', '/settings', null, '/'],
