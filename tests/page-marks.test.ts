@@ -18,9 +18,11 @@ const ORDER = `<!doctype html><title>Order</title>
 <button onclick="document.title = 'Sent'">Save</button>
 <script>
   // A page with shortcuts, which doesn't want to be marked.
-  addEventListener('keydown', ({ key }) => {
-    if (key === 'r') document.querySelector('[data-vostrel-browser-annotation]')?.remove();
-  });
+  const marking = () => document.querySelector('[data-vostrel-browser-annotation]');
+  addEventListener('keydown', ({ key }) => key === 'r' && marking()?.remove());
+  new MutationObserver((changes) => {
+    if (changes.some(({ addedNodes }) => [...addedNodes].includes(marking()))) fetch('/marking');
+  }).observe(document.documentElement, { childList: true });
 </script>`;
 
 let closeDisplay: () => void;
@@ -48,7 +50,12 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   await sendPrompt(page, `use browser_open {"url": "${site.origin}/order", "focus": true}`);
   await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
   await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
-  await panel.getByRole('button', { name: 'Stop annotating' }).waitFor(WAIT);
+  /** The page takes a press for a mark; each one ends that until the window has it. */
+  const isMarking = (time: number) =>
+    eventually(() =>
+      expect(site.requests.filter((request) => request === 'GET /marking')).toHaveLength(time),
+    );
+  await isMarking(1);
   const view = await panel.getByRole('region', { name: 'Page' }).boundingBox();
   const at = (x: number, y: number) => [(view?.x ?? 0) + x, (view?.y ?? 0) + y] as const;
   /** The comment has the keyboard as soon as something is marked. */
@@ -61,11 +68,13 @@ it('brings what the user marks on a page to the agent, with comment, place and p
 
   await mouse.click(...at(100, 140));
   await comment('write wish.txt: make it green', 1);
+  await isMarking(2);
   await mouse.move(...at(20, 200));
   await mouse.down();
   await mouse.move(...at(300, 300), { steps: 3 });
   await mouse.up();
   await comment('Leave room for the price', 2);
+  await isMarking(3);
   expect(await panel.getByRole('tab', { name: 'Order', exact: true }).count()).toBe(1);
 
   await keyboard.press('r');
