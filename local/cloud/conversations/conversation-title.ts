@@ -2,13 +2,20 @@ import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
 
 const LONGEST = 60;
 
+/** Code, and emphasised words. Any other star means itself, as in `SELECT * FROM` and `*.ts`. */
+const MARKED =
+  /(?<![\\`])(`+)(?!`)(.+?)(?<!`)\1(?!`)|(?<![\\*])(\*+)(?![\s*])(.+?)(?<![\s\\*])\3(?!\*)/g;
+
+const withoutMarks = (text: string): string =>
+  text.replace(MARKED, (_whole, _ticks, code, _stars, words) => code ?? withoutMarks(words));
+
 /** A name for a chat, from the first line of its first prompt; null when it has no words. */
 export function titleFromPrompt(prompt: string): string | null {
   const line = prompt
     .split('\n')
     .map((text) =>
-      markdownAsTyped(text)
-        .replace(/^[#>\s-]+|[*`]+/g, '')
+      markdownAsTyped(withoutMarks(text))
+        .replace(/^(?:[#>\s-]|\*+(?=\s|$))+|`+/g, '')
         .trim(),
     )
     .find((text) => text !== '');

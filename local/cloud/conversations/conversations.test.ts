@@ -318,6 +318,9 @@ describe('the title of a chat', () => {
   it.each([
     ['\n\n## Fix the build\nIt fails', 'Fix the build'],
     ['   \n- \n', null],
+    ['* **Why** is `SELECT * FROM a` *so **very** slow*?', 'Why is SELECT * FROM a so very slow?'],
+    ['*.ts and lib/\\*.js, not 2 ** 3 or *.css', '*.ts and lib/*.js, not 2 ** 3 or *.css'],
+    ['***\n`*.ts` and `*.js`', '*.ts and *.js'],
     ['Why is \\`a` no \\__name\\__?', 'Why is a no __name__?'],
     [
       'Explain how the scheduler decides which of the waiting jobs is started next, please',
