@@ -71,7 +71,7 @@ export {
 export { ProgressBar } from './progress-bar';
 export { RadioGroup, RadioGroupItem } from './radio-group';
 export { RailListSection } from './rail-list-section';
-export { RenameField } from './rename-field';
+export { RenameField, type RenameFieldProps } from './rename-field';
 export { RightRailTabStrip } from './right-rail-tab-strip';
 export {
   ScrollArea,

@@ -2,6 +2,8 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
 export interface RenameFieldProps {
   name: string;
+  /** Stands in the field at first, in place of the name. */
+  draft?: string;
   /** What is renamed, for whoever hears the page. */
   label: string;
   className?: string;
@@ -11,8 +13,15 @@ export interface RenameFieldProps {
 }
 
 /** Takes the new name in the place of the old one. */
-export function RenameField({ name, label, className, onRename, onEnd }: RenameFieldProps) {
-  const [draft, setDraft] = useState(name);
+export function RenameField({
+  name,
+  draft: firstDraft = name,
+  label,
+  className,
+  onRename,
+  onEnd,
+}: RenameFieldProps) {
+  const [draft, setDraft] = useState(firstDraft);
   const input = useRef<HTMLInputElement>(null);
   /** Leaving the page, the field loses the focus once more. */
   const hasEnded = useRef(false);

@@ -22,6 +22,8 @@ export interface ConversationWriteToken {
 export interface ConversationTitleRecord {
   title: string | null;
   confirmedTitle: string | null;
+  /** What the user wanted last, if it could not be saved. */
+  unsavedTitle?: string;
   updatedAt: string;
   pending: number;
   tail: Promise<unknown>;
@@ -205,6 +207,7 @@ export async function renameConversation(
     updateCachedConversation(client, id, (held) => held && { ...held, title: known.title }, token);
 
   known.title = title;
+  known.unsavedTitle = undefined;
   known.pending++;
   show();
   const renamed = known.tail.then(async () => {
@@ -213,6 +216,9 @@ export async function renameConversation(
       const answer = await cloudApi.updateConversation(id, { title });
       known.confirmedTitle = answer.title;
       known.updatedAt = answer.updated_at ?? known.updatedAt;
+    } catch (error) {
+      if (known.title === title) known.unsavedTitle = title;
+      throw error;
     } finally {
       known.pending--;
       if (known.pending === 0) known.title = known.confirmedTitle;

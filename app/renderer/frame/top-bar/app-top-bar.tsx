@@ -1,5 +1,6 @@
 import { Archive, Ellipsis, FolderOpen, PenLine, Search, SquarePen, Trash2 } from 'lucide-react';
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import {
   Button,
   classNames,
@@ -10,7 +11,6 @@ import {
   Icon,
   type IconGlyph,
   OverflowTooltip,
-  RenameField,
   ShortcutTooltip,
 } from '../../kit';
 import type { Publishing } from '../../rail/publishing/publishing-context';
@@ -164,7 +164,7 @@ function Breadcrumb({
 
   return (
     <nav ref={element} aria-label="Breadcrumb" className="breadcrumb">
-      {renamed === null ? (
+      {renamed === null || !conversation ? (
         <h1
           aria-current="page"
           className={classNames('breadcrumb__current', isTemporary && 'is-temporary')}
@@ -175,8 +175,8 @@ function Breadcrumb({
           </OverflowTooltip>
         </h1>
       ) : (
-        <RenameField
-          name={conversation?.title ?? ''}
+        <ChatTitleField
+          conversation={conversation}
           label="Rename chat"
           className="chat-title-field"
           onRename={onRenameSubmit}

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { type CSSProperties, memo } from 'react';
-import { Button, classNames, Icon, RenameField } from '../../kit';
+import { ChatTitleField } from '../../conversation/records/chat-title-field';
+import { Button, classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { useAuth } from '../../services/session/auth-provider';
 import { canManageChat } from './can-manage-chat';
@@ -64,8 +65,8 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               conversation={conversation}
               isBusy={isBusy}
               titleField={
-                <RenameField
-                  name={title ?? ''}
+                <ChatTitleField
+                  conversation={conversation}
                   label={`Rename ${title || 'conversation'}`}
                   className="u-nav-row__input"
                   onRename={(next) => handlers.onRename(conversation, next)}
