@@ -170,3 +170,17 @@ it('stays within a narrow window in full screen, however many tabs are open', as
     expect((box?.x ?? 900) + (box?.width ?? 0)).toBeLessThanOrEqual(900);
   });
 });
+
+it('covers the chat where both have no room, and leads back to it', async () => {
+  await openChat(await working.newChat());
+  await page.setViewportSize({ width: 640, height: 600 });
+  const message = page.getByRole('textbox', { name: 'Message' });
+  for (const isSidebarFolded of [false, true]) {
+    if (isSidebarFolded) await page.getByRole('button', { name: 'Collapse sidebar' }).click(WAIT);
+    await page.getByRole('button', { name: 'Open side panel' }).click(WAIT);
+    await panel().getByRole('button', { name: 'Full screen panel' }).waitFor(WAIT);
+    await message.waitFor({ state: 'hidden', ...WAIT });
+    await page.getByRole('button', { name: 'Hide side panel' }).click(WAIT);
+    await message.click(WAIT);
+  }
+});

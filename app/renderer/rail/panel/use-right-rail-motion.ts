@@ -80,7 +80,9 @@ export function useRightRailMotion(
     } else {
       begin('leave');
       const { left } = chat.getBoundingClientRect();
-      if (cutOff !== 'enter') glideFrom((left + slot.getBoundingClientRect().left) / 2);
+      const { left: panelLeft } = slot.getBoundingClientRect();
+      // A panel that covered the chat had not moved it.
+      if (cutOff !== 'enter' && panelLeft > left) glideFrom((left + panelLeft) / 2);
       timer = setTimeout(finish, slideMs + settleMs);
     }
     return () => {
