@@ -21,6 +21,19 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
+function runScript(stateFolder = folder): void {
+  script = spawn(process.execPath, ['scripts/start.mjs', 'vostrel-dev://link'], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      VOSTREL_OUTPUT_FOLDER: folder,
+      XDG_STATE_HOME: stateFolder,
+      // Named, so that no cloud service of this computer's user is started.
+      VOSTREL_API_URL: 'http://127.0.0.1:1',
+    },
+  });
+}
+
 /**
  * Runs the start script with this program in the application's place, and gives the lines that it has
  * for the terminal from then on.
@@ -34,16 +47,7 @@ async function start(program: string) {
     const tell = (line) => process.send({ line });
     ${program}`,
   );
-  script = spawn(process.execPath, ['scripts/start.mjs', 'vostrel-dev://link'], {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env: {
-      ...process.env,
-      VOSTREL_OUTPUT_FOLDER: folder,
-      XDG_STATE_HOME: folder,
-      // Named, so that no cloud service of this computer's user is started.
-      VOSTREL_API_URL: 'http://127.0.0.1:1',
-    },
-  });
+  runScript();
   const lines = createInterface({ input: script.stdout as NodeJS.ReadableStream });
   const iterator = lines[Symbol.asyncIterator]();
   const line = async () => (await iterator.next()).value;
@@ -91,4 +95,13 @@ it('says what is wrong, and in which file the rest of it stands', async () => {
   expect(await line()).toBe('Vostrel could not start.');
   const log = /^The application ended with code 1\. Its log: (.*)\n$/.exec(await errors)?.[1];
   expect(await readFile(log ?? '', 'utf8')).toBe('The details.\n');
+});
+
+it('says in one line where it can’t write', async () => {
+  const taken = join(folder, 'main', 'main.js');
+  await writeFile(taken, '');
+  runScript(taken);
+  expect(await text(script.stderr as Readable)).toBe(
+    `Vostrel can’t write to ${taken}/vostrel/application.log (ENOTDIR). Make that possible, or set HOME to another folder, then start again.\n`,
+  );
 });

@@ -9,10 +9,18 @@ export const stateFolder = (name) =>
   join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), name);
 
 export function openLog(folder, name) {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, name);
-  // Appended to, since a process that runs already may be writing into it.
-  const file = openSync(path, 'a', 0o600);
-  if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
-  return { path, file };
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // Appended to, since a process that runs already may be writing into it.
+    const file = openSync(path, 'a', 0o600);
+    if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
+    return { path, file };
+  } catch (error) {
+    // Projects and chats are kept in the same home, so there is no going on without it.
+    throw new Error(
+      `Vostrel can’t write to ${path} (${error.code}). Make that possible, or set HOME to another folder, then start again.`,
+      { cause: error },
+    );
+  }
 }
