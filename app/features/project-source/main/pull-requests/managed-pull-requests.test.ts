@@ -17,6 +17,9 @@ import type { CreatePullRequest, PullRequests } from '../workspace/observation/p
 import type { PullRequestWriting } from './commit-for-pr';
 import { createManagedPullRequests } from './managed-pull-requests';
 
+// Each of them runs up to two hundred gits, on one checkout: one that is cut short disturbs the next.
+vi.setConfig({ testTimeout: 400_000 });
+
 let service: TestService;
 let owner: TestCaller;
 let project: HostedProject;
@@ -164,11 +167,18 @@ describe('creating', () => {
       ...{ latestUserText: null, model_selection: null, ...change },
     });
 
-  it('commits and pushes first, and refreshes the one that is open', async () => {
+  it('leaves it to the user to commit and push where that is asked for', async () => {
+    const before = await git('rev-parse', 'HEAD');
     await writeFile(join(project.work, `${branch}.txt`), 'new');
     expect(await open({ requireAlreadyPushed: true })).toMatchObject({
       error: 'Commit and push this branch before opening the PR.',
     });
+    expect(await git('rev-parse', 'HEAD')).toBe(before);
+    await git('clean', '-fdq');
+  });
+
+  it('commits and pushes first, and refreshes the one that is open', async () => {
+    await writeFile(join(project.work, `${branch}.txt`), 'new');
     const created = await open();
     expect(created).toMatchObject({ existing: false, pr: { title: 'A change', state: 'OPEN' } });
     expect(await git('log', '-1', '--format=%s')).toBe('Drafted');
