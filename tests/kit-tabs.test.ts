@@ -18,6 +18,7 @@ afterAll(() => kit.close());
 const strip = () => page.getByRole('tablist', { name: 'Open projects' });
 const tab = (name: string) => strip().getByRole('tab', { name });
 const order = () => strip().getByRole('tab').allTextContents();
+const firstThree = async () => (await order()).slice(0, 3);
 const selected = () => strip().getByRole('tab', { selected: true }).textContent();
 
 /** Presses a tab and moves the pointer by so much, in steps as a hand does. */
@@ -29,7 +30,6 @@ async function drag(name: string, distance: number) {
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x + distance, y, { steps: 8 });
-  await page.waitForTimeout(50);
 }
 
 it('selects a tab that hardly moved and reorders one that was dragged', async () => {
@@ -39,12 +39,28 @@ it('selects a tab that hardly moved and reorders one that was dragged', async ()
 
   await drag('Checkout', 120);
   await page.mouse.up();
-  const firstThree = async () => (await order()).slice(0, 3);
   await expect.poll(firstThree).toEqual(['Design system', 'Checkout', 'Marketing site']);
   await expect.poll(selected).toBe('Marketing site');
 
   await tab('Checkout').click();
   await expect.poll(selected).toBe('Checkout');
+});
+
+it('drops a tab where it is let go, also before the next frame', async () => {
+  // One task: no frame comes in between.
+  await page.evaluate(`{
+    const tab = document.querySelector('[data-side-panel-tab-instance-id="Checkout"]');
+    const { left, top } = tab.getBoundingClientRect();
+    const point = (type, distance) => {
+      const place = { clientX: left + 20 + distance, clientY: top + 10 };
+      tab.dispatchEvent(new PointerEvent(type, { bubbles: true, ...place }));
+    };
+    point('pointerdown', 0);
+    point('pointermove', 10);
+    point('pointermove', 120);
+    point('pointerup', 120);
+  }`);
+  await expect.poll(firstThree).toEqual(['Design system', 'Checkout', 'Marketing site']);
 });
 
 it('puts every tab back when the drag is called off', async () => {

@@ -72,11 +72,7 @@ export function startTabDrag(
   let target = from;
   let frame = 0;
 
-  const drawFrame = () => {
-    if (pointerX < bounds.left + edgePx) viewport.scrollLeft -= edgeScrollPx;
-    else if (pointerX > bounds.right - edgePx) {
-      viewport.scrollLeft = Math.min(viewport.scrollLeft + edgeScrollPx, furthestScroll);
-    }
+  const moveTabs = () => {
     const offset = pointerX - startX + viewport.scrollLeft - startScroll;
     target = nearestSlot(slots, home + offset);
     moveItem([...tabs.keys()], from, target).forEach((tabIndex, slotIndex) => {
@@ -86,6 +82,13 @@ export function startTabDrag(
       tab.style.transform = `translateX(${shift}px)`;
     });
     dropSlot.style.transform = `translateX(${slots[target] ?? 0}px)`;
+  };
+  const drawFrame = () => {
+    if (pointerX < bounds.left + edgePx) viewport.scrollLeft -= edgeScrollPx;
+    else if (pointerX > bounds.right - edgePx) {
+      viewport.scrollLeft = Math.min(viewport.scrollLeft + edgeScrollPx, furthestScroll);
+    }
+    moveTabs();
     frame = requestAnimationFrame(drawFrame);
   };
 
@@ -121,7 +124,12 @@ export function startTabDrag(
     if (dragged && outcome === 'dropped') onReorder(moveItem(tabs.map(instanceIdOf), from, target));
     onEnd(outcome);
   };
-  const drop = () => end('dropped');
+  const drop = (event: PointerEvent) => {
+    // A quick hand lets go before the next frame.
+    pointerX = event.clientX;
+    if (frame !== 0) moveTabs();
+    end('dropped');
+  };
   const cancel = () => end('cancelled');
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') cancel();
