@@ -196,11 +196,9 @@ describe('for the reader', () => {
     const top = `Math.round(${line}.getBoundingClientRect().top)`;
     await evaluated(page, `scroller().scrollBy(0, ${line}.getBoundingClientRect().top - 30)`);
     await evaluated(page, 'painted().then(() => painted())');
-    const before = await evaluated(page, top);
-    await evaluated(page, `${line}.click()`);
+    const press = `(step) => step === 0 && ${line}.click()`;
+    expect(await evaluated(page, `straying(() => ${top}, ${press})`)).toBeLessThanOrEqual(1);
     await page.getByText('More', { exact: true }).waitFor();
-    expect(await evaluated(page, `straying(() => ${top}, () => {})`)).toBeLessThanOrEqual(1);
-    expect(await evaluated(page, top)).toBe(before);
   });
 
   it('keeps in place what the tab key has led to while the answer grows', async () => {

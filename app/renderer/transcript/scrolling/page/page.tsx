@@ -106,7 +106,7 @@ function Page() {
       transcript: {
         setOpen: (open: boolean) => flushSync(() => setOpen(open)),
         setFieldHeight: (height: number) => flushSync(() => setFieldHeight(height)),
-        setHistory,
+        setHistory: (pages: number) => flushSync(() => setHistory(pages)),
         /** The latest row, or another one. */
         grow: (key?: string) =>
           setRowsNow((current) => {
