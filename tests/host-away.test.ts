@@ -36,7 +36,8 @@ afterEach(async () => {
 });
 
 it('a collaborator reads whom to ask while the host is away, and can send again after', async () => {
-  const { clock } = window.page;
+  const { page } = window;
+  const { clock } = page;
   await eventually(async () => expect(await obstacles()).toEqual([]));
   expect(await send('Hello')).toBe('sent');
 
@@ -55,11 +56,13 @@ it('a collaborator reads whom to ask while the host is away, and can send again 
   expect(await prompts()).toEqual(['Hello']);
 
   runtime = await window.linkRuntime(DESK);
-  const returnedAt = await run<number>('Date.now()');
+  // The first question after it is enough: the next one finds no answer.
+  const question = `**/chat/conversations/${conversationId}`;
+  await page.route(question, () => {});
+  await page.route(question, (route) => route.continue(), { times: 1 });
   await clock.fastForward(POLL_MS);
   await eventually(async () => expect(await obstacles()).toEqual([]));
+  await page.unrouteAll();
   expect(await send('Welcome back')).toBe('sent');
-  // With the first question after it, not with the next one.
-  expect((await run<number>('Date.now()')) - returnedAt).toBeLessThan(2 * POLL_MS);
   expect(await prompts()).toEqual(['Hello', 'Welcome back']);
 });
