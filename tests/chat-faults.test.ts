@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Fault } from '../local/cloud/faults';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
+import { tryAgain } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
@@ -80,10 +81,7 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   await field().fill('');
   await page.getByText(UNKNOWN).waitFor(WAIT);
   await clearFaults();
-  // The page may find it by itself, and take the button away.
-  await retry()
-    .click({ timeout: 5000 })
-    .catch(() => {});
+  await tryAgain(retry());
   await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });

@@ -21,8 +21,7 @@ const surfaces = [
 it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
   const page = await kit.open({ reducedMotion: 'reduce' });
   await page.getByLabel('Theme').selectOption(theme);
-  // The skeletons are there by now.
-  await page.waitForTimeout(300);
+  await page.locator('.panel-skeleton__line').first().waitFor();
   expect(await seriousFindings(page)).toEqual([]);
   for (const surface of surfaces) {
     await page.getByRole('button', { name: surface, exact: true }).click();

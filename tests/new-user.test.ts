@@ -9,6 +9,7 @@ import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { takeBack } from './sidebar-steps';
 import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
 
 const SETUP = 'Set up the development environment for this project and get a preview running.';
@@ -120,8 +121,7 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   };
   await act('Pin chat');
   await page.getByRole('list', { name: 'Pinned' }).getByText('Set up the').waitFor(WAIT);
-  await archive();
-  await press(page, 'button', 'Undo');
+  await takeBack(page, () => act('Archive chat'));
   await page.getByText(/^Archiving chat/).waitFor({ state: 'detached', ...WAIT });
   await application.stop();
   await application.resume();

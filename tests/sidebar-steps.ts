@@ -16,6 +16,23 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   });
 }
 
+/** Takes back what is done, in the page itself: the button is there for a moment only. */
+export async function takeBack(page: Page, act: () => Promise<void>): Promise<void> {
+  await page.evaluate(`
+    globalThis.takenBack = new Promise((resolve) => {
+      new MutationObserver((_changes, observer) => {
+        const undo = document.querySelector('[data-sonner-toast] [data-button]');
+        if (!undo) return;
+        observer.disconnect();
+        requestAnimationFrame(() => resolve(undo.click()));
+      }).observe(document.body, { childList: true, subtree: true });
+    });
+    null;
+  `);
+  await act();
+  await page.evaluate('takenBack');
+}
+
 /** Until it is drawn, what is typed belongs to the chat before. */
 export async function showChat(page: Page, id: string): Promise<void> {
   await page.evaluate(`
@@ -44,9 +61,12 @@ export async function openSettings(page: Page): Promise<void> {
 }
 
 async function chooseInSelector(page: Page, name: string | RegExp): Promise<void> {
+  const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
-    await page.locator('.project-selector__name').press('Enter', WAIT);
-    await page.getByRole('menuitem', { name }).press('Enter', { timeout: 2000 });
+    // Another press would close what has opened late.
+    if (!(await item.isVisible()))
+      await page.locator('.project-selector__name').press('Enter', WAIT);
+    await item.press('Enter', { timeout: 2000 });
   });
 }
 

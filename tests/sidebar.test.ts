@@ -2,6 +2,8 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
 import { seriousFindings } from './serious-findings';
+import { takeBack } from './sidebar-steps';
+import { tryAgain } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
@@ -64,8 +66,7 @@ it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not a
   await press('Enter');
   await eventually(async () => expect(await rows('Recents')).toContain('Prices'));
 
-  await chooseFor('Taxes', 'Archive chat');
-  await page.getByRole('button', { name: 'Undo' }).press('Enter');
+  await takeBack(page, () => chooseFor('Taxes', 'Archive chat'));
   await chooseFor('Prices', 'Archive chat');
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes']));
   await isFocusAt('Recents', 'Taxes');
@@ -112,10 +113,6 @@ it('says that the projects cannot be read, never that there are none', async () 
   await page.getByRole('main').getByText('Chats are unavailable right now.').waitFor();
   expect(await page.getByText('Create new Project').count()).toBe(0);
   await window.call('DELETE', '/test/faults');
-  // The page may have tried again by itself, and taken the button away.
-  await sidebar
-    .getByRole('button', { name: 'Retry' })
-    .click({ timeout: 5000 })
-    .catch(() => {});
+  await tryAgain(sidebar.getByRole('button', { name: 'Retry' }));
   await eventually(async () => expect(await rows('Recents')).toHaveLength(3));
 });

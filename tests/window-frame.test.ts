@@ -4,6 +4,7 @@ import type { Fault } from '../local/cloud/faults';
 import { eventually } from './eventually';
 import { seriousFindings } from './serious-findings';
 import { openProjectTab } from './sidebar-steps';
+import { tryAgain } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
@@ -29,7 +30,8 @@ async function isListening(chat: string): Promise<void> {
   await eventually(async () => {
     name += 1;
     await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${name}` });
-    await page.getByText(`Name ${name}`, { exact: true }).waitFor({ timeout: 1000 });
+    // A busy page is given more time each time.
+    await page.getByText(`Name ${name}`, { exact: true }).waitFor({ timeout: 1000 * name });
   });
 }
 
@@ -189,12 +191,7 @@ it('keeps its tabs when the service fails at the start', async () => {
   await unavailable.getByText('Chats are unavailable right now.').waitFor();
   expect(await names()).toEqual([]);
   await window.call('DELETE', '/test/faults');
-  // The page may have tried again by itself, and taken the button away.
-  await page
-    .getByRole('main')
-    .getByRole('button', { name: 'Retry' })
-    .click({ timeout: 5000 })
-    .catch(() => {});
+  await tryAgain(page.getByRole('main').getByRole('button', { name: 'Retry' }));
   await page.getByRole('button', { name: 'Website' }).waitFor();
   await page.reload();
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
