@@ -14,10 +14,7 @@ const fieldOf = (page: Page) => page.getByRole('textbox', { name: 'Message' });
 const handed = (page: Page) => page.evaluate<string[]>('handed');
 
 async function openState(name: string): Promise<Page> {
-  const page = await site.open({ reducedMotion: 'reduce' });
-  // A document of its own: the hash alone would change nothing.
-  await page.goto('about:blank');
-  await page.goto(`${site.address}#${name}`);
+  const page = await site.open({ reducedMotion: 'reduce' }, name);
   await page.locator('.prompt-markdown-editor').waitFor();
   return page;
 }
@@ -109,7 +106,7 @@ it('leaves Enter to an input method that is at a word', async () => {
 });
 
 it('keeps what is typed before the editor is there', async () => {
-  const page = await site.open();
+  const page = await site.open({}, 'Empty');
   await page.goto('about:blank');
   let load = () => {};
   const asked = new Promise<void>((resolve) => {

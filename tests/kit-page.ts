@@ -15,8 +15,11 @@ const renderer = join(import.meta.dirname, '../app/renderer');
 export type KitPage = {
   address: string;
   browser: Browser;
-  /** A fresh page with all of its chapters drawn, so that nothing moves while it scrolls. */
-  open: (options?: BrowserContextOptions) => Promise<Page>;
+  /**
+   * A fresh page with all of its chapters drawn, so that nothing moves while it scrolls. Of a page
+   * that has parts, one alone is there much sooner.
+   */
+  open: (options?: BrowserContextOptions, part?: string) => Promise<Page>;
   close: () => Promise<void>;
 };
 
@@ -54,14 +57,14 @@ async function servePage(folder: string, title: string): Promise<KitPage> {
   return {
     address,
     browser,
-    async open(options) {
+    async open(options, part = '') {
       const context = await browser.newContext({
         viewport: { width: 1200, height: 800 },
         ...options,
       });
       context.setDefaultTimeout(PATIENCE_MS);
       const page = await context.newPage();
-      await page.goto(address);
+      await page.goto(`${address}#${part}`);
       await page.getByRole('heading', { name: title, exact: true }).waitFor();
       await page.addStyleTag({ content: 'article { content-visibility: visible !important }' });
       return page;

@@ -11,9 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 beforeEach(async () => {
-  page = await site.open({ reducedMotion: 'reduce' });
-  await page.goto('about:blank');
-  await page.goto(`${site.address}#Quotes`);
+  page = await site.open({ reducedMotion: 'reduce' }, 'Quotes');
   await page.getByText('The queue needs a store').waitFor();
 });
 afterEach(() => page.context().close());
@@ -60,6 +58,7 @@ it('quotes a passage and comments on it, all by keyboard', async () => {
 });
 
 it('shows files that all can use, in both themes', async () => {
+  // A document of its own: the hash alone would change nothing.
   await page.goto('about:blank');
   await page.goto(`${site.address}#Attachments`);
   await page.getByRole('button', { name: 'Preview grey-button.png' }).waitFor();

@@ -11,10 +11,7 @@ beforeAll(async () => {
 afterAll(() => site.close());
 
 async function openAnswer(name: string): Promise<Page> {
-  const page = await site.open({ reducedMotion: 'reduce' });
-  // A document of its own: the hash alone would change nothing.
-  await page.goto('about:blank');
-  await page.goto(`${site.address}#${name}`);
+  const page = await site.open({ reducedMotion: 'reduce' }, name);
   await page.getByRole('region', { name }).waitFor();
   return page;
 }
