@@ -2,7 +2,6 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { findCheckout } from '../host-actions/checkout';
-import { checkedOutBranch } from '../workspace/git-context';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
@@ -35,12 +34,11 @@ export async function updateProjectFolder(
       const remote = await findMergeRemote(repoRoot);
       wayOn = `Run git pull ${remote.name} ${branch} there.`;
       const merge = `run git merge ${remote.name}/${branch}`;
-      const current = await checkedOutBranch(repoRoot);
+      const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== branch) {
         const reason = current ? `it is on the branch ${current}.` : 'it is on no branch.';
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
       }
-      const { commit: before } = await readHead(repoRoot);
       let replaced = '';
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;

@@ -1,4 +1,5 @@
 import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
+import { parseGitSettings, settingOf } from '../../../../../base/node/git';
 import { managedGit, type PinnedRemote, resolveManagedGitRemote } from '../custody/pinned-remote';
 import { branchNameOf } from '../workspace/git-context';
 
@@ -11,14 +12,17 @@ export interface ManagedCheckout {
   remote: PinnedRemote;
 }
 
+const FACTS = '^vostrel\\.(managed|repository)$';
+
 /** Null for a checkout that is kept elsewhere, or nowhere. */
 export async function readManagedCheckout(
   root: string,
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {
-  const read = (...args: string[]) => managedGit(root, ['config', ...args]).catch(() => '');
-  if ((await read('--bool', '--get', 'vostrel.managed')) !== 'true') return null;
-  const repository = await read('--get', 'vostrel.repository');
+  const read = ['config', '--null', '--get-regexp', FACTS];
+  const settings = parseGitSettings(await managedGit(root, read).catch(() => ''));
+  if (settingOf(settings, 'vostrel.managed') !== 'true') return null;
+  const repository = settingOf(settings, 'vostrel.repository') ?? '';
   if (!isManagedRepository(repository)) {
     throw new Error('The managed repository identity is invalid.');
   }
