@@ -53,11 +53,13 @@ export function useChatOverlayOffsets(
     let stopObserving = () => {};
 
     const publish = () => {
+      // All is measured before the styles change: else the browser lays out the whole page once more.
       const { clearance, offset } = overlayOffsets(heightOf(element), overlays.map(heightOf));
+      const cornerHeight = heightInCorner(element);
       block.style.setProperty('--chat-scroll-clearance', `${clearance}px`);
       block.style.setProperty('--chat-controls-offset', `${offset}px`);
       row?.style.setProperty('--browser-dock-inset', `${offset + DOCK_MARGIN}px`);
-      document.documentElement.style.setProperty('--corner-height', `${heightInCorner(element)}px`);
+      document.documentElement.style.setProperty('--corner-height', `${cornerHeight}px`);
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];

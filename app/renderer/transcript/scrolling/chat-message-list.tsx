@@ -144,6 +144,9 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     estimateSize: () => ESTIMATED_HEIGHT,
     measureElement: heights.measure,
     initialOffset: opening.top,
+    // A guess: with it the first rows are drawn piece by piece with the page, and without it all at once
+    // as soon as the scroller is measured.
+    initialRect: { width: window.innerWidth, height: window.innerHeight },
     initialMeasurementsCache: opening.rows,
     overscan: 1,
     rangeExtractor: (range) => drawnRows(range, focusedRow(list.current)),

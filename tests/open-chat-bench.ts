@@ -1,0 +1,102 @@
+/**
+ * Part of `npm run bench:chat`. Prints open-chat-longest-block: for how long the window's main thread was busy
+ * at a stretch while a chat of 200 turns was opened, with 4,800 changed files listed beside it. The second
+ * figure leaves out the time in which the machine was busy with other programs.
+ */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { it, onTestFinished } from 'vitest';
+import {
+  makeRepository,
+  setGitIdentity,
+} from '../app/features/project-source/main/project-fixture';
+import { runGit } from '../base/node/git';
+import { linkRuntime } from '../local/cloud/test-clients';
+import { WAIT } from './eventually';
+import { makeFiles } from './large-project';
+import { longestTask, medianOf, print } from './main-thread.mjs';
+import { WorkingApplication } from './working-application';
+
+const TURNS = 200;
+const FOLDERS = 40;
+const FILES_OF_FOLDER = 120;
+const ROUNDS = 9;
+const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
+const ANSWER = `${PARAGRAPH}
+
+| Where the draft is | Written |
+|---|---|
+| Open in the editor | every 2 s |
+
+\`\`\`ts
+export const store = new DraftStore();
+\`\`\`
+
+${PARAGRAPH}`;
+
+async function changeManyFiles(project: string): Promise<void> {
+  await makeRepository(project);
+  await setGitIdentity(project);
+  const folders = Array.from({ length: FOLDERS }, (_, number) => join(project, `area-${number}`));
+  for (const folder of folders) await makeFiles(folder, FILES_OF_FOLDER);
+  await runGit(['add', '.'], project, { timeoutMs: 60_000 });
+  await runGit(['commit', '-qm', 'All'], project, { timeoutMs: 60_000 });
+  for (const folder of folders) {
+    const names = Array.from({ length: FILES_OF_FOLDER }, (_, number) => `${number}.ts`);
+    await Promise.all(names.map((name) => writeFile(join(folder, name), 'changed')));
+  }
+}
+
+/** Answers in the place of the application's own agent runtime, which is away meanwhile. */
+async function makeChats(working: WorkingApplication, originRuntimeId: string) {
+  const { ask, cloud } = working;
+  const { access_token } = await ask('POST', '/auth/dev-login', { profile: 'host' });
+  const runtime = await linkRuntime(cloud.address, String(access_token), originRuntimeId);
+  const makeChat = async (turns: number) => {
+    const chat = await working.newChat();
+    for (let turn = 0; turn < turns; turn++) {
+      const command = { command_id: `${chat}-${turn}`, kind: 'send', content: `Prompt ${turn}` };
+      await ask('POST', `/agents/conversation-actors/${chat}/commands`, { command });
+      runtime.report(chat, command.command_id, 1, 'completed', ANSWER);
+      await runtime.next('turn.stored');
+    }
+    return chat;
+  };
+  const chats = { long: await makeChat(TURNS), short: await makeChat(1) };
+  runtime.close();
+  return chats;
+}
+
+it('opens a long chat beside many changed files', async () => {
+  const working = await WorkingApplication.start(changeManyFiles);
+  onTestFinished(() => working.stop());
+  const identity = await working.call<{ origin_runtime_id: string }>('getDeviceIdentity');
+  await working.application.stop();
+  const { long, short } = await makeChats(working, identity.origin_runtime_id);
+  await working.restart();
+  const { page } = working;
+
+  async function open(chat: string): Promise<void> {
+    await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
+    await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
+    const scroller = `.chat-thread-scroll[data-conversation-id="${chat}"][data-viewport-ready="true"]`;
+    await page.locator(`${scroller} .chat-message-row--user`).first().waitFor(WAIT);
+    // What the window does afterwards belongs to it.
+    await delay(2000);
+  }
+
+  for (const chat of [long, short]) {
+    await open(chat);
+    await page.getByRole('button', { name: 'Open side panel' }).click(WAIT);
+    const panel = page.locator('.right-rail__slot');
+    await panel.getByRole('button', { name: /^Changes/ }).click(WAIT);
+    await panel.locator('.changed-file').first().waitFor(WAIT);
+  }
+  const rounds = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    rounds.push(await longestTask(page, () => open(long)));
+    await open(short);
+  }
+  print('open-chat-longest-block', medianOf(rounds));
+});
