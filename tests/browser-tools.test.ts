@@ -234,6 +234,11 @@ it('shows a page as a telephone would, and presses where it is drawn', async () 
   await open('/form');
   await call('browser_set_viewport', { width: 600, height: 1600 });
   await eventually(async () => expect(await pictureWidth()).toBe(600));
+  // On a busy machine a second picture is begun before the first one has come.
+  await run(`
+    const { activeTabId } = await call('browser_tab_list');
+    const guest = await guestOf(activeTabId);
+    await Promise.all([guest.capture(), guest.capture()]);`);
   await call('browser_fill', { ...field('name'), value: 'small' });
   // The browser may still be drawing the page in its new size.
   await eventually(async () => {

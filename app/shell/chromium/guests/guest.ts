@@ -23,7 +23,7 @@ import {
   type SelectBox,
   type ValueBox,
 } from '../../guest-frames';
-import type { ShellImages } from '../../images';
+import type { ShellImage, ShellImages } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, documentAddress } from '../contents';
 import type { ProtocolSession } from '../protocol-session';
@@ -238,6 +238,18 @@ export class ChromiumGuest
 
   insertText(text: string): Promise<void> {
     return this.input.send('Input.insertText', { text });
+  }
+
+  /**
+   * The browser enlarges an emulated page for its picture. Where two overlap, the second one would
+   * leave it so: presses then miss what they are meant for.
+   */
+  override async capture(): Promise<ShellImage> {
+    try {
+      return await super.capture();
+    } finally {
+      if (this.emulation) await this.arrange().catch(() => {});
+    }
   }
 
   async emulate(emulation: DeviceEmulation | null): Promise<void> {
