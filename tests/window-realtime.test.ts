@@ -6,7 +6,8 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
 let conversationId: string;
-let socket: WebSocketRoute;
+/** The page has one of its own, which may come before the transport's or after it. */
+let sockets: WebSocketRoute[];
 
 /** What the conversation's transport has told since the last look. */
 const heard = () =>
@@ -47,9 +48,9 @@ beforeEach(async () => {
   const { page, call } = window;
   ({ id: conversationId } = await call<{ id: string }>('POST', '/chat/conversations', {}));
   await invite();
-  // Only the last one is the transport's: the page itself has its own before.
+  sockets = [];
   await page.routeWebSocket(/connection\/websocket/, (route) => {
-    socket = route;
+    sockets.push(route);
     route.connectToServer();
   });
   await window.open();
@@ -103,7 +104,7 @@ describe('a conversation that is followed', () => {
   });
 
   it('comes back after a connection that the service ended for good', async () => {
-    await socket.close({ code: 3500, reason: 'disconnect' });
+    for (const socket of sockets) await socket.close({ code: 3500, reason: 'disconnect' });
     await expectToHear(['disconnect', undefined]);
     await follow();
     await expectToHear(['connect', undefined], signal('stream_recovered'));
