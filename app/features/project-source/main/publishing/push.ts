@@ -66,13 +66,16 @@ export async function freezeCheckout(
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
 ): Promise<{ listing: string; frozen: FrozenGitTransport }> {
   const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const ownPaths = ['objects', 'hooks', 'index'].flatMap((name) => ['--git-path', name]);
-  const [listing, refs, paths] = await Promise.all([
+  const pathOf = (name: string) =>
+    git(['rev-parse', '--path-format=absolute', '--git-path', name], { env });
+  const [listing, objects, hooks, index, refs, topLevel] = await Promise.all([
     git(['config', '--list', '--null'], whole),
+    pathOf('objects'),
+    pathOf('hooks'),
+    pathOf('index'),
     git(['for-each-ref', '--format=%(refname) %(objectname)'], whole),
-    git(['rev-parse', '--path-format=absolute', '--show-toplevel', ...ownPaths], { env }),
+    git(['rev-parse', '--show-toplevel'], { env }),
   ]);
-  const [topLevel = '', objects = '', hooks = '', index = ''] = paths.split('\n');
   const source = { objects, hooks, index, refs, topLevel, localBranch, sha };
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
