@@ -5,6 +5,7 @@ import {
   writeStored,
 } from '../services/navigation/window-storage';
 import { diagnostics } from '../services/platform/main-process';
+import { consentDecisions } from '../services/session/consent-decisions';
 
 /** What the user chose on the login page, kept while the sign-in goes on in the browser. */
 export interface DiagnosticsChoice {
@@ -58,5 +59,7 @@ export async function applyPendingDiagnosticsOptIn(): Promise<void> {
   const choice = takePendingDiagnosticsOptIn();
   if (!choice?.share) return;
   const { state } = await consent.getConsent();
-  if (shouldGrantDiagnosticsConsent(state, choice.explicit)) await consent.setConsent(true);
+  if (!shouldGrantDiagnosticsConsent(state, choice.explicit)) return;
+  await consent.setConsent(true);
+  consentDecisions.publish((made) => made + 1);
 }

@@ -6,6 +6,10 @@ import {
   type DiagnosticsConsentStatus,
   diagnosticsChannels,
 } from '../../../shared/channels/diagnostics';
+import {
+  applyPendingDiagnosticsOptIn,
+  recordPendingDiagnosticsOptIn,
+} from '../../sign-in/pending-diagnostics-opt-in';
 import type { SettingsSectionProps } from '../settings-section';
 import { DiagnosticsSettings } from './diagnostics-settings';
 import { sharingTexts } from './sharing-texts';
@@ -84,4 +88,19 @@ it('no longer says that logs are shared once they are not, though the service ha
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   await waitFor(() => expect(screen.queryByRole('status')).toBeNull());
   expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it('says that logs are shared also when what was agreed to at the sign-in comes into force late', async () => {
+  const fake = createFakeBridge();
+  vi.stubGlobal('DesktopBridge', fake.bridge);
+  fake.answer(diagnosticsChannels.getConsent, () => consentStatus({ state: 'unset' }));
+  fake.answer(diagnosticsChannels.setConsent, () => {
+    fake.answer(diagnosticsChannels.getConsent, () => consentStatus());
+    return consentStatus();
+  });
+  render(<DiagnosticsSettings {...({ active: true } as SettingsSectionProps)} />);
+  await screen.findByText(OFF);
+  recordPendingDiagnosticsOptIn(true, false);
+  await applyPendingDiagnosticsOptIn();
+  await screen.findByRole('button', { name: 'Disable diagnostics' });
 });

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { DiagnosticsConsentStatus } from '../../../shared/channels/diagnostics';
 import { diagnostics } from '../../services/platform/main-process';
+import { consentDecisions } from '../../services/session/consent-decisions';
 
 type Door = NonNullable<ReturnType<typeof diagnostics>>;
 
@@ -30,9 +31,12 @@ export function useDiagnosticsConsent(active: boolean) {
     [],
   );
 
+  // What was agreed to at the sign-in may come into force while the section is shown.
+  const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each decision is a new answer
   useEffect(() => {
     if (active) void ask(read, 'Diagnostics consent is currently unavailable.');
-  }, [active, ask]);
+  }, [active, ask, decisions]);
 
   // The cloud service is away: what is missing comes by itself once it is there again.
   const isUnread = status === null && error !== null;
