@@ -1,7 +1,7 @@
-import { type Editor, type EditorOptions, getSchema } from '@tiptap/core';
+import { Editor, type EditorOptions, getSchema } from '@tiptap/core';
 import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
-import { EditorContent, useEditor } from '@tiptap/react';
+import { EditorContent } from '@tiptap/react';
 import { useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
@@ -115,6 +115,30 @@ function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' 
   } satisfies EditorOptions['editorProps'];
 }
 
+/** By then a page that was begun has been shown, or was given up. */
+const LONGEST_DRAWING_MS = 60_000;
+
+/** The library's own hook ends an editor that a busy window does not show at once. */
+function useOwnEditor(options: Partial<EditorOptions>): Editor {
+  const [editor] = useState(() => {
+    const created = new Editor(options);
+    setTimeout(() => {
+      if (!created.isDestroyed && !created.view.dom.isConnected) created.destroy();
+    }, LONGEST_DRAWING_MS);
+    return created;
+  });
+  const isShown = useRef(false);
+  useLayoutEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+      // In development each component leaves once, and comes back at once.
+      setTimeout(() => isShown.current || editor.destroy());
+    };
+  }, [editor]);
+  return editor;
+}
+
 export function RichPromptEditor({
   ref,
   defaultText,
@@ -137,8 +161,7 @@ export function RichPromptEditor({
       text.edited(() => markdown.write(editor.getJSON()));
     },
   }));
-  // Named, so that it is not compared with its options each time that this is drawn.
-  const editor = useEditor(options, [options]);
+  const editor = useOwnEditor(options);
 
   const shown = [placeholder, disabled, canSubmit, sendBlocked].join();
   const lastShown = useRef(shown);

@@ -1,0 +1,47 @@
+import { createRef } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { PromptField } from './prompt-field';
+import { RichPromptEditor } from './rich-prompt-editor';
+
+/** Time goes by before the window has drawn all of it. */
+function LongWork() {
+  vi.advanceTimersByTime(1000);
+  return null;
+}
+
+it('stays in a window that is busy while it comes', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const failed = vi.fn();
+  const page = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(page, { onUncaughtError: failed });
+  onTestFinished(() => {
+    root.unmount();
+    vi.useRealTimers();
+  });
+  const field = createRef<PromptField>();
+  const ignore = () => {};
+  const content = (
+    <>
+      <RichPromptEditor
+        ref={field}
+        defaultText="Begun"
+        autoFocus={false}
+        disabled={false}
+        canSubmit
+        sendBlocked={false}
+        placeholder=""
+        onChange={ignore}
+        onBlankChange={ignore}
+        onKeyDown={ignore}
+        onPaste={ignore}
+      />
+      <LongWork />
+    </>
+  );
+  flushSync(() => root.render(content));
+  vi.advanceTimersByTime(1000);
+  expect(failed).not.toHaveBeenCalled();
+  expect(page.textContent).toBe('Begun');
+});
