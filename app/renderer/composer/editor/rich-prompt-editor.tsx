@@ -2,7 +2,7 @@ import { Editor, type EditorOptions, getSchema } from '@tiptap/core';
 import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { EditorContent } from '@tiptap/react';
-import { useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
 import { beforeLeaving } from '../../services/before-leaving';
@@ -120,22 +120,23 @@ const LONGEST_DRAWING_MS = 60_000;
 
 /** The library's own hook ends an editor that a busy window does not show at once. */
 function useOwnEditor(options: Partial<EditorOptions>): Editor {
-  const [editor] = useState(() => {
-    const created = new Editor(options);
-    setTimeout(() => {
-      if (!created.isDestroyed && !created.view.dom.isConnected) created.destroy();
-    }, LONGEST_DRAWING_MS);
-    return created;
-  });
   const isShown = useRef(false);
-  useLayoutEffect(() => {
+  const [{ editor, endUnlessShown }] = useState(() => {
+    const created = new Editor(options);
+    const end = () => {
+      if (!isShown.current && !created.isDestroyed) created.destroy();
+    };
+    setTimeout(end, LONGEST_DRAWING_MS);
+    return { editor: created, endUnlessShown: end };
+  });
+  useEffect(() => {
     isShown.current = true;
     return () => {
       isShown.current = false;
       // In development each component leaves once, and comes back at once.
-      setTimeout(() => isShown.current || editor.destroy());
+      setTimeout(endUnlessShown);
     };
-  }, [editor]);
+  }, [endUnlessShown]);
   return editor;
 }
 
