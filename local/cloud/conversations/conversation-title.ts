@@ -1,6 +1,8 @@
 import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
 
 const LONGEST = 60;
+/** More of a line is not read: looking for pairs of marks in a very long one takes seconds. */
+const LONGEST_READ = 1000;
 
 /** Code, and emphasised words. Any other star means itself, as in `SELECT * FROM` and `*.ts`. */
 const MARKED =
@@ -14,7 +16,7 @@ export function titleFromPrompt(prompt: string): string | null {
   const line = prompt
     .split('\n')
     .map((text) =>
-      markdownAsTyped(withoutMarks(text))
+      markdownAsTyped(withoutMarks(text.slice(0, LONGEST_READ)))
         .replace(/^(?:[#>\s-]|\*+(?=\s|$))+|`+/g, '')
         .trim(),
     )
