@@ -73,7 +73,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const actions = useRowActions(session, page, composing.focusComposer);
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
-  useChatOverlayOffsets(controls, block);
+  const offsets = useChatOverlayOffsets(controls, block);
 
   const { findViewport } = viewport;
   useEffect(() => {
@@ -153,6 +153,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   return (
     <section
       ref={block}
+      style={offsets}
       className={classNames('chat-area', composer.showChatLanding && 'chat-area--landing')}
     >
       {page.headerSlot}

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect } from 'react';
+import { type CSSProperties, type RefObject, useLayoutEffect, useState } from 'react';
 import { observeSize } from '../kit';
 
 /** Between the floating controls and what stands above them, and below. */
@@ -38,11 +38,20 @@ function heightInCorner(controls: HTMLElement): number {
 
 const heightOf = (element: Element) => element.getBoundingClientRect().height;
 
-/** Tells the styles how high the controls under the transcript are. */
+const CORNER_HEIGHT = '--corner-height';
+
+/**
+ * What was told last, and by which controls. Those of the next chat mostly have the same height: it
+ * begins with this, as any change has all that is on its page drawn anew.
+ */
+let latest: { controls: Element | null; style: CSSProperties } = { controls: null, style: {} };
+
+/** Tells the styles how high the controls under the transcript are. Returns those to begin with. */
 export function useChatOverlayOffsets(
   controls: RefObject<HTMLElement | null>,
   conversation: RefObject<HTMLElement | null>,
-): void {
+): CSSProperties {
+  const [style] = useState(latest.style);
   useLayoutEffect(() => {
     const element = controls.current;
     const block = conversation.current;
@@ -56,10 +65,14 @@ export function useChatOverlayOffsets(
       // All is measured before the styles change: else the browser lays out the whole page once more.
       const { clearance, offset } = overlayOffsets(heightOf(element), overlays.map(heightOf));
       const cornerHeight = heightInCorner(element);
-      block.style.setProperty('--chat-scroll-clearance', `${clearance}px`);
-      block.style.setProperty('--chat-controls-offset', `${offset}px`);
+      const told = {
+        '--chat-scroll-clearance': `${clearance}px`,
+        '--chat-controls-offset': `${offset}px`,
+      };
+      for (const [name, value] of Object.entries(told)) block.style.setProperty(name, value);
       row?.style.setProperty('--browser-dock-inset', `${offset + DOCK_MARGIN}px`);
-      document.documentElement.style.setProperty('--corner-height', `${cornerHeight}px`);
+      document.documentElement.style.setProperty(CORNER_HEIGHT, `${cornerHeight}px`);
+      latest = { controls: element, style: told as CSSProperties };
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];
@@ -79,10 +92,11 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      block.style.removeProperty('--chat-scroll-clearance');
-      block.style.removeProperty('--chat-controls-offset');
-      row?.style.removeProperty('--browser-dock-inset');
-      document.documentElement.style.removeProperty('--corner-height');
+      requestAnimationFrame(() => {
+        if (latest.controls === element)
+          document.documentElement.style.removeProperty(CORNER_HEIGHT);
+      });
     };
   }, [controls, conversation]);
+  return style;
 }

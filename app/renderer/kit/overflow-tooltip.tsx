@@ -21,11 +21,13 @@ export function OverflowTooltip({ label, children, className, side }: OverflowTo
     if (element) setTruncated(element.scrollWidth > element.clientWidth + 1);
   }, []);
 
+  // The observer also tells of the first size, once the page is laid out: to ask for it here would
+  // have the page laid out once more.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tooltip puts a new span in place
-  useLayoutEffect(() => {
-    measure();
-    return span.current ? observeSize([span.current], measure) : undefined;
-  }, [measure, children, truncated]);
+  useLayoutEffect(
+    () => (span.current ? observeSize([span.current], measure) : undefined),
+    [measure, children, truncated],
+  );
 
   const text = (
     <span ref={span} className={className}>

@@ -61,6 +61,7 @@ export function RightRailTabStrip({
   scrollControlsPosition = 'split',
 }: RightRailTabStripProps) {
   const viewport = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
   const [canScrollLeft, setCanScrollLeft] = useState(false);
   const [canScrollRight, setCanScrollRight] = useState(false);
   const suppressClick = useRef(false);
@@ -88,8 +89,11 @@ export function RightRailTabStrip({
     element.scrollTo({ left, behavior });
   }, []);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other tabs make another width
-  useLayoutEffect(readScroll, [children, readScroll]);
+  // Other tabs make another width. To ask for it here would have the whole page laid out once more.
+  useLayoutEffect(
+    () => (list.current ? observeSize([list.current], readScroll) : undefined),
+    [readScroll],
+  );
   useLayoutEffect(() => {
     if (!viewport.current) return;
     return observeSize([viewport.current], () => {
@@ -189,6 +193,7 @@ export function RightRailTabStrip({
         }}
       >
         <div
+          ref={list}
           role="tablist"
           aria-label={ariaLabel}
           className="tab-strip__list"
