@@ -10,24 +10,13 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runnerImport } from 'vite';
 import { build } from '../scripts/build.mjs';
+import { ANSWER } from './bench-answer.mjs';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 
 const TURNS = 1000;
 const ROUNDS = 9;
 const CHANGES_PER_SECOND = 200;
 const DESK = 'desk-runtime';
-const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
-const ANSWER = `${PARAGRAPH}
-
-| Where the draft is | Written |
-|---|---|
-| Open in the editor | every 2 s |
-
-\`\`\`ts
-export const store = new DraftStore();
-\`\`\`
-
-${PARAGRAPH}`;
 
 await build(['proto', 'window']);
 const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));

@@ -13,27 +13,17 @@ import {
 } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
 import { linkRuntime } from '../local/cloud/test-clients';
+import { ANSWER } from './bench-answer.mjs';
 import { WAIT } from './eventually';
 import { makeFiles } from './large-project';
 import { longestTask, medianOf, print } from './main-thread.mjs';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 const TURNS = 200;
 const FOLDERS = 40;
 const FILES_OF_FOLDER = 120;
 const ROUNDS = 9;
-const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
-const ANSWER = `${PARAGRAPH}
-
-| Where the draft is | Written |
-|---|---|
-| Open in the editor | every 2 s |
-
-\`\`\`ts
-export const store = new DraftStore();
-\`\`\`
-
-${PARAGRAPH}`;
 
 async function changeManyFiles(project: string): Promise<void> {
   await makeRepository(project);
@@ -78,9 +68,8 @@ it('opens a long chat beside many changed files', async () => {
   const { page } = working;
 
   async function open(chat: string): Promise<void> {
-    await page.evaluate(`history.pushState(null, '', '/chat/${chat}')`);
-    await page.evaluate(`dispatchEvent(new PopStateEvent('popstate'))`);
-    const scroller = `.chat-thread-scroll[data-conversation-id="${chat}"][data-viewport-ready="true"]`;
+    await showChat(page, chat);
+    const scroller = '.chat-thread-scroll[data-viewport-ready="true"]';
     await page.locator(`${scroller} .chat-message-row--user`).first().waitFor(WAIT);
     // What the window does afterwards belongs to it.
     await delay(2000);

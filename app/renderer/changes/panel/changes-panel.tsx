@@ -51,10 +51,9 @@ function ChangeDetail({ title, onBack, children }: DetailProps) {
 
 function OpenChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, isPanelActive, onHeaderActionsChange } = props;
-  const { latestUserText } = props;
   // Until it is loaded, the record is that of the chat before.
   const conversation = props.conversation?.id === conversationId ? props.conversation : null;
-  const git = useGitActions({ conversation: props.conversation, projectPath, latestUserText });
+  const git = useGitActions(props);
   const { actionView, activeAction, runGitAction } = git;
   const checkouts = useCheckouts({ ...props, conversation }, actionView);
   const states = checkouts.map(({ state }) => state);

@@ -4,28 +4,22 @@ export type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
 
 export const ESTIMATED_HEIGHT = 160;
 
-/** The nearest row in this direction that was on the page before, past those that come with it. */
-function neighbour(
+/** Whether a row on this side was on the page before, past those that come with it. */
+function hasKnownRow(
   row: HTMLElement,
-  direction: 'previousElementSibling' | 'nextElementSibling',
-  isKnown: (row: HTMLElement) => boolean,
-): HTMLElement | null {
-  const step = direction === 'nextElementSibling' ? 1 : -1;
-  let at = row;
-  for (;;) {
-    const next = at[direction];
-    // Far from the others stands one that is kept for the focus.
-    if (!(next instanceof HTMLElement)) return null;
-    if (Number(next.dataset.index) !== Number(at.dataset.index) + step) return null;
-    if (isKnown(next)) return next;
-    at = next;
-  }
+  side: 'previousElementSibling' | 'nextElementSibling',
+  known: WeakSet<HTMLElement>,
+): boolean {
+  const next = row[side];
+  if (!(next instanceof HTMLElement)) return false;
+  // Far from the others stands one that is kept for the focus.
+  const isBeside = Math.abs(Number(next.dataset.index) - Number(row.dataset.index)) === 1;
+  return isBeside && (known.has(next) || hasKnownRow(next, side, known));
 }
 
 /** Measures rows, and tells whether the transcript has to move with a height that has changed. */
 export function createRowHeights() {
   const measured = new WeakSet<HTMLElement>();
-  const isKnown = (row: HTMLElement) => measured.has(row);
   let isFirstMeasure = false;
   /** It has come onto the page above those that were there. */
   let isAbove = false;
@@ -42,9 +36,9 @@ export function createRowHeights() {
       isFirstMeasure = !measured.has(row);
       isAbove =
         isFirstMeasure &&
-        neighbour(row, 'nextElementSibling', isKnown) !== null &&
-        neighbour(row, 'previousElementSibling', isKnown) === null;
-      // Rows that come together are measured together, before this.
+        hasKnownRow(row, 'nextElementSibling', measured) &&
+        !hasKnownRow(row, 'previousElementSibling', measured);
+      // Only then: those that come with it are measured in the same task.
       if (entry && isFirstMeasure) queueMicrotask(() => measured.add(row));
       return measureElement(row, entry, virtualizer);
     },
