@@ -130,7 +130,7 @@ async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
     expect(existsSync(path)).toBe(true);
     return path;
   });
-  process.kill(Number(await working.runtimeProcess()), 'SIGKILL');
+  process.kill(await working.runtimeProcess(), 'SIGKILL');
   await eventually(async () => expect(existsSync(socket)).toBe(false));
   await working.isReady();
 }

@@ -22,7 +22,7 @@ const allowOnce = () => working.allowOnce();
 const readWork = async (name: string) =>
   readFile(join(await working.folderOf(conversationId), name), 'utf8');
 
-const runtimeProcess = () => working.runtimeProcess();
+const runtimeProcess = (killed?: number) => working.runtimeProcess(killed);
 
 it('a prompt reaches the agent, which asks, works, and stops when it is told to', async () => {
   expect(await submit('write notes.txt: Good day')).toMatchObject({ success: true });
@@ -41,9 +41,8 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   const open = await working.question();
   expect(open.conversationId).toBe(conversationId);
   const runtime = await runtimeProcess();
-  expect(runtime).toBeDefined();
   await working.application.stop();
-  expect(isAlive(Number(runtime))).toBe(false);
+  expect(isAlive(runtime)).toBe(false);
   // Whoever reads the log learns nothing that opens a door.
   expect(working.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
   expect(working.application.output).not.toContain('Good day');
@@ -51,18 +50,15 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
 
 it('a killed runtime is back by itself, and a prompt runs once whatever happens', async () => {
   const first = await runtimeProcess();
-  process.kill(Number(first), 'SIGKILL');
-  await vi.waitFor(async () => {
-    expect(await runtimeProcess()).not.toBe(first);
-    expect(await working.call('getStatus')).toMatchObject({ runtimeConnected: true });
-  }, WAIT);
+  process.kill(first, 'SIGKILL');
+  const running = await runtimeProcess(first);
+  await working.isReady();
 
   const prompt = 'run echo once >> count.txt';
-  const running = await runtimeProcess();
   const sent = submit(prompt);
   // With this answer the prompt is on its way, and the agent has not begun.
   await working.call('getStatus');
-  process.kill(Number(running), 'SIGKILL');
+  process.kill(running, 'SIGKILL');
   let answer = await sent;
   await vi.waitFor(async () => {
     // The outcome of the first try may be unknown: the same ids never make a second prompt.
@@ -79,7 +75,7 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
 
   await submit('run echo twice >> count.txt');
   await working.question();
-  process.kill(Number(await runtimeProcess()), 'SIGKILL');
+  process.kill(await runtimeProcess(), 'SIGKILL');
   await vi.waitFor(async () => {
     expect(await working.call('getPermissionSnapshot')).toMatchObject({ prompts: [] });
   }, WAIT);

@@ -61,7 +61,7 @@ it('a server and another agent work beside the chat, until the agent has its ans
   await sendPrompt(page, 'start sleep 5432');
   await panel.getByRole('button', { name: 'Back to background agents' }).click();
   await open('sleep 5432, Running').waitFor(WAIT);
-  process.kill(Number(await working.runtimeProcess()), 'SIGKILL');
+  process.kill(await working.runtimeProcess(), 'SIGKILL');
   await open('sleep 5432, Stopped').waitFor(WAIT);
   await eventually(async () => expect(await processesWith('sleep\x005432')).toEqual([]));
 });

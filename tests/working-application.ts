@@ -8,7 +8,7 @@ import {
 } from '../app/features/project-source/main/project-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { processesWith } from './is-alive';
 import { openNewChat } from './sidebar-steps';
 import {
@@ -154,13 +154,16 @@ export class WorkingApplication {
     expect(answer).toEqual({ success: true });
   }
 
-  /** The agent runtime of this application alone. */
-  async runtimeProcess(): Promise<number | undefined> {
-    const { userDataFolder } = this.application;
-    const own = await processesWith(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
-    const runtimes = await processesWith('agent-runtime.js\0--socket-path');
-    return own.find((id) => runtimes.includes(id));
-  }
+  /** The agent runtime of this application alone: between two of them there is none. */
+  runtimeProcess = (killed?: number): Promise<number> =>
+    eventually(async () => {
+      const { userDataFolder } = this.application;
+      const own = await processesWith(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
+      const runtimes = await processesWith('agent-runtime.js\0--socket-path');
+      const running = own.find((id) => id !== killed && runtimes.includes(id));
+      if (running === undefined) throw new Error('No agent runtime is running.');
+      return running;
+    });
 
   addCollaborator = () => addCollaborator(this.cloud, this.ask, this.checkout);
 
