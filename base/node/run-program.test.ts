@@ -24,8 +24,9 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ['takes too long', () => shell('sleep 60', { timeoutMs: 50 }), 'timed-out', 'SIGTERM'],
     [
       'ignores its end',
-      () => shell('trap "" TERM; while :; do :; done', { timeoutMs: 200 }),
-      'timed-out',
+      // It prints once it does.
+      () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),
+      'too-much-output',
       'SIGKILL',
     ],
     [
