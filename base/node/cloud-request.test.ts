@@ -1,32 +1,40 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
 import { expect, it, onTestFinished } from 'vitest';
 import { sendToCloud } from './cloud-request';
 
 /** Answers how many requests it has seen, and drops its connections when it is told to. */
 const SERVICE = `
+  const { parentPort, workerData: dropped } = require('node:worker_threads');
   const connections = [];
   let requests = 0;
   const server = require('node:http').createServer((_, response) => response.end(String(++requests)));
   server.on('connection', (connection) => connections.push(connection));
-  server.listen(0, '127.0.0.1', () => console.log(server.address().port));
-  process.stdin.on('data', () => connections.splice(0).map((connection) => connection.resetAndDestroy()));
+  server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port));
+  parentPort.on('message', () => {
+    connections.splice(0).map((connection) => connection.resetAndDestroy());
+    Atomics.store(dropped, 0, 1);
+    Atomics.notify(dropped, 0);
+  });
 `;
 
 it('repeats on a new connection what only reads, and nothing else', async () => {
-  const service = spawn(process.execPath, ['-e', SERVICE], { stdio: ['pipe', 'pipe', 'inherit'] });
-  onTestFinished(() => void service.kill());
-  const [port] = await once(service.stdout, 'data');
-  const address = `http://127.0.0.1:${String(port).trim()}`;
+  const dropped = new Int32Array(new SharedArrayBuffer(4));
+  const service = new Worker(SERVICE, { eval: true, workerData: dropped });
+  onTestFinished(() => void service.terminate());
+  const [port] = await once(service, 'message');
+  const address = `http://127.0.0.1:${port}`;
   const ask = async (method: 'GET' | 'POST') =>
     (await sendToCloud(address, '/', { method, timeoutMs: 10_000 })).text();
-  /** The connections end while this process stands still, as it does while the computer sleeps. */
+  /** The connections end while this thread stands still, as it does while the computer sleeps. */
   const sleep = async () => {
-    service.stdin.write('drop');
+    // From here on it hears of no connection before its next request.
     await nextTurn();
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+    Atomics.store(dropped, 0, 0);
+    service.postMessage('drop');
+    Atomics.wait(dropped, 0, 0);
   };
   expect(await ask('GET')).toBe('1');
   await sleep();
