@@ -74,12 +74,13 @@ it('leaves key, label and status together when the process is killed', async () 
   for (let round = 0; round < 8; round++) {
     const first = 1 + round * 1000;
     const child = spawn(process.execPath, [program, home, String(first), '1000']);
+    const ended = once(child, 'exit');
     const lines = createInterface({ input: child.stdout });
     const [line] = await once(lines, 'line');
     expect(line).toBe(`saved ${first}`);
     await delay(round);
     child.kill('SIGKILL');
-    await once(child, 'exit');
+    await ended;
     expect(await savedNumber()).toBeGreaterThanOrEqual(first);
   }
 }, 120_000);
