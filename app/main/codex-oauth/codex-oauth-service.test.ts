@@ -120,12 +120,15 @@ describe('connecting ChatGPT', () => {
     await expect(waiting).rejects.toThrow('Codex OAuth callback listener closed');
 
     opener.openedUrls.length = 0;
+    const ask = fetch;
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      const answer = await ask(...request);
+      if (String(request[0]).endsWith('/oauth/token')) await service.disconnect('ann');
+      return answer;
+    });
     const storing = service.connect('ann');
     storing.catch(() => {});
-    const agreed = accounts.agreeAt(await openedPage());
-    await vi.waitFor(() => expect(accounts.at('/oauth/token')).toHaveLength(1), { interval: 1 });
-    await service.disconnect('ann');
-    await agreed;
+    await accounts.agreeAt(await openedPage());
     await expect(storing).rejects.toThrow('cancelled');
     expect(await service.status('ann')).toMatchObject({ connected: false });
     expect(await storedFiles()).toHaveLength(1);
