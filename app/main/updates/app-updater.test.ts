@@ -4,7 +4,7 @@ import { readdir, readFile, rename } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import type { AppUpdateState } from '../../shared/channels/updates';
 import { createMemoryShell } from '../../shell/memory';
@@ -151,9 +151,16 @@ it('gives a download up that brings nothing more', async () => {
   await offer('1.3.0');
   const path = '/desktop-updates/staging/Vostrel-1.3.0.zip';
   const whole = answers.get(path);
-  answers.set(path, (_request, response) => void response.write('begun'));
-  const { updater } = await start({ stallTimeoutMs: 100 });
-  await updater.downloadUpdate();
+  const begun = new Promise<void>((resolve) => {
+    answers.set(path, (_request, response) => void response.write('begun', () => resolve()));
+  });
+  const { updater } = await start({ stallTimeoutMs: 60_000 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const downloading = updater.downloadUpdate();
+  await begun;
+  vi.advanceTimersByTime(60_000);
+  await downloading;
   expect(updater.getState()).toMatchObject({
     status: 'available',
     message: 'Update download failed. Click to try again.',
