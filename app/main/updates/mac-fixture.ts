@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 
 /** What macOS's programs do, to bundles of plain files whose Info.plist has a line for each value. */
 const TOOLS: Record<string, string> = {
@@ -67,7 +68,7 @@ export class MacFolder {
     versionIn(await readFile(join(this.folder, 'opened'), 'utf8').catch(() => ''));
 
   applications = () => readdir(join(this.folder, 'Applications'));
-  remove = () => rm(this.folder, { recursive: true, force: true });
+  remove = () => removeFolder(this.folder);
 
   private async makeBundle(path: string, facts: BundleFacts): Promise<void> {
     const { version, id = APPLICATION_ID, executable = 'Vostrel', signer = 'us' } = facts;
