@@ -48,16 +48,23 @@ describe.skipIf(!hasBus)('on a message bus of its own', () => {
     const power = createPower();
     const resume = vi.fn();
     power.on('resume', resume);
-    await vi.waitFor(() => {
+    let naps = 0;
+    const nap = () => {
+      naps += 1;
       desktop.prepareForSleep(true);
       desktop.prepareForSleep(false);
+    };
+    // It may not listen yet.
+    await vi.waitFor(() => {
+      nap();
       expect(resume).toHaveBeenCalled();
     });
+    // Heard twice, these alone would be more than all together.
+    const before = naps;
+    while (naps < 2 * before) nap();
+    await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));
     await new Promise((resolve) => setTimeout(resolve, 50));
-    resume.mockClear();
-    desktop.prepareForSleep(true);
-    desktop.prepareForSleep(false);
-    await vi.waitFor(() => expect(resume).toHaveBeenCalledTimes(1));
+    expect(resume.mock.calls.length).toBeLessThanOrEqual(naps);
   });
 
   it('selects a file in the file manager', async () => {
