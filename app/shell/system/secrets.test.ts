@@ -28,6 +28,10 @@ beforeAll(async () => {
         const [folder, action, value] = process.argv.slice(2);
         const secrets = createSecrets();
         await secrets.open(folder);
+        // The start waits only a while for a slow key store, whose key comes later.
+        while (!process.env.IS_LOCKED && !secrets.isAvailable()) {
+          await new Promise((resolve) => setTimeout(resolve, 20));
+        }
         try {
           console.log(action === 'seal'
             ? Buffer.from(secrets.seal(value)).toString('hex')
@@ -68,6 +72,7 @@ async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<s
       HOME: folder,
       XDG_RUNTIME_DIR: join(folder, 'run'),
       XDG_DATA_HOME: join(folder, 'data'),
+      ...(keyring === 'locked' && { IS_LOCKED: 'yes' }),
     },
   });
   return stdout.trim().split('\n');
