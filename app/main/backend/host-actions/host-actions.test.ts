@@ -324,6 +324,7 @@ describe('the road from the message server', () => {
     });
     link.follow(IDENTITY);
     await reaches('connected');
+    lifetimeMs = 3_600_000;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBe(2));
     await reaches('connected');
