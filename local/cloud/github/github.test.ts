@@ -172,6 +172,7 @@ it("opens a project's repository by the name that it has now", async () => {
 it('renews a token only once nobody was told that it holds, and says when GitHub refuses', async () => {
   const setup = { kind: 'setup', github_user_id: 7 };
   github.secondsToLive = 15 * 60;
+  const begin = Date.now();
   await connect();
   const first = await credential(setup);
   if (typeof first === 'string') throw new Error(first);
@@ -181,7 +182,6 @@ it('renews a token only once nobody was told that it holds, and says when GitHub
   expect(await credential(setup)).toMatchObject({ password: first.password });
 
   // Seconds before it would be renewed, somebody begins to work with it.
-  const begin = Date.now();
   for (const [minute, isSame] of [
     [4.9, true],
     [5.1, true],
