@@ -126,6 +126,6 @@ export async function listen({ address }: TestService, caller: TestCaller, chann
   const subscription = client.newSubscription(channel);
   subscription.on('publication', ({ data }) => heard.push(data));
   subscription.subscribe();
-  await subscription.ready(5000);
+  await subscription.ready();
   return { heard, close: () => client.disconnect() };
 }

@@ -39,7 +39,7 @@ async function watch(client: Centrifuge, channel: string) {
   subscription.on('publication', ({ data }) => seen.push(data.n));
   subscription.on('subscribed', (context) => confirmations.push(context));
   subscription.subscribe();
-  await subscription.ready(2_000);
+  await subscription.ready();
   return { subscription, seen, confirmations };
 }
 
