@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -64,7 +65,7 @@ describe('the git context service', () => {
     const cached = await service.get(project, { allowCachedFallback: true });
     expect(cached).toMatchObject({ stale: true, refreshInProgress: true });
     const forced = [1, 2].map(() => service.refresh(project, { forceRefresh: true, onProgress }));
-    await writeFile(join(project, 'new'), 'x');
+    writeFileSync(join(project, 'new'), 'x');
     const results = await Promise.all([running, ...forced]);
     expect(looks()).toBe(3);
     expect(heard.length).toBeGreaterThanOrEqual(2);
