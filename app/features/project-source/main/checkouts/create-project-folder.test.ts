@@ -134,9 +134,8 @@ describe('a project from a starter', () => {
   it('begins with its files, which are committed while the user looks around', async () => {
     expect(await create('nextjs')).toEqual({ success: true, path: folder });
     expect(await readFile(join(folder, 'src/page.txt'), 'utf8')).toBe('Hello');
-    await vi.waitFor(
-      async () => expect(await historyOf(folder)).toBe('Initialize project starter'),
-      30_000,
+    await vi.waitFor(async () =>
+      expect(await historyOf(folder)).toBe('Initialize project starter'),
     );
     expect(await readdir(projects)).toEqual(['shop']);
     expect(await create('nextjs')).toMatchObject({ code: 'EEXIST', path: null });
