@@ -20,7 +20,6 @@ const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 're
 
 const MOST_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
-const CHECK_TIMEOUT_MS = 2000;
 const LIST_TIMEOUT_MS = 30_000;
 
 /** Changes with a commit, a checkout, a merge and the like. */
@@ -41,8 +40,7 @@ function innerRepository(folder: string, relativePath: string): string | null {
 
 /** Those of the paths that git lists, or listed until they went; all of them when it fails to tell. */
 async function findKnown(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
-  const git = (args: string[], stdin?: string) =>
-    runGitCommand(args, folder, { gitPath, timeoutMs: CHECK_TIMEOUT_MS, stdin });
+  const git = (args: string[], stdin?: string) => runGitCommand(args, folder, { gitPath, stdin });
   // One question: between two, a new file could be added, and stand in neither answer.
   const list = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
   const listed = await git(['--literal-pathspecs', ...list, '--', ...paths]);
