@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { connect, credsAuthenticator } from 'nats';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import {
@@ -50,6 +51,9 @@ async function newProject(name: string, count: number) {
   );
   const chats: string[] = [];
   for (let n = 0; n < count; n += 1) {
+    // Lists know the order of two chats by their milliseconds.
+    const last = Date.now();
+    while (Date.now() === last) await nextTurn();
     const chat = await host.json<Chat>('POST', '/chat/conversations', {
       project_id: project.id,
       checkout_binding_id: project.checkout_binding_id,
