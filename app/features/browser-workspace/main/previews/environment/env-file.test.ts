@@ -92,11 +92,11 @@ describe('writeEnvFileSecure', () => {
     writeFileSync(join(root, '.env'), 'A=1');
     const snapshot = await read();
     await expect(write('B=1', null)).rejects.toThrow('Env target appeared before replacement.');
-    writeFileSync(join(root, '.env'), 'A=2');
+    writeFileSync(join(root, '.env'), 'A=20');
     await expect(write('B=1', snapshot)).rejects.toThrow('Env target changed before replacement.');
     linkSync(join(root, '.env'), join(folder, 'second'));
     expect(await codeOf(write('B=1', await read()))).toBe('env_file_changed');
     expect(await codeOf(write('x'.repeat(262_145), await read()))).toBe('env_file_too_large');
-    expect([content(), readdirSync(root)]).toEqual(['A=2', ['.env', 'web']]);
+    expect([content(), readdirSync(root)]).toEqual(['A=20', ['.env', 'web']]);
   });
 });
