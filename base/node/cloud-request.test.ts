@@ -3,6 +3,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { expect, it, onTestFinished } from 'vitest';
+import { PATIENCE_MS } from '../../tests/patience';
 import { sendToCloud } from './cloud-request';
 
 /** Answers how many requests it has seen, and drops its connections when it is told to. */
@@ -27,7 +28,7 @@ it('repeats on a new connection what only reads, and nothing else', async () => 
   const [port] = await once(service, 'message');
   const address = `http://127.0.0.1:${port}`;
   const ask = async (method: 'GET' | 'POST') =>
-    (await sendToCloud(address, '/', { method, timeoutMs: 10_000 })).text();
+    (await sendToCloud(address, '/', { method, timeoutMs: PATIENCE_MS })).text();
   /** The connections end while this thread stands still, as it does while the computer sleeps. */
   const sleep = async () => {
     // From here on it hears of no connection before its next request.

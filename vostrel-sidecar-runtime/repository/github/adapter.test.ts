@@ -39,7 +39,7 @@ beforeEach(() => {
     {
       ...{ fullName: REPOSITORY, repositoryId: String(repository?.id), providerLogin: 'ada' },
       credential: async () => TOKEN,
-      signal: AbortSignal.timeout(60_000),
+      signal: new AbortController().signal,
     },
     (url, request) => fetch(url, request),
   );

@@ -9,6 +9,7 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
+import { PATIENCE_MS } from '../../../../tests/patience';
 import { createMemoryShell } from '../../../shell/memory';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
@@ -252,7 +253,7 @@ describe('the road from the message server', () => {
     const { connection } = await server.running();
     const body = HostActionRequest.encode(requestOf(change)).finish();
     return HostActionResponse.decode(
-      (await connection.request(SUBJECT, body, { timeout: 20_000 })).data,
+      (await connection.request(SUBJECT, body, { timeout: PATIENCE_MS })).data,
     );
   }
   const reaches = (state: string) =>

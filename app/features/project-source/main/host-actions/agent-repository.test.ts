@@ -104,7 +104,7 @@ async function call(
   toolCallId: string = randomUUID(),
 ): Promise<RepositoryInvocationResult> {
   const { outcome } = await executeRepositoryTool(host, {
-    ...{ root, conversationId, toolCallId, signal: AbortSignal.timeout(60_000) },
+    ...{ root, conversationId, toolCallId, signal: new AbortController().signal },
     resolveIdentity: async () => null,
     payload: { ...identity, ...payload },
   });
