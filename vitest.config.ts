@@ -14,9 +14,9 @@ export default defineConfig({
           include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
           setupFiles: ['tests/patient-waits.ts'],
-          // Some start processes, which takes its time on a busy machine.
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          // Some start hundreds of processes, which takes its time on a busy machine.
+          testTimeout: 6 * PATIENCE_MS,
+          hookTimeout: 3 * PATIENCE_MS,
           expect,
         },
       },

@@ -83,7 +83,7 @@ it('leaves key, label and status together when the process is killed', async () 
     await ended;
     expect(await savedNumber()).toBeGreaterThanOrEqual(first);
   }
-}, 120_000);
+});
 
 it('keeps the old key when nothing more can be written', async () => {
   const before = await savedNumber();
@@ -95,4 +95,4 @@ it('keeps the old key when nothing more can be written', async () => {
   await run(process.execPath, [program, home, '7', '1']);
   const path = await createAccountFolders(home).providerCredentialPath('ann');
   expect(await readdir(dirname(path))).toEqual(['providers.json']);
-}, 120_000);
+});

@@ -2,14 +2,11 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { MovingDesktop } from './moves-fixture';
 import { write } from './source/source-fixture';
 import { githubHost } from './source/source-host';
 import { statePath } from './source-state';
-
-// Moves run hundreds of gits, on one desktop: a test that is cut short disturbs the next.
-vi.setConfig({ testTimeout: 400_000 });
 
 let desk: MovingDesktop;
 let chats = 0;

@@ -135,7 +135,7 @@ describe('a download', () => {
     await rm(destination(), { recursive: true });
     await writeFile(marker, '');
     expect(await clone()).toMatchObject({ success: true });
-  }, 120_000);
+  });
 
   it('says what is wrong with the place', async () => {
     expect(await clone({ parentPath: join(parent, 'none') })).toMatchObject({

@@ -135,7 +135,7 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Three');
   expect(await shop.git('status', '--porcelain')).toBe('');
   expect(await shop.git('ls-tree', '--name-only', 'HEAD')).toContain('about.html');
-}, 300_000);
+});
 
 it('a conflict leaves the folder as it is', async () => {
   const shop = await openProject();

@@ -104,4 +104,4 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   await git('push', '-q', 'origin', 'main');
   expect(await publish()).toMatchObject({ success: true });
   expect((await visit(await untilLive())).text).toBe('Two');
-}, 300_000);
+});

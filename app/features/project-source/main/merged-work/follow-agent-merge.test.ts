@@ -17,7 +17,7 @@ beforeAll(async () => {
   project = await openGitHubProject(afterAll);
   chat = join(project.folder, '..', 'chat');
   await runGit(['worktree', 'add', '-q', '--detach', chat], project.folder);
-}, 60_000);
+});
 
 /** As the agent's tool does, which names the repository in the environment. */
 async function gh(...argv: string[]): Promise<ToolResult> {

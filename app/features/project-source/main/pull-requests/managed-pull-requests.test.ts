@@ -17,9 +17,6 @@ import type { CreatePullRequest, PullRequests } from '../workspace/observation/p
 import type { PullRequestWriting } from './commit-for-pr';
 import { createManagedPullRequests } from './managed-pull-requests';
 
-// Each of them runs up to two hundred gits, on one checkout: one that is cut short disturbs the next.
-vi.setConfig({ testTimeout: 400_000 });
-
 let service: TestService;
 let owner: TestCaller;
 let project: HostedProject;

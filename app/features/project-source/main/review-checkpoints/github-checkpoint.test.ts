@@ -72,7 +72,7 @@ it('keeps the findings of a review in one comment on GitHub', async () => {
   expect(await step('read_findings', { branch: 'other' })).toMatchObject(
     refusal('not the conversation feature branch'),
   );
-}, 400_000);
+});
 
 it('needs no password in the settings of git where `gh` is signed in', async () => {
   const helper = 'credential.https://github.com.helper';

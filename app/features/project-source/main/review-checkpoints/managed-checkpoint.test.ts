@@ -70,7 +70,7 @@ it('keeps the findings of a review in one comment of the pull request', async ()
   expect(await step('record_findings', { number, reviewedSha: 'HEAD' })).toMatchObject(
     refusal('could not be verified'),
   );
-}, 400_000);
+});
 
 it('reaches no other host than the one that is named', async () => {
   expect(await step('open', { sourceStorageProvider: 'github' })).toMatchObject(

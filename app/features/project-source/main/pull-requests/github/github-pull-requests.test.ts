@@ -83,7 +83,7 @@ it('brings changes into one pull request, and merges what was looked at', async 
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
   });
-}, 400_000);
+});
 
 it('changes nothing where no pull request could come of it', async () => {
   await change('new');

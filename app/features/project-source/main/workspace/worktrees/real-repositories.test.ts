@@ -49,7 +49,7 @@ it('begins with one state of the project while another program changes it', asyn
   };
   const [, ...worktrees] = await Promise.all([others(), begin(), begin(), begin()]);
   for (const worktree of worktrees) expect(await statusOf(worktree)).toBe('');
-}, 60_000);
+});
 
 it('has its files whatever the hook of the checkout does', async () => {
   const hook = '#!/bin/sh\necho "$1 $3" > hooked.txt\nexit 1\n';
