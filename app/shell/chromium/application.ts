@@ -23,7 +23,7 @@ export interface ApplicationParts
 }
 
 /** A browser that does not end in this time is left to the end of its pipe. */
-const CLOSING_MS = 8000;
+const CLOSING_MS = 23_000;
 
 const isLink = (parameter: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(parameter);
 

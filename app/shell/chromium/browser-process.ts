@@ -34,6 +34,8 @@ export const withoutFeatures = (...names: string[]): string =>
   `--disable-features=${[...UNUSED_FEATURES, ...names].join(',')}`;
 
 const LONGEST_COMPLAINT = 1000;
+/** Several that close at once on a busy computer take seconds; ended before, they lose sign-ins. */
+const CLOSING_MS = 20_000;
 
 /** A running browser with its debugging pipe; it ends when the pipe closes, so never outlives us. */
 export class BrowserProcess {
@@ -93,10 +95,10 @@ export class BrowserProcess {
   }
 
   /** Lets the browser write its cookies; ends it hard only when it does not answer. */
-  async close(patienceMs = 5000): Promise<void> {
+  async close(): Promise<void> {
     const ended = this.ended();
     this.connection.send('Browser.close').catch(() => {});
-    const timer = setTimeout(() => this.kill(), patienceMs);
+    const timer = setTimeout(() => this.kill(), CLOSING_MS);
     await ended;
     clearTimeout(timer);
   }
