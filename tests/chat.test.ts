@@ -44,7 +44,7 @@ it('a user who reads higher up has the whole queue in reach', async () => {
   await sendPrompt(page, 'run seq 1 99');
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
-  await sendPrompt(page, 'run sleep 4321');
+  await sendPrompt(page, 'run sleep 2345');
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
   await sendPrompt(page, 'list .');
@@ -103,7 +103,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
 // The last one: it ends the service.
 it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
   const { page } = working;
-  await sendPrompt(page, 'run sleep 4321');
+  await sendPrompt(page, 'run sleep 2345');
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
 
@@ -111,7 +111,7 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await page.getByText('Queued for the next turn').waitFor(WAIT);
   await sendPrompt(page, 'write steered.txt: two', 'Control+Enter');
   await page.getByText('Waiting for the next step').waitFor(WAIT);
-  expect(await prompts(page)).toEqual(['run sleep 4321']);
+  expect(await prompts(page)).toEqual(['run sleep 2345']);
 
   // Right after a prompt, a click is not taken for a stop.
   const stop = page.getByRole('button', { name: 'Stop generating' });
@@ -129,7 +129,7 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await press(page, "Don't allow");
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await prompts(page)).toEqual([
-    'run sleep 4321',
+    'run sleep 2345',
     'write steered.txt: two',
     'write queued.txt: one',
   ]);
