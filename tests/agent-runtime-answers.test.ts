@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it } from 'vitest';
 import { AgentAtWork, answerOf } from './agent-at-work';
+import { eventually } from './eventually';
 import type { ModelStep } from './loopback-providers';
 
 let agent: AgentAtWork;
@@ -57,7 +58,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
       VOSTREL_PROVIDER_SILENCE_MS: '300',
     });
     expect((await agent.ask('Hello', provider)).error?.message).toContain('fell silent');
-    expect(agent.providers.requests).toHaveLength(2);
+    // A busy provider reads what was asked only after that.
+    await eventually(() => expect(agent.providers.requests).toHaveLength(2));
   });
 });
 

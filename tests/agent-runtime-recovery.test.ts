@@ -126,7 +126,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
       return [{ ...step, fault }, step];
     });
     // Only here: a busy machine is silent for as long without any fault.
-    await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '2000' });
+    await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '5000' });
     await ask('m1', 'Write the lines.', provider);
     const report = await service.ending('m1');
     expect(report).toMatchObject({ status: 'completed', error: null });

@@ -54,11 +54,16 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
   const running = await runtimeProcess(first);
   await working.isReady();
 
+  // While it waits for the user, the agent begins with no other prompt.
+  await submit('run sleep 1234');
+  await working.question();
   const prompt = 'run echo once >> count.txt';
   const sent = submit(prompt);
-  // With this answer the prompt is on its way, and the agent has not begun.
+  // With this answer the prompt is on its way.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
+  // What the killed one may have asked already is gone by then.
+  await runtimeProcess(running);
   let answer = await sent;
   await vi.waitFor(async () => {
     // The outcome of the first try may be unknown: the same ids never make a second prompt.
@@ -69,14 +74,21 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
   await vi.waitFor(async () => expect(await readWork('count.txt')).toBe('once\n'), WAIT);
   const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
   await vi.waitFor(async () => {
-    expect((await working.ask('GET', path)).commands).toMatchObject([{ state: 'processed' }]);
+    expect((await working.ask('GET', path)).commands).toContainEqual(
+      expect.objectContaining({
+        state: 'processed',
+        command: expect.objectContaining({ content: prompt }),
+      }),
+    );
   }, WAIT);
   expect(await readWork('count.txt')).toBe('once\n');
 
   await submit('run echo twice >> count.txt');
-  await working.question();
+  const { requestId } = await working.question();
   process.kill(await runtimeProcess(), 'SIGKILL');
+  // The next one may ask anew at once.
   await vi.waitFor(async () => {
-    expect(await working.call('getPermissionSnapshot')).toMatchObject({ prompts: [] });
+    const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');
+    expect(prompts).not.toContainEqual(expect.objectContaining({ requestId }));
   }, WAIT);
 });
