@@ -30,10 +30,11 @@ const prompt = (id: string) =>
 const report = (id: string, revision: number, status: TurnReport['status'], text: string) =>
   runtime.report(conversationId, id, revision, status, text);
 
-/** The page has come to rest, and shows what the service has. */
-const expectTheRecord = () =>
+/** The page shows what the service has, which ends with this answer. */
+const expectTheRecord = (end: string) =>
   eventually(async () => {
     const rows = await rowsOfRecord();
+    expect(rows.at(-1)).toMatchObject({ content: end, status: 'completed' });
     expect(await shownRows()).toEqual(rows);
     return rows;
   });
@@ -83,7 +84,7 @@ it('shows the service’s record, whatever becomes of the frames on their way', 
   onTheWay = (message, deliver) => deliver(message);
   await prompt('last');
   report('last', 1, 'completed', 'The end');
-  const rows = await expectTheRecord();
+  const rows = await expectTheRecord('The end');
   expect(rows.map(({ type }) => type)).toEqual(
     ['a', 'b', 'c', 'last'].flatMap(() => ['user', 'ai']),
   );
@@ -103,6 +104,5 @@ it('goes on with an answer in which the service was restarted', async () => {
     }),
   );
   report('a', 3, 'completed', 'It begins and ends');
-  const rows = await expectTheRecord();
-  expect(rows[1]).toMatchObject({ content: 'It begins and ends', status: 'completed' });
+  await expectTheRecord('It begins and ends');
 });
