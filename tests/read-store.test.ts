@@ -8,7 +8,10 @@ import { openBrowser } from './browser';
 
 const STORE = join(import.meta.dirname, '../app/renderer/services/session/read-store.ts');
 
-/** Runs a script in a page that has the store as `cache`. */
+/**
+ * Runs a script in a page that has the store as `cache`. That gives a slow device up after a moment,
+ * which it doesn't do while `setTimeout` is `never`.
+ */
 async function runWithStore(script: string): Promise<unknown> {
   const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html');
@@ -32,6 +35,9 @@ async function runWithStore(script: string): Promise<unknown> {
   });
   return page.evaluate(`${outputFiles[0]?.text}; (async () => {
     const cache = store.offlineReadCache;
+    const giveUp = setTimeout;
+    const never = () => 0;
+    globalThis.setTimeout = never;
     ${script}
   })()`);
 }
@@ -65,8 +71,10 @@ it('writes what it was given however long the device takes to open its database'
     });
     // Waits for the other one to close, and lets nobody in before.
     indexedDB.deleteDatabase('vostrel-offline-reads-v1');
+    globalThis.setTimeout = giveUp;
     await cache.write('chat', 'new');
     const before = await cache.read('chat');
+    globalThis.setTimeout = never;
     other.close();
     return [before ?? null, await cache.read('chat')];`);
   expect(read).toEqual([null, 'new']);
