@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import {
   openPublishedProject,
@@ -23,8 +25,12 @@ it('no program of an app outlives a killed service, which then goes on with what
     const url = String(cloud_run_uri);
     const app = Number((await visit(url)).text.split(' ')[1]);
 
-    // The first attempt has all the time of the world.
-    const build = `echo pid $$; if mkdir ${shop.folder}/.git/attempt; then sleep 1000 & sleep 1000; fi`;
+    // The first attempt has all the time of the world, the second as much as the test needs.
+    const second = join(shop.folder, '.git/second');
+    const build = [
+      `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,
+      `until test -e ${second}; do sleep 0.1; done`,
+    ].join('; ');
     const files = serverSaying('new');
     const scripts = { build, start: 'node server.js' };
     const run = await shop.publish(
@@ -43,6 +49,7 @@ it('no program of an app outlives a killed service, which then goes on with what
     await cloud.resume();
     ask = await createCloudClient(cloud);
     expect((await visit(url)).text).toContain('open');
+    await writeFile(second, '');
     await shop.until(run, 'live');
     expect((await visit(url)).text).toContain('new');
   } finally {
