@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Route } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
+import { isListening } from './listening-page';
 import { allFindings } from './serious-findings';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
@@ -24,8 +25,10 @@ afterEach(() => window.close());
 it('shows projects and conversations, and what becomes of them', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
+  const listening = isListening(page);
   await window.open();
   await shows('Create new Project');
+  await listening;
 
   const { id: projectId } = await call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
   const conversationId = await createConversation('Mend the totals', projectId);
@@ -47,8 +50,10 @@ it('lets no late answer take back what was told since', async () => {
   const { page } = window;
   const project = await window.call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
   const id = await createConversation('The first title', project.id);
+  const listening = isListening(page);
   await window.open();
   await shows('The first title');
+  await listening;
 
   let release = () => {};
   const released = new Promise<void>((resolve) => {
