@@ -38,6 +38,8 @@ it('a board is kept by its user, his agent and a collaborator together', async (
 
   await board.panel.getByRole('button', { name: 'New task' }).press('Enter');
   for (const title of ['Read notes', 'Write notes', 'Print notes']) {
+    // A title on its way can't be changed, though its task may show by then.
+    await page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
     await page.keyboard.type(title);
     await page.keyboard.press('Enter');
     await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
