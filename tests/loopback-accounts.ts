@@ -85,6 +85,8 @@ export class LoopbackAccounts {
     const address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
     return {
       [SETTING.codexOAuthClientId]: CLIENT_ID,
+      // Tests beside this one connect accounts, too.
+      [SETTING.codexOAuthPort]: '0',
       [SETTING.codexOAuthIssuer]: `${address}/issuer`,
       [SETTING.chatGptUrl]: `${address}/chatgpt`,
       [SETTING.openRouterSite]: `${address}/openrouter`,

@@ -55,6 +55,8 @@ export const SETTING = {
 
   /** As the sign-in services know this application; without one, its sign-in is not offered. */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
+  /** The port that is registered for an id of one's own; 0 for any that is free. */
+  codexOAuthPort: 'VOSTREL_CODEX_OAUTH_PORT',
   googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',
   googleDriveClientSecret: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET',
 

@@ -10,7 +10,7 @@ import {
   startAuthorizationCallbackServer,
 } from '../sign-in/authorization-callback';
 
-/** Registered with the issuer: the sign-in comes back to no other port. */
+/** As it is usually registered with the issuer, which sends the sign-in to no other port. */
 export const CODEX_OAUTH_PORT = 1455;
 const CODEX_OAUTH_REDIRECT_PATH = '/auth/callback';
 const CODEX_OAUTH_SCOPE = 'openid profile email offline_access';

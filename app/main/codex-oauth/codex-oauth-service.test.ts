@@ -32,15 +32,10 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
   accounts = new LoopbackAccounts();
-  env = await accounts.start();
-  opener = new MemoryOpener();
   port = await freePort();
-  service = new CodexOAuthService(
-    new CodexOAuthStore(join(folder, 'store')),
-    opener.openUrl,
-    env,
-    port,
-  );
+  env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_PORT: String(port) };
+  opener = new MemoryOpener();
+  service = new CodexOAuthService(new CodexOAuthStore(join(folder, 'store')), opener.openUrl, env);
 });
 afterEach(async () => {
   service.cancel('ann');

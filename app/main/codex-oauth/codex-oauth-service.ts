@@ -51,7 +51,6 @@ export class CodexOAuthService {
     private readonly store: Pick<CodexOAuthStore, 'read' | 'replaceFromLogin' | 'clear'>,
     openUrl: (url: string) => Promise<void>,
     private readonly env: Environment,
-    private readonly port = CODEX_OAUTH_PORT,
   ) {
     this.signIns = new PendingSignIns('Codex OAuth', openUrl);
   }
@@ -62,11 +61,12 @@ export class CodexOAuthService {
 
   async connect(accountId: string): Promise<CodexOAuthStatus> {
     const client = this.client();
+    const port = Number(this.env[SETTING.codexOAuthPort]?.trim() || CODEX_OAUTH_PORT);
     return this.signIns.connect(accountId, () => {
       const verifier = randomToken();
       const state = randomToken();
       return {
-        listen: () => startCodexOAuthCallbackServer(state, this.port),
+        listen: () => startCodexOAuthCallbackServer(state, port),
         authorizeUrl: (redirectUri) =>
           buildCodexAuthorizeUrl(client, redirectUri, pkceChallenge(verifier), state),
         complete: async (code, redirectUri, assertWanted) => {
