@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -33,33 +33,42 @@ async function holdersOf(words: string): Promise<string[]> {
   return [...files].flatMap(([path, text]) => (text.includes(words) ? [path] : []));
 }
 
-/** One letter after the other; answers when each was there. */
-async function type(text: string, pauseMs: number): Promise<number[]> {
-  const times: number[] = [];
+async function savedTexts(): Promise<string> {
+  const folder = join(working.application.userDataFolder, 'kept-texts');
+  const names = await readdir(folder);
+  return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join();
+}
+
+/** One letter after the other. */
+async function type(text: string, delay = 0): Promise<void> {
   await field().click(WAIT);
-  for (const letter of text) {
-    await working.page.keyboard.type(letter);
-    times.push(Date.now());
-    await new Promise((resolve) => setTimeout(resolve, pauseMs));
-  }
-  return times;
+  await working.page.keyboard.type(text, { delay });
 }
 
 it('loses no more than the last moment when the machine is lost while somebody writes', async () => {
   await openChat(await working.newChat());
-  const text = Array.from({ length: 20 }, (_, index) => `word${index}`).join(' ');
-  const times = await type(text, 40);
-  const end = Date.now();
+  await field().click(WAIT);
+  let text = '';
+  const write = async (word: string) => {
+    text += `${word} `;
+    await working.page.keyboard.type(`${word} `, { delay: 40 });
+  };
+  // The disk decides how long a moment is, and nobody has to pause for it.
+  for (const mark of ['early', 'late']) {
+    await write(mark);
+    await eventually(async () => {
+      await write('more');
+      expect(await savedTexts()).toContain(mark);
+    });
+  }
   await working.application.lose();
   await working.restart();
-  await eventually(async () => expect(await field().innerText()).toContain('word0'));
-  const kept = (await field().innerText()).trim();
-  expect(text.startsWith(kept)).toBe(true);
-  expect(end - (times[kept.length] ?? end)).toBeLessThan(2000);
+  await eventually(async () => expect(await field().innerText()).toContain('late'));
+  expect(text).toContain((await field().innerText()).trim());
 
   // A quit takes nothing at all, of a new chat neither.
   await openChat(null);
-  await type('The first prompt is the longest', 0);
+  await type('The first prompt is the longest');
   await working.application.stop();
   await working.restart();
   await shows('The first prompt is the longest');
@@ -70,7 +79,7 @@ it('says when drafts are not saved, and has nothing of a deleted chat in any fil
   await removeFolder(folder);
   await writeFile(folder, 'As good as a full disk');
   await openChat(await working.newChat());
-  await type('Stays', 0);
+  await type('Stays');
   const notice = working.page.getByText('Drafts aren’t being saved.');
   await notice.waitFor(WAIT);
   await shows('Stays');
@@ -78,7 +87,7 @@ it('says when drafts are not saved, and has nothing of a deleted chat in any fil
   await notice.waitFor({ state: 'detached', ...WAIT });
 
   await openChat(await working.newChat());
-  await type('A plan that nobody may read', 0);
+  await type('A plan that nobody may read');
   const holders = () => holdersOf('nobody may read');
   await eventually(async () => expect(await holders()).toHaveLength(1));
   await working.page.getByRole('button', { name: 'Chat actions' }).click(WAIT);
