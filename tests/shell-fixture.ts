@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtemp, readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { type Browser, chromium } from 'playwright-core';
 import { expect } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
@@ -88,6 +89,18 @@ export class ShellProgram {
       expect(index, `${name} in ${JSON.stringify(this.events)}\n${this.output}`).not.toBe(-1);
       return this.events.splice(index, 1)[0]?.detail;
     });
+  }
+
+  /** Reaches the window from outside, as a tool of the user's could. */
+  async drive(): Promise<Browser> {
+    const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
+    // The browser opens its port beside the window's page, not before it.
+    const port = await eventually(async () => {
+      const [, found] = /^(\d+)\n/.exec(await readFile(file, 'utf8')) ?? [];
+      expect(found).toBeDefined();
+      return found;
+    });
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }
 
   /** The processes that work on the program's profiles. */

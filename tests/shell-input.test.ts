@@ -1,6 +1,4 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { PATIENCE_MS } from './patience';
@@ -15,11 +13,7 @@ beforeAll(async () => {
   folder = await buildShellProgram();
   program = await ShellProgram.start(folder, { env: { TEST_DEBUGGING_PORT: 'yes' } });
   await program.next('ready');
-  const answer = await readFile(
-    join(program.userDataFolder, 'window', 'DevToolsActivePort'),
-    'utf8',
-  );
-  driver = await chromium.connectOverCDP(`http://127.0.0.1:${answer.split('\n')[0]}`);
+  driver = await program.drive();
   page = driver.contexts()[0]?.pages()[0] as Page;
   page.setDefaultTimeout(PATIENCE_MS);
   await page.evaluate(`document.body.insertAdjacentHTML('afterbegin',

@@ -1,9 +1,6 @@
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
-import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
@@ -18,10 +15,8 @@ async function start(options?: ShellProgramOptions) {
   return program;
 }
 
-/** Tests reach the window from outside, as a tool of the user's could. */
-async function drive({ userDataFolder }: ShellProgram) {
-  const answer = await readFile(join(userDataFolder, 'window', 'DevToolsActivePort'), 'utf8');
-  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${answer.split('\n')[0]}`);
+async function drive(program: ShellProgram) {
+  const driver = await program.drive();
   const page = driver.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window is missing.');
   // Without a listener the driver would answer the page's questions itself.
