@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
+import { freePort } from '../../../tests/free-port';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
 import { MemoryOpener } from '../../shell/memory/system';
@@ -17,16 +17,6 @@ let env: Record<string, string>;
 let opener: MemoryOpener;
 let port: number;
 let service: CodexOAuthService;
-
-/** A port that is free now. */
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, 'localhost');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, 'close');
-  return port;
-}
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

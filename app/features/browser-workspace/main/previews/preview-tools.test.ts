@@ -5,11 +5,11 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { eventually } from '../../../../../tests/eventually';
+import { freePort } from '../../../../../tests/free-port';
 import { createMemoryShell } from '../../../../shell/memory';
 import type { BrowserError } from '../../contract/browser-url';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createPreviewToolDefinitions } from './preview-tool-definitions';
-import { availablePort } from './server/preview-port-reconciliation';
 
 const SERVER = `require('node:http').createServer((_, response) => response.end()).listen(+process.argv[1], '127.0.0.1')`;
 
@@ -54,7 +54,7 @@ async function call(
   };
 }
 const recipe = async (code = SERVER) => {
-  const port = await availablePort(0);
+  const port = await freePort();
   return {
     cwd: shop(),
     command: process.execPath,

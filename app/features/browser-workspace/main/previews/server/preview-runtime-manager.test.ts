@@ -7,9 +7,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually } from '../../../../../../tests/eventually';
+import { freePort } from '../../../../../../tests/free-port';
 import { isAlive } from '../../../../../../tests/is-alive';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
-import { availablePort } from './preview-port-reconciliation';
 import { PreviewRuntimeManager } from './preview-runtime-manager';
 
 /** Serves its own process id, after it has done what its other words say. */
@@ -59,7 +59,6 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const freePort = async () => (await availablePort(0)) ?? 0;
 const recipe = (port: number, ...more: string[]): PreviewConfig => ({
   version: 1,
   cwd: folder,
