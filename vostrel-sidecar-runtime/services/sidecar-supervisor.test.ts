@@ -71,10 +71,14 @@ it('says how a process ended that nobody asked to', async () => {
 
 it('retires a process that never became ready, and starts none beside it', async () => {
   const { supervisor, heard } = await supervise('trap "" TERM; while :; do sleep 0.1; done');
-  const starting = supervisor.start(() => pause(200).then(() => Promise.reject(new Error('late'))));
-  await pause(100);
-  const { pid } = supervisor.getStatusSnapshot();
+  let pid: number | null = null;
+  const starting = supervisor.start(async () => {
+    ({ pid } = supervisor.getStatusSnapshot());
+    await pause(200);
+    throw new Error('late');
+  });
   await expect(starting).rejects.toThrow('late');
+  expect(pid).not.toBeNull();
   expect(isAlive(Number(pid))).toBe(false);
   expect(heard).toEqual(['starting', 'log end', 'error']);
 });
