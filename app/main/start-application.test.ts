@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Environment } from '../../base/common/setting-names';
+import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { eventually } from '../../tests/eventually';
 import { applicationChannels } from '../shared/channels/application';
 import { authChannels } from '../shared/channels/auth';
@@ -27,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await Promise.all(started.splice(0).map((end) => end()));
-  rmSync(folder, { recursive: true });
+  await removeFolder(folder);
   vi.restoreAllMocks();
 });
 
