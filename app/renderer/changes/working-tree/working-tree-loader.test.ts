@@ -42,13 +42,16 @@ describe('the diff of a checkout', () => {
     await write(odd, 'one\n');
     const { loader, shows } = begin();
     await shows('modified readme.md +1', `untracked ${odd} +1`);
+    // From the second whole reading on the files are followed.
+    await vi.waitFor(() => expect(readDiff).toHaveBeenCalledTimes(2), WAIT);
+    await vi.waitFor(() => expect(loader.getSnapshot().isRefreshing).toBe(false), WAIT);
     const [readme] = loader.getSnapshot().diff?.files ?? [];
 
     await vi.waitFor(async () => {
       await append(odd, 'more\n');
       expect(loader.getSnapshot().diff?.files[1]?.additions).toBeGreaterThan(1);
     }, WAIT);
-    expect(readDiff).toHaveBeenCalledOnce();
+    expect(readDiff).toHaveBeenCalledTimes(2);
     expect(loader.getSnapshot().diff?.files[0]).toBe(readme);
 
     await rename(join(folder, 'docs'), join(folder, 'notes'));
@@ -64,10 +67,28 @@ describe('the diff of a checkout', () => {
     await shows('modified readme.md +1');
   });
 
-  it('is read once for many changes', async () => {
-    const { write, begin, readDiff, source } = await openCheckout();
-    const { loader, shows } = begin();
+  it('shows what changed before the files were followed', async () => {
+    const { write, begin, source } = await openCheckout();
+    const watch = source.watch as NonNullable<typeof source.watch>;
+    let watchNow = () => {};
+    const slow = new Promise<void>((resolve) => {
+      watchNow = resolve;
+    });
+    source.watch = async (onChange) => {
+      await slow;
+      return watch(onChange);
+    };
+    const { shows } = begin();
     await shows();
+    await write('readme.md', 'Changed\n');
+    watchNow();
+    await shows('modified readme.md +1');
+  });
+
+  it('is read once for many changes', async () => {
+    const { write, readDiff, source } = await openCheckout();
+    const loader = createWorkingTreeLoader(source, 'unstaged');
+    await loader.load();
     const names = Array.from({ length: 25 }, (_, index) => `${index + 10}.txt`);
     const readFile = vi.spyOn(source, 'readFile');
     await Promise.all(names.map((name) => write(name, 'x\n')));
@@ -75,7 +96,7 @@ describe('the diff of a checkout', () => {
     await loader.refreshFiles(names);
     expect(readDiff).toHaveBeenCalledOnce();
     expect(readFile).not.toHaveBeenCalled();
-    await shows(...names.map((name) => `untracked ${name} +1`));
+    expect(loader.getSnapshot().diff?.files.map(({ key }) => key)).toEqual(names);
   });
 
   it('shows the newest state when a file changes while it is read', async () => {

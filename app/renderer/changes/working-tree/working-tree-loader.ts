@@ -127,19 +127,20 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
 
     /** Follows the files; answers what ends that. */
     begin(): () => void {
-      void load();
+      const firstRead = load();
       const news = gatherChangeNews(({ paths, isMore }: ChangeNews) =>
         isMore ? load() : refreshFiles(paths),
       );
       let stop = news.stop;
       source?.watch?.(news.add).then(
         (unwatch) => {
-          if (news.isStopped()) unwatch();
-          else
-            stop = () => {
-              news.stop();
-              unwatch();
-            };
+          if (news.isStopped()) return unwatch();
+          stop = () => {
+            news.stop();
+            unwatch();
+          };
+          // Something may have changed before the watch stood.
+          void firstRead.then(() => news.add(null));
         },
         // Then the diff is read anew only when somebody asks.
         () => {},
