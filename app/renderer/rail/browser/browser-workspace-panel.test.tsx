@@ -1,5 +1,5 @@
-import { act, fireEvent, render, screen } from '@testing-library/react';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type {
   BrowserTab,
   BrowserWorkspaceStateSnapshot,
@@ -59,6 +59,8 @@ beforeEach(async () => {
     </PlatformProvider>,
   );
 });
+
+afterEach(cleanup);
 
 const address = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Address' });
 const type = (value: string) => {

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type {
@@ -83,13 +83,14 @@ describe('a prompt', () => {
     await user.type(field(), ' now ');
     await user.click(button('Send'));
     expect(onResubmitMessage).toHaveBeenCalledWith(`${prompt.content} now `, 'command');
+    const sendAgain = await screen.findByRole<HTMLButtonElement>('button', { name: 'Send' });
+    expect(sendAgain.disabled).toBe(false);
     expect(field().value).toBe(`${prompt.content} now `);
-    expect(button('Send').disabled).toBe(false);
 
     onResubmitMessage.mockResolvedValueOnce(undefined);
     await user.keyboard('{Control>}{Enter}{/Control}');
+    await waitFor(() => expect(document.activeElement).toBe(button('Edit prompt')));
     expect(screen.queryByRole('textbox')).toBeNull();
-    expect(document.activeElement).toBe(button('Edit prompt'));
   });
 
   it('is not edited after Escape, nor where nobody takes it', async () => {
