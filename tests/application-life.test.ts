@@ -28,7 +28,8 @@ async function drive(application: StartedApplication) {
   context?.on('dialog', () => {});
   const page = context?.pages()[0];
   if (!page) throw new Error('There is no page.');
-  await page.waitForURL(/^https?:/);
+  // Of a load that was over before it came, the driver may never hear.
+  await page.waitForURL(/^https?:/, { waitUntil: 'commit' });
   return { driver, page };
 }
 
@@ -60,6 +61,7 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
   page.on('console', (message) => {
     if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
   });
+  await page.getByRole('button').first().waitFor();
   // By the page itself: a reload that the driver orders looks like the end of the window.
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
   await page.getByRole('button').first().waitFor();
@@ -98,8 +100,8 @@ it('takes links from a second start, and starts again when the user restarts it 
   await question?.keyboard.press('Tab');
   await question?.keyboard.press('Enter').catch(() => {});
   const again = await drive(application);
-  expect(await again.page.title()).toBe('Vostrel');
   await again.page.getByRole('main').waitFor();
+  expect(await again.page.title()).toBe('Vostrel');
   expect(await again.page.evaluate(takeInvite)).toBeNull();
   await again.driver.close();
   application.child.kill('SIGINT');
