@@ -31,6 +31,7 @@ export default defineConfig({
             'app/renderer/test-workers.ts',
           ],
           testTimeout: 120_000,
+          hookTimeout: 120_000,
           expect,
         },
       },
