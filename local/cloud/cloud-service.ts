@@ -51,6 +51,10 @@ export interface CloudServiceOptions {
 }
 
 const JSON_BYTES = 4 * 1024 * 1024;
+// Clients are told to drop idle connections long before the service does, so that none of them sends
+// a request on one that is just being closed.
+const IDLE_SECONDS = 5;
+const KEPT_OPEN_MS = 60_000;
 const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/;
 
 export async function startCloudService(options: CloudServiceOptions) {
@@ -122,7 +126,8 @@ export async function startCloudService(options: CloudServiceOptions) {
   for (const area of areas) area.routes?.(app);
 
   const listener = getRequestListener(app.fetch, { overrideGlobalObjects: false });
-  const server = createServer((request, response) => {
+  const server = createServer({ keepAliveTimeout: KEPT_OPEN_MS }, (request, response) => {
+    response.setHeader('Keep-Alive', `timeout=${IDLE_SECONDS}`);
     if (sites.answer(request, response)) return;
     // Clients show the reason phrase where an answer has no text of its own; ours always means that.
     const writeHead = response.writeHead.bind(response) as (

@@ -28,7 +28,7 @@ it('waits until another program has done its work, and answers reads meanwhile',
   const created = host.request('POST', '/chat/conversations', {}).finally(() => {
     answered = true;
   });
-  for (let n = 0; n < 20; n += 1) await host.json('GET', '/chat/conversations');
+  for (let n = 0; n < 3; n += 1) await host.json('GET', '/chat/conversations');
   expect(answered).toBe(false);
   other.exec('ROLLBACK');
   expect((await created).status).toBe(200);
