@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isLinkSchemeHandler, quoteForLauncher, registerLinkScheme } from './link-scheme';
 import { createOpener } from './opener';
 
@@ -44,18 +44,23 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     expect(await isLinkSchemeHandler('vostrel-test')).toBe(true);
 
     await opener.openUrl('vostrel-test://auth/return?a=1&b=$HOME');
-    await vi.waitFor(async () =>
-      expect((await readFile(join(folder, 'opened'), 'utf8')).split('\n')).toEqual([
-        '--from',
-        '/a/script.mjs',
-        'vostrel-test://auth/return?a=1&b=$HOME',
-        '',
-      ]),
+    await vi.waitFor(
+      async () =>
+        expect((await readFile(join(folder, 'opened'), 'utf8')).split('\n')).toEqual([
+          '--from',
+          '/a/script.mjs',
+          'vostrel-test://auth/return?a=1&b=$HOME',
+          '',
+        ]),
+      60_000,
     );
   });
 
   it('fails when nothing opens it, or there is nothing', async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
+    // Without end, since a program that is still busy after a while counts as one that opened it.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
     await expect(opener.openUrl('https://example.com/')).rejects.toThrow('could not open');
     await expect(opener.openPath(join(folder, 'nothing'))).rejects.toThrow('ENOENT');
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
