@@ -24,7 +24,10 @@ function accountOf({ headers }: IncomingMessage): string | null {
 
 /** Stands between an application and its service, and notes what they say to each other. */
 export class RequestRecorder {
+  /** In the order of their answers. */
   readonly requests: RecordedRequest[] = [];
+  /** The accounts of all requests, in the order in which these were made. */
+  readonly callers: (string | null)[] = [];
   /** Answers a request in the service's place. */
   intercept: (path: string, method: string) => Promise<{ status: number }> | null = () => null;
   onAnswer = (_request: RecordedRequest) => {};
@@ -55,6 +58,7 @@ export class RequestRecorder {
   private async forward(message: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', url = '/' } = message;
     const [path = ''] = url.split('?');
+    this.callers.push(accountOf(message));
     const body = await read(message);
     const note = (status: number, answer: string) => {
       if (method === 'OPTIONS') return;

@@ -180,17 +180,14 @@ it('never lets a request go out in the name of the next account', async () => {
   await vi.waitFor(() => expect(held).toHaveBeenCalled(), WAIT);
 
   await signOut(page);
-  const switchedAt = recorder.requests.length;
+  const switchedAt = recorder.callers.length;
   await signIn('collaborator');
   refuse();
   expect(await creating).toContain('HTTP 401');
 
   const sent = recorder.at('/chat/conversations').filter(({ method }) => method === 'POST');
   expect(sent.map(({ account }) => account)).toEqual([host.id]);
-  const accounts = recorder.requests.slice(switchedAt).flatMap((later) => {
-    return sent.includes(later) || later.account === null ? [] : [later.account];
-  });
-  expect(accounts).not.toContain(host.id);
+  expect(recorder.callers.slice(switchedAt)).not.toContain(host.id);
 });
 
 describe('without the service', () => {
