@@ -1,7 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Route } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
-import { isListening } from './listening-page';
 import { allFindings } from './serious-findings';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
@@ -19,6 +18,16 @@ async function createConversation(title: string, projectId?: string): Promise<st
 
 const rename = (id: string, title: string) =>
   window.call('PATCH', `/chat/conversations/${id}`, { title });
+
+/** Once the page hears what its user is told: earlier news pass it by. */
+const isListening = (page: Page) =>
+  new Promise<void>((resolve) => {
+    page.on('websocket', (socket) => {
+      socket.on('framereceived', ({ payload }) => {
+        if (String(payload).includes('"subscribe":')) resolve();
+      });
+    });
+  });
 
 afterEach(() => window.close());
 
