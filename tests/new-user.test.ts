@@ -144,5 +144,8 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   // Who quits has not taken it back.
   await archive();
   await application.stop();
-  expect(await chatsOf('own')).toMatchObject([{ status: 'archived' }]);
+  // The service may still be at it when the application has ended.
+  await eventually(async () =>
+    expect(await chatsOf('own')).toMatchObject([{ status: 'archived' }]),
+  );
 });

@@ -5,7 +5,7 @@ type Ending = () => unknown;
 
 /**
  * What the page has begun and ends before its window goes. The main process waits for all of it, a
- * second at most; a page with nothing to end lets it go at once.
+ * moment at most; a page with nothing to end lets it go at once.
  */
 export function buildFarewell(endpoint: BridgeEndpoint): (end: Ending) => Unsubscribe {
   const endings = new Set<Ending>();

@@ -2,9 +2,10 @@ import { farewellChannels } from '../../shared/channels/farewell';
 import type { ChannelRegistry, ShellWindow } from '../../shell';
 import { sendToRenderer } from './send-to-renderer';
 
-const PATIENCE_MS = 1000;
+/** A slow service takes more than a second for a change that the user has just made. */
+const PATIENCE_MS = 5000;
 
-/** Lets the page end what it has begun before its window is taken away; it has a second for that. */
+/** Lets the page end what it has begun before its window is taken away; it has a moment for that. */
 export async function sayFarewell(
   channels: Pick<ChannelRegistry, 'handle'>,
   window: ShellWindow | null,

@@ -1,5 +1,5 @@
 /**
- * Runs when the page is about to go: the application waits a second for what it answers, and a
+ * Runs when the page is about to go: the application waits a moment for what it answers, and a
  * browser for nothing. It may run more than once.
  */
 export function beforeLeaving(end: () => unknown): () => void {
