@@ -133,14 +133,20 @@ export class LoopbackService {
     };
   }
 
-  /** The last report of a turn that has ended. */
+  /** The last report of a turn that has ended, however many steps it takes. */
   async ending(commandId: string): Promise<TurnReport> {
-    return await eventually(() => {
-      const report = this.reports.findLast(({ command_id }) => command_id === commandId);
-      expect(report, `a report of ${commandId}`).toBeDefined();
-      expect(report?.status).not.toBe('streaming');
-      return report as TurnReport;
-    });
+    let known = 0;
+    for (;;) {
+      const reports = await eventually(() => {
+        const found = this.reports.filter(({ command_id }) => command_id === commandId);
+        const goesOn = found.at(-1)?.status === 'streaming' && found.length === known;
+        expect(found.length > 0 && !goesOn, `news of ${commandId}`).toBe(true);
+        return found;
+      });
+      const last = reports.at(-1) as TurnReport;
+      if (last.status !== 'streaming') return last;
+      known = reports.length;
+    }
   }
 
   #isSignedIn(request: IncomingMessage): boolean {
