@@ -11,6 +11,7 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/faults';
 import { eventually, WAIT } from './eventually';
 import { killIfAlive, processesWith } from './is-alive';
+import { letKeysWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');
 
@@ -169,6 +170,7 @@ export class TestApplication {
       this.driver ??= await this.connect();
       const page = this.driver.contexts()[0]?.pages()[0];
       if (!page) throw new Error(`The window is missing.\n${this.output}`);
+      letKeysWait(page);
       return page;
     }, WAIT);
   }
