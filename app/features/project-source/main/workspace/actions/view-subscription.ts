@@ -63,11 +63,15 @@ export class ViewSubscription {
 
   private attachTriggers(projectPath: string): void {
     for (const target of gitActionWatchTargets(projectPath)) this.watch(target);
-    this.addWhenReady(
-      watchProject(projectPath, (path) => {
-        // Git's own files have their watches above.
-        if (!path?.startsWith('.git/')) this.schedule(true);
-      }),
+    const files = watchProject(projectPath, (path) => {
+      // Git's own files have their watches above.
+      if (!path?.startsWith('.git/')) this.schedule(true);
+    });
+    this.addWhenReady(files);
+    // A file may have changed after the first look and before the watch.
+    files.then(
+      () => this.schedule(true),
+      () => {},
     );
     this.cleanUps.add(this.source.onFocus(() => this.schedule(false)));
   }

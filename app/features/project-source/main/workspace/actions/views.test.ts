@@ -186,3 +186,16 @@ it('a look that began before an action does not have the last word about it', as
   looks[1]?.(built('after'));
   await vi.waitFor(() => expect(shown).toEqual(['after', 'before', 'after']));
 });
+
+it('files are looked at once more when their watch stands, in case one has changed before', async () => {
+  const folder = await makeFolder(onTestFinished);
+  await makeRepository(folder);
+  const build = vi.fn(async () => ({ view: emptyView({}), conversation: null }));
+  const subscription = new ViewSubscription(
+    { projectPath: folder },
+    { build, send: () => {}, onFocus: () => () => {} },
+  );
+  onTestFinished(subscription.close);
+  await vi.waitFor(() => expect(build).toHaveBeenCalledTimes(2));
+  expect(build).toHaveBeenLastCalledWith(expect.objectContaining({ filesOnly: true }));
+});
