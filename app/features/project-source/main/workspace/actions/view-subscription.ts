@@ -63,15 +63,16 @@ export class ViewSubscription {
 
   private attachTriggers(projectPath: string): void {
     for (const target of gitActionWatchTargets(projectPath)) this.watch(target);
-    const files = watchProject(projectPath, (path) => {
+    const watching = watchProject(projectPath, (path) => {
       // Git's own files have their watches above.
       if (!path?.startsWith('.git/')) this.schedule(true);
     });
-    this.addWhenReady(files);
-    // A file may have changed after the first look and before the watch.
-    files.then(
-      () => this.schedule(true),
-      () => {},
+    this.addWhenReady(
+      watching.then((stop) => {
+        // Something may have changed before the watch stood.
+        this.schedule(true);
+        return stop;
+      }),
     );
     this.cleanUps.add(this.source.onFocus(() => this.schedule(false)));
   }
