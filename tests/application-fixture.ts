@@ -9,6 +9,7 @@ import { expect, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/faults';
+import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
 import { killIfAlive, processesWith } from './is-alive';
 import { letKeysWait } from './patient-keys';
@@ -177,8 +178,7 @@ export class TestApplication {
 
   private async connect(): Promise<Browser> {
     expect(this.child?.exitCode, this.output).toBeNull();
-    const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
-    const [port] = (await readFile(file, 'utf8')).split('\n');
+    const port = await readDebuggingPort(this.userDataFolder);
     const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     for (const context of driver.contexts()) {
       context.setDefaultTimeout(WAIT.timeout);
@@ -229,7 +229,7 @@ export class TestApplication {
   private async forgetWindow(): Promise<void> {
     await this.driver?.close().catch(() => {});
     this.driver = null;
-    await rm(join(this.userDataFolder, 'window', 'DevToolsActivePort'), { force: true });
+    await rm(debuggingPortFile(this.userDataFolder), { force: true });
   }
 
   async stop(): Promise<void> {

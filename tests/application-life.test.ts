@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
+import { debuggingPortFile } from './debugging-port';
 import { eventually, WAIT } from './eventually';
 import { StartedApplication } from './started-application';
 
@@ -96,7 +97,7 @@ it('takes links from a second start, and starts again when the user restarts it 
   await page.evaluate('void DesktopBridge.restartApp()');
   const question = await asked;
   await question?.getByRole('heading', { name: 'Restart Vostrel?' }).waitFor();
-  await rm(application.debuggingPortFile);
+  await rm(debuggingPortFile(application.userDataFolder));
   await question?.keyboard.press('Tab');
   await question?.keyboard.press('Enter').catch(() => {});
   const again = await drive(application);

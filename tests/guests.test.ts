@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
@@ -57,9 +57,8 @@ const ask = <Result = unknown>(program: ShellProgram, script: string, guest = 0)
   });
 
 /** The window as its user has it: the driver's mouse and keys are real input. */
-async function driveWindow({ userDataFolder }: ShellProgram): Promise<Page> {
-  const port = await readFile(join(userDataFolder, 'window', 'DevToolsActivePort'), 'utf8');
-  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port.split('\n')[0]}`);
+async function driveWindow(program: ShellProgram): Promise<Page> {
+  const driver = await program.drive();
   drivers.push(driver);
   const page = driver.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window is missing.');

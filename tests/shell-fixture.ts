@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
 import { expect } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { readDebuggingPort } from './debugging-port';
 import { eventually } from './eventually';
 import type { Command, Report } from './shell-program/main';
 import { buildTestProgram } from './test-program';
@@ -93,13 +94,7 @@ export class ShellProgram {
 
   /** Reaches the window from outside, as a tool of the user's could. */
   async drive(): Promise<Browser> {
-    const file = join(this.userDataFolder, 'window', 'DevToolsActivePort');
-    // The browser opens its port beside the window's page, not before it.
-    const port = await eventually(async () => {
-      const [, found] = /^(\d+)\n/.exec(await readFile(file, 'utf8')) ?? [];
-      expect(found).toBeDefined();
-      return found;
-    });
+    const port = await eventually(() => readDebuggingPort(this.userDataFolder));
     return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }
 

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { readDebuggingPort } from './debugging-port';
 import { WAIT } from './eventually';
 import { killIfAlive } from './is-alive';
 
@@ -68,15 +69,10 @@ export class StartedApplication {
     }, WAIT);
   }
 
-  /** Where the window's browser says through which port it can be driven. */
-  get debuggingPortFile(): string {
-    return join(this.userDataFolder, 'window', 'DevToolsActivePort');
-  }
-
   /** The window's page can be driven. */
   async debuggingPort(): Promise<string> {
     return vi.waitFor(async () => {
-      const [port] = (await readFile(this.debuggingPortFile, 'utf8').catch(() => '')).split('\n');
+      const port = await readDebuggingPort(this.userDataFolder).catch(() => null);
       if (!port) throw new Error(`There is no window.\n${this.output}`);
       return port;
     }, WAIT);
