@@ -8,6 +8,10 @@ import { WorkingApplication } from './working-application';
 let working: WorkingApplication;
 let conversationId: string;
 
+interface Command {
+  command: { content: string };
+}
+
 beforeEach(async () => {
   working = await WorkingApplication.start();
   conversationId = await working.newChat('ask_first');
@@ -74,12 +78,11 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
   await vi.waitFor(async () => expect(await readWork('count.txt')).toBe('once\n'), WAIT);
   const path = `/agents/conversation-actors/${conversationId}/projection?limit=5`;
   await vi.waitFor(async () => {
-    expect((await working.ask('GET', path)).commands).toContainEqual(
-      expect.objectContaining({
-        state: 'processed',
-        command: expect.objectContaining({ content: prompt }),
-      }),
+    const { commands } = await working.ask('GET', path);
+    const same = (commands as unknown as Command[]).filter(
+      ({ command }) => command.content === prompt,
     );
+    expect(same).toMatchObject([{ state: 'processed' }]);
   }, WAIT);
   expect(await readWork('count.txt')).toBe('once\n');
 

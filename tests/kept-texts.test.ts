@@ -64,7 +64,7 @@ it('loses no more than the last moment when the machine is lost while somebody w
   await working.application.lose();
   await working.restart();
   await eventually(async () => expect(await field().innerText()).toContain('late'));
-  expect(text).toContain((await field().innerText()).trim());
+  expect(text.startsWith((await field().innerText()).trim())).toBe(true);
 
   // A quit takes nothing at all, of a new chat neither.
   await openChat(null);

@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import { KeptTextStore } from './kept-text-store';
 
@@ -22,12 +22,16 @@ async function contents(): Promise<string> {
 
 it('has what was written a moment before the process was lost, for each account its own', async () => {
   const store = open();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   await store.keep('ada', { chat: 'Fix the shop' });
   await store.keep('ada', { chat: 'Fix the shop\nand "all" else' });
   await store.keep('ada', { other: 'Forgotten' });
   await store.keep('ada', { other: null });
   await store.keep('../bob', { chat: 'A letter' });
   // Nobody asks for a write, and nobody closes the store.
+  vi.advanceTimersByTime(500);
+  vi.useRealTimers();
   await eventually(async () => {
     expect(await contents()).toMatch(/all.*letter|letter.*all/s);
     expect((await readdir(folder)).join()).not.toContain('.tmp-');

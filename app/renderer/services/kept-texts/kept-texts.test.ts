@@ -33,7 +33,7 @@ it('hands over what has changed, at once when the page has to go', async () => {
   kept.write('draft', 'p:c1', 'Before that');
   kept.write('draft', 'p:c3', null);
   expect(handedOver).toEqual([]);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(300);
   expect(handedOver).toEqual([{ 'draft/p:c1': 'Before that' }]);
 
   kept.write('draft', 'p:c1', 'Before that day');

@@ -1,0 +1,16 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { createIdleText } from './idle-text';
+
+it('writes down within a second what somebody types without a pause', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onChange = vi.fn();
+  const text = createIdleText(onChange);
+  let typed = '';
+  for (let key = 0; key < 25; key += 1) {
+    typed += 'a';
+    text.edited(() => typed);
+    vi.advanceTimersByTime(40);
+  }
+  expect(onChange).toHaveBeenCalledWith(typed);
+});
