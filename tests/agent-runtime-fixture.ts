@@ -135,12 +135,10 @@ export class LoopbackService {
 
   /** The last report of a turn that has ended, however many steps it takes. */
   async ending(commandId: string): Promise<TurnReport> {
-    let known = 0;
-    for (;;) {
+    for (let known = 0; ; ) {
       const reports = await eventually(() => {
         const found = this.reports.filter(({ command_id }) => command_id === commandId);
-        const goesOn = found.at(-1)?.status === 'streaming' && found.length === known;
-        expect(found.length > 0 && !goesOn, `news of ${commandId}`).toBe(true);
+        expect(found.length, `news of ${commandId}`).toBeGreaterThan(known);
         return found;
       });
       const last = reports.at(-1) as TurnReport;
