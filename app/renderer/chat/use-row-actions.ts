@@ -65,6 +65,7 @@ export function useRowActions(
         ? openArtifactWith(path, artifact, projectPath)
         : openFile(path);
     return {
+      ...(conversationId && { conversationId, onResubmitMessage: handleResubmitMessage }),
       projectPath,
       fileExists,
       modelCatalog,
@@ -92,12 +93,12 @@ export function useRowActions(
       },
       onDismissPrompt: dismissPrompt,
       onEditPrompt: editPrompt,
-      onResubmitMessage: handleResubmitMessage,
       onAddSelectedTextPill,
       onUpdateSelectedTextComment: (id, comment) =>
         latestPills().updateSelectedTextComment(id, comment),
     };
   }, [
+    conversationId,
     projectPath,
     fileExists,
     modelCatalog,

@@ -51,10 +51,14 @@ function followUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   return followUps;
 }
 
+/** Those of the old part that a search has opened, or else all that are loaded. */
+export const shownCommands = ({ searchWindow, commandsById }: ConversationActorState): Commands =>
+  searchWindow ? commandsOfWindow(searchWindow.projection) : commandsById;
+
 /** The transcript of a conversation, or of the old part of it that a search has opened. */
 export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
   const { searchWindow } = state;
-  const commands = searchWindow ? commandsOfWindow(searchWindow.projection) : state.commandsById;
+  const commands = shownCommands(state);
   const queued = searchWindow ? null : queuedCommandIds(state);
   const isHidden = ({ command, state: now, executionSequence }: ActorCommandEntry) =>
     queued?.has(command.command_id) || (now === 'canceled' && executionSequence === null);

@@ -343,16 +343,22 @@ describe('into a running turn', () => {
 describe('again', () => {
   const metadata = { attachment_filenames: ['file-1'], context_pills: [{ kind: 'some' }] };
 
-  it('an answer is asked for with all that its prompt took along', async () => {
-    const { screen, thread, operations } = openPage();
-    thread.applyProjection(
-      projection(1, [record('a', { state: 'failed', command: { metadata } })]),
-    );
-    await operations.handleRetryMessage('Prompt a', null, 'a');
-    expect(screen.sent).toMatchObject([{ metadata }]);
-    const retried = [...thread.readState().commandsById.values()].at(-1);
-    expect(retried?.command.metadata.retry_of_command_id).toBe('a');
-  });
+  it.each(['the latest part', 'an old part'])(
+    'an answer in %s is asked for with all that its prompt took along',
+    async (part) => {
+      const { screen, thread, operations } = openPage();
+      const shown = projection(1, [record('a', { state: 'failed', command: { metadata } })]);
+      if (part === 'the latest part') thread.applyProjection(shown);
+      else {
+        const ends = { has_more_before: true, has_more_after: true };
+        thread.applySearchWindow({ projection: shown, ...ends });
+      }
+      await operations.handleRetryMessage('Prompt a', null, 'a');
+      expect(screen.sent).toMatchObject([{ metadata }]);
+      const retried = [...thread.readState().commandsById.values()].at(-1);
+      expect(retried?.command.metadata.retry_of_command_id).toBe('a');
+    },
+  );
 
   it('a resumption is the same command, not a second one', async () => {
     const { actor, screen, thread, operations } = openPage();

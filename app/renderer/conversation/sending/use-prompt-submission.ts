@@ -3,6 +3,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import type { ChatController } from '../chat-controller';
+import { shownCommands } from '../rows/build-transcript-rows';
 import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PromptSender } from './prompt-sender';
 import type { SendingPage } from './sending-page';
@@ -51,8 +52,11 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     const opener = new ConversationOpener(latest);
     const page = () => ({ ...latest(), ensureConversation: opener.ensureConversation });
     const sender = new PromptSender(page);
-    const commandOf = (id: string | null | undefined) =>
-      id ? page().thread.readState().commandsById.get(id)?.command : undefined;
+    const commandOf = (id: string | null | undefined) => {
+      if (!id) return undefined;
+      const state = page().thread.readState();
+      return (state.commandsById.get(id) ?? shownCommands(state).get(id))?.command;
+    };
     /** What went wrong is on the page already. */
     const quietly = (sending: Promise<unknown>) =>
       sending.then(

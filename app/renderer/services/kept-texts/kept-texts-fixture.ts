@@ -3,6 +3,7 @@ import { keptTexts } from './texts-of-account';
 
 const KINDS: Record<TextKind, true> = {
   draft: true,
+  edit: true,
   files: true,
   leaving: true,
   preview: true,

@@ -7,6 +7,7 @@ import type {
   TranscriptRow,
   UserTranscriptRow,
 } from '../../conversation/rows/transcript-row';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { ChatMessageRow, type ChatMessageRowProps } from './chat-message-row';
 import { formatMessageTimestamp } from './message-timestamp';
@@ -91,6 +92,37 @@ describe('a prompt', () => {
     await user.keyboard('{Control>}{Enter}{/Control}');
     await waitFor(() => expect(document.activeElement).toBe(button('Edit prompt')));
     expect(screen.queryByRole('textbox')).toBeNull();
+  });
+
+  it('keeps what is being made of it while its row is away, also when it was not taken', async () => {
+    const user = userEvent.setup();
+    let refuse = (_: Error) => {};
+    const onResubmitMessage = () => new Promise<void>((_, reject) => (refuse = reject));
+    const actions = { onResubmitMessage, conversationId: 'c1' };
+    const words = () => screen.queryByRole<HTMLTextAreaElement>('textbox')?.value;
+    const first = render(row(prompt, actions));
+    await user.click(button('Edit prompt'));
+    await user.clear(screen.getByRole('textbox'));
+    expect(words()).toBe('');
+    await user.type(screen.getByRole('textbox'), 'Do half of it');
+    first.unmount();
+
+    const second = render(row(prompt, actions));
+    expect(words()).toBe('Do half of it');
+    expect(screen.getByText('Edit not sent yet')).not.toBeNull();
+    expect(document.activeElement).toBe(document.body);
+    await user.click(button('Send'));
+    second.unmount();
+    const places = () => keptTexts().list('edit');
+    expect(places()).toEqual([]);
+    render(row(prompt, actions));
+    expect(button('Sending…').disabled).toBe(true);
+    await act(async () => refuse(new Error('Refused')));
+    expect(button('Send').disabled).toBe(false);
+    expect(places()).toEqual([['command:c1', '"Do half of it"']]);
+    await user.click(button('Cancel'));
+    expect(words()).toBeUndefined();
+    expect(places()).toEqual([]);
   });
 
   it('is not edited after Escape, nor where nobody takes it', async () => {

@@ -24,6 +24,8 @@ export interface ArtifactOpenOptions {
 export interface TranscriptActions
   extends Partial<AttachmentSource>,
     Pick<MarkdownOptions, 'onOpenDocument' | 'onOpenFile' | 'projectPath'> {
+  /** Absent while a new chat has none. */
+  conversationId?: string;
   fileExists?: FileExistence;
   modelCatalog?: readonly CatalogModel[];
   /** Given in shared chats. */

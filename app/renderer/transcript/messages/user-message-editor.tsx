@@ -1,37 +1,40 @@
 import { LoaderCircle } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { Button, Icon, Textarea } from '../../kit';
 
 interface UserMessageEditorProps {
-  content: string;
+  text: string;
+  isSending: boolean;
+  /** It was opened just now, and not left open earlier. */
+  takesFocus: boolean;
+  onChange(text: string): void;
   /** Rejects, and says why elsewhere, when the prompt was not taken. */
-  onResubmit(text: string): Promise<void>;
+  onSend(): Promise<void>;
   onClose(): void;
 }
 
-export function UserMessageEditor({ content, onResubmit, onClose }: UserMessageEditorProps) {
-  const [text, setText] = useState(content);
-  const [isSending, setSending] = useState(false);
+export function UserMessageEditor({
+  text,
+  isSending,
+  takesFocus,
+  onChange,
+  onSend,
+  onClose,
+}: UserMessageEditorProps) {
   const isBlank = !text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
+    if (!takesFocus) return;
     const end = field.current?.value.length ?? 0;
     field.current?.focus();
     field.current?.setSelectionRange(end, end);
-  }, []);
+  }, [takesFocus]);
 
-  async function submit(event?: FormEvent) {
+  function submit(event?: FormEvent) {
     event?.preventDefault();
     if (isSending || isBlank) return;
-    setSending(true);
-    try {
-      await onResubmit(text);
-      onClose();
-    } catch {
-      setSending(false);
-      // The button that had the focus was disabled.
-      field.current?.focus();
-    }
+    // The button that had the focus was disabled.
+    onSend().catch(() => field.current?.focus());
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -41,20 +44,22 @@ export function UserMessageEditor({ content, onResubmit, onClose }: UserMessageE
       onClose();
     } else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) {
       event.preventDefault();
-      void submit();
+      submit();
     }
   }
 
   return (
-    <form className="chat-user-message-editor" onSubmit={(event) => void submit(event)}>
+    <form className="chat-user-message-editor" onSubmit={submit}>
       <Textarea
         ref={field}
         aria-label="Edit prompt"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        readOnly={isSending}
+        onChange={(event) => onChange(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <footer>
+        {!isSending && <p>Edit not sent yet</p>}
         <Button variant="outline" size="sm" disabled={isSending} onClick={onClose}>
           Cancel
         </Button>

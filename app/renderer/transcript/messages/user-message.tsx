@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react';
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
@@ -8,7 +8,9 @@ import { SelectionBubble } from '../../quotes/selection-bubble';
 import { CopyButton } from '../copy-button';
 import { formatMessageTimestamp, formatWholeTimestamp } from './message-timestamp';
 import { PromptBody } from './prompt-body';
+import { promptEdits } from './prompt-edits';
 import { useTranscriptActions } from './transcript-actions';
+import { usePromptEdit } from './use-prompt-edit';
 import { UserMessageAttachments, UserMessagePills } from './user-message-attachments';
 import { UserMessageEditor } from './user-message-editor';
 import './user-message.css';
@@ -40,18 +42,6 @@ function SentAt({ time }: { time: number }) {
   );
 }
 
-/** Whether the editor is open; closed, it gives the focus back to the button that opens it. */
-function useEditing() {
-  const [isEditing, setEditing] = useState(false);
-  const wasEditing = useRef(false);
-  const editButton = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (wasEditing.current && !isEditing) editButton.current?.focus();
-    wasEditing.current = isEditing;
-  }, [isEditing]);
-  return { isEditing, setEditing, editButton };
-}
-
 const isControl = (target: EventTarget) =>
   target instanceof Element && target.closest('a, button, input, textarea') !== null;
 
@@ -59,9 +49,10 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
   const { content, createdAt, messageId, turnId, attachmentFilenames, contextPills } = row;
   const { resolvePromptAuthor, onResubmitMessage, ...actions } = useTranscriptActions();
   const group = useRef<HTMLDivElement>(null);
-  const { isEditing, setEditing, editButton } = useEditing();
+  const editing = usePromptEdit(promptEdits.placeOf(turnId, actions.conversationId));
+  const isEditing = editing.text !== null && onResubmitMessage !== undefined;
   const author = resolvePromptAuthor?.(row.authorId);
-  const edit = onResubmitMessage && (() => setEditing(true));
+  const edit = onResubmitMessage && (() => editing.open(content));
   const state = classNames(author && 'is-attributed', isEditing && 'is-editing');
 
   return (
@@ -87,11 +78,14 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
         }
       >
         {author && <Author author={author} />}
-        {isEditing && onResubmitMessage ? (
+        {isEditing ? (
           <UserMessageEditor
-            content={content}
-            onResubmit={(text) => onResubmitMessage(text, turnId)}
-            onClose={() => setEditing(false)}
+            text={editing.text ?? ''}
+            isSending={editing.isSending}
+            takesFocus={editing.takesFocus}
+            onChange={editing.change}
+            onSend={() => editing.send((text) => onResubmitMessage(text, turnId))}
+            onClose={editing.close}
           />
         ) : (
           <PromptBody key={content} content={content} messageId={messageId} />
@@ -110,7 +104,7 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
           {edit && (
             <ShortcutTooltip label="Edit prompt" side="top">
               <Button
-                ref={editButton}
+                ref={editing.openButton}
                 variant="ghost"
                 size="icon-sm"
                 className="chat-message-action"
