@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { InTurn } from '../../common/in-turn';
 import { canonicalPathKey } from '../canonical-path';
+import { removeDeadLocks } from './dead-locks';
 
 const checkouts = new InTurn();
 
@@ -15,7 +16,7 @@ const holds = new AsyncLocalStorage<readonly Hold[]>();
 /**
  * Runs the operations on one checkout one after another, in the order in which they were asked for.
  * Worktrees of one repository are checkouts of their own; to hold all of them, name the repository's
- * common git folder.
+ * common git folder. What a git that was killed has left locked is free again when the operation begins.
  */
 export async function withProjectGitLock<Result>(
   projectPath: string,
@@ -30,7 +31,10 @@ export async function withProjectGitLock<Result>(
 
   const hold: Hold = { key, isOver: false };
   try {
-    return await checkouts.run(key, async () => holds.run([...own, hold], operation));
+    return await checkouts.run(key, async () => {
+      await removeDeadLocks(projectPath);
+      return holds.run([...own, hold], operation);
+    });
   } finally {
     hold.isOver = true;
   }

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { removeDeadLock } from '../../../../../../base/node/git';
 import { checkedOutBranch, run } from '../git-context';
 import { noteCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyWorktreeFiles } from './carry-changes';
@@ -31,11 +31,10 @@ const versionOf = (index: string): Promise<string> =>
   );
 
 async function waitForGit(lock: string): Promise<void> {
-  for (const until = Date.now() + PATIENCE_MS; existsSync(lock); await sleep(PAUSE_MS)) {
+  const until = Date.now() + PATIENCE_MS;
+  for (; !(await removeDeadLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
-    throw new Error(
-      `Git is still changing the project. Wait for it to stop, then retry. If no git runs there, delete ${lock}.`,
-    );
+    throw new Error('Git is still changing the project. Wait for it to stop, then retry.');
   }
 }
 

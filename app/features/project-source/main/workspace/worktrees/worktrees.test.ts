@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from 'node
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
+import { beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { isThere } from '../../../../../../base/node/is-there';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
@@ -375,11 +376,11 @@ describe('a conversation', () => {
     });
     expect(await readFile(join(project, '.env'), 'utf8')).toBe('KEY=mine');
 
-    await writeFile(join(project, '.git/index.lock'), '');
+    const kill = await beginCommit(project);
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: 'Git is actively writing this worktree. Wait for it to stop, then retry.',
     });
-    await rm(join(project, '.git/index.lock'));
+    await kill();
     await mkdir(join(project, '.git/rebase-merge'));
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringContaining('rebase'),

@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+
+/**
+ * A commit whose user is still writing the message, so that the checkout's files are locked. The answer
+ * kills it, as a lost machine does.
+ */
+export async function beginCommit(checkout: string): Promise<() => Promise<void>> {
+  const folder = await mkdtemp(join(tmpdir(), 'editor-'));
+  const [editor, isOpen] = [join(folder, 'editor'), join(folder, 'is-open')];
+  await writeFile(editor, `#!/bin/sh\ntouch '${isOpen}'\nexec sleep 600\n`, { mode: 0o755 });
+  const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-a', '--allow-empty'];
+  const env = { ...process.env, GIT_EDITOR: editor };
+  const child = spawn('git', args, { cwd: checkout, env, detached: true, stdio: 'ignore' });
+  await vi.waitUntil(() => existsSync(isOpen), 20_000);
+  return async () => {
+    const isOver = once(child, 'exit');
+    process.kill(-(child.pid as number), 'SIGKILL');
+    await isOver;
+    await rm(folder, { recursive: true });
+  };
+}
