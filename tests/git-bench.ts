@@ -20,9 +20,8 @@ import {
 import { findLeftOutOfCheckout } from '../app/features/project-source/main/workspace/git-paths';
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
-import { worktreeContainer } from '../app/features/project-source/main/workspace/worktrees/worktree-names';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { runGit } from '../base/node/git';
+import { runGit, worktreeContainer } from '../base/node/git';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';

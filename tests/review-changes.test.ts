@@ -1,4 +1,4 @@
-import { access, readFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
@@ -59,4 +59,13 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await press('All changes');
   await press('Uncommitted changes: 1 file');
   await press(/^three.txt Untracked/);
+
+  // A server that still ran there makes the deleted folder anew.
+  await removeFolder(folder);
+  await mkdir(join(folder, '.next'), { recursive: true });
+  await say('write four.txt: fourth');
+  await page.getByText(/This chat's earlier worktree, .* no longer belongs/).waitFor(WAIT);
+  const restored = await working.folderOf(chat);
+  expect((await readdir(restored)).sort()).toEqual(['.git', 'four.txt', 'one.txt', 'readme.md']);
+  expect(await readdir(folder)).toEqual(['.next']);
 });

@@ -1,12 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isMadeForConversation } from '../../../base/node/git';
 import { setupBrowserAnnotationIpc } from '../../features/browser-workspace/main/annotations/annotation-channels';
 import { BrowserAnnotationService } from '../../features/browser-workspace/main/annotations/annotation-service';
 import { setupBrowserWorkspaceIpc } from '../../features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import { createPreviewToolDefinitions } from '../../features/browser-workspace/main/previews/preview-tool-definitions';
 import { createBrowserToolDefinitions } from '../../features/browser-workspace/main/tools/tool-definitions';
-import { isMadeForConversation } from '../../features/project-source/main/workspace/worktrees/worktree-names';
 import type { Unsubscribe } from '../../shell';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
 import type { Service } from '../start/service';

@@ -1,3 +1,4 @@
+export { isMadeForConversation, worktreeContainer } from './chat-worktree';
 export {
   belongsToCheckout,
   readCheckoutFolders,

@@ -2,6 +2,7 @@ import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
+import { isMadeForConversation } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
 
@@ -23,15 +24,17 @@ export function linkedGitFolder(worktree: string, link: string): string | null {
 
 /**
  * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
- * when the project's folder is deleted, and does not get it back with a new one in its place.
+ * when the project's folder is deleted, and does not get it back with a new one in its place. It is lost,
+ * too, where a program that still ran there has made its deleted folder anew.
  */
-export function lossOfCheckout(folder: string): string | null {
+export function lossOfCheckout(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
+  const loss = `The repository of this worktree does not exist: ${folder}`;
   const entry = join(folder, '.git');
-  if (!lstatSync(entry, { throwIfNoEntry: false })?.isFile()) return null;
-  const gitFolder = linkedGitFolder(folder, readFileSync(entry, 'utf8'));
-  if (!gitFolder || existsSync(gitFolder)) return null;
-  return `The repository of this worktree does not exist: ${folder}`;
+  const found = lstatSync(entry, { throwIfNoEntry: false });
+  if (!found) return isWorktree || isMadeForConversation(folder) ? loss : null;
+  const gitFolder = found.isFile() && linkedGitFolder(folder, readFileSync(entry, 'utf8'));
+  return gitFolder && !existsSync(gitFolder) ? loss : null;
 }
 
 /** The folder from which git counts its names; the folder itself where none has a repository. */

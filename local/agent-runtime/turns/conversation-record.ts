@@ -9,6 +9,7 @@ export interface ConversationRecord {
   folder: string | null;
   /** Whether that folder is the conversation's own, and not only the project's. */
   isBound: boolean;
+  isWorktree: boolean;
   /** The repository's own checkout, where the folder is a worktree. */
   project: string | null;
   /** Of the project as everyone in it knows it. */
@@ -31,8 +32,7 @@ function firstText(...values: unknown[]): string | null {
 }
 
 /** The folder of the conversation's git binding; its own worktree where it has one. */
-function boundFolder(conversation: Fields): string | null {
-  const git = fields(fields(conversation.metadata).git);
+function boundFolder(git: Fields): string | null {
   return git.mode === 'worktree'
     ? firstText(git.worktree_path, git.resolved_project_path)
     : firstText(git.resolved_project_path, git.repo_root);
@@ -69,7 +69,8 @@ export async function readConversation(
 ): Promise<ConversationRecord> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
   const conversation = await requests.json({ path, signal });
-  const bound = boundFolder(conversation);
+  const git = fields(fields(conversation.metadata).git);
+  const bound = boundFolder(git);
   const projectId = firstText(conversation.project_id);
   const [uiLibrary, folder] = await Promise.all([
     projectId && chosenUiLibrary(requests, projectId, signal),
@@ -79,7 +80,8 @@ export async function readConversation(
   ]);
   return {
     isBound: bound !== null,
-    project: firstText(fields(fields(conversation.metadata).git).repo_root),
+    isWorktree: git.mode === 'worktree',
+    project: firstText(git.repo_root),
     projectId,
     uiLibrary,
     folder,

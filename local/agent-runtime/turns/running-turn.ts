@@ -1,5 +1,6 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { lossOfCheckout } from '../../../base/node/git';
 import type {
   ConversationCommand,
   PastTurn,
@@ -235,7 +236,9 @@ export class RunningTurn {
     permissions.setMode(chatId, conversation.permissionMode);
     // A worktree that is gone comes back with the next change: until then the project is looked at.
     const find = async (place: string | null) => place && (await paths.find(place));
-    const own = await find(conversation.folder);
+    const { isWorktree, folder: bound } = conversation;
+    const lost = isWorktree && bound && lossOfCheckout(bound, true) ? bound : null;
+    const own = lost ? null : await find(bound);
     const folder = own ?? (await find(conversation.project));
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
@@ -245,6 +248,7 @@ export class RunningTurn {
         requests,
         paths,
         conversation.isBound && own !== null,
+        lost,
       );
     }
     if ('code' in chosen) return chosen;

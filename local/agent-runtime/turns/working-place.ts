@@ -70,6 +70,8 @@ export class WorkingPlace {
     private readonly paths: ProjectPaths,
     /** Whether the folder is the chat's own, and not only one to look around in. */
     private isOwn: boolean,
+    /** The chat's worktree, where that is lost. */
+    private lost: string | null = null,
   ) {}
 
   get folder(): string {
@@ -163,10 +165,13 @@ export class WorkingPlace {
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
     const left = this.isOwn && this.folder !== this.project ? this.folder : null;
+    const lost = left && lossOfCheckout(left, true) ? left : this.lost;
     this.binding = { ...binding, folder };
     this.isOwn = true;
+    this.lost = null;
     if (!isNew) return '';
-    if (left) return lossOfCheckout(left) ? placeAfterLoss(left) : FRESH_PLACE;
+    if (lost) return placeAfterLoss(lost);
+    if (left) return FRESH_PLACE;
     return guest ? GUEST_PLACE : NEW_PLACE;
   }
 }

@@ -57,7 +57,8 @@ it('brings a lost worktree back, and says why it could not', async () => {
   await act(async () => result.current.worktreeRepair?.onClick());
   expect(result.current.notice).toBe('no space');
 
-  moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context: {} });
+  const context = { resolvedProjectPath: '/w' };
+  moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
   await act(async () => result.current.worktreeRepair?.onClick());
   expect(moveConversationToWorktree).toHaveBeenLastCalledWith({
     ...{ conversationId: 'chat', projectPath: '/p' },

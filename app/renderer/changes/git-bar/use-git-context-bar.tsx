@@ -3,6 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import { isCloudAuthority } from '../../../shared/runtime-handoff';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
+import { toast } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
@@ -90,6 +91,10 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       inputs.onMessagesChanged().catch((error) => {
         console.error('[GitContextBar] Failed to refresh messages after worktree switch', error);
       });
+      const { resolvedProjectPath } = answer.context;
+      if (resolvedProjectPath !== git.resolved_project_path) {
+        toast.info(`This chat now works in ${resolvedProjectPath}. Its earlier folder stays.`);
+      }
       return null;
     });
 

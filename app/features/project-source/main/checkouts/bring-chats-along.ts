@@ -1,13 +1,12 @@
 import { existsSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
-import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import { hasGitEntry, runGit, worktreeContainer } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import type { ProjectConversationCalls } from '../host-actions/coding-place';
 import type { ConversationFolders } from '../workspace/conversation-folders';
 import { rejoinSubmodules } from '../workspace/worktrees/carry-changes';
-import { worktreeContainer } from '../workspace/worktrees/worktree-names';
 
 export interface ProjectChats {
   conversations: ProjectConversationCalls;

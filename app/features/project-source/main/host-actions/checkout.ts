@@ -5,10 +5,10 @@ import {
   belongsToCheckout,
   type ListedWorktree,
   readCheckoutFolders,
+  worktreeContainer,
 } from '../../../../../base/node/git';
 import { run } from '../workspace/git-context';
 import { listWorktrees } from '../workspace/worktrees/branches';
-import { worktreeContainer } from '../workspace/worktrees/worktree-names';
 
 /** One of the checkouts of a repository: its own, or a worktree beside it. */
 export interface Checkout {

@@ -1,10 +1,8 @@
 import { isSameFolder } from '../../../../../base/node/canonical-path';
+import { isMadeForConversation } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { type ConversationGitCalls, detectDefaultBranch } from '../workspace/git-context';
-import {
-  isMadeForConversation,
-  WORKTREE_BRANCH_PREFIX,
-} from '../workspace/worktrees/worktree-names';
+import { WORKTREE_BRANCH_PREFIX } from '../workspace/worktrees/worktree-names';
 import type { Checkout } from './checkout';
 
 export interface ProjectConversationCalls extends ConversationGitCalls {

@@ -1,7 +1,12 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isGuestWorktree, lossOfCheckout, markGuestWorktree } from '../../../../../base/node/git';
+import {
+  isGuestWorktree,
+  isMadeForConversation,
+  lossOfCheckout,
+  markGuestWorktree,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
@@ -23,7 +28,6 @@ import {
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
-import { isMadeForConversation } from '../workspace/worktrees/worktree-names';
 import { type Checkout, findCheckout } from './checkout';
 import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
 import { findCodingPlace, type ProjectConversationCalls } from './coding-place';
@@ -49,8 +53,9 @@ async function repositoryFolder(
   conversation: ConversationRecord,
   { authorizeProjectRoot }: WorktreeOperationServices,
 ): Promise<string> {
-  const saved = conversation.metadata?.git?.repo_root;
-  return lossOfCheckout(root) && saved && (await authorizeProjectRoot(saved)) ? saved : root;
+  const { repo_root: saved, mode } = conversation.metadata?.git ?? {};
+  const isLost = lossOfCheckout(root, mode === 'worktree');
+  return isLost && saved && (await authorizeProjectRoot(saved)) ? saved : root;
 }
 
 async function readConversation(
@@ -177,7 +182,7 @@ async function ensureCodingWorktree(
   const saved = conversation.metadata?.git;
   const folder = await repositoryFolder(root, conversation, services);
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
-  if (saved?.mode === 'worktree' && lossOfCheckout(saved.resolved_project_path)) {
+  if (saved?.mode === 'worktree' && lossOfCheckout(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     const { resolvedProjectPath } = restored.context;
     // Its work may have been merged meanwhile.

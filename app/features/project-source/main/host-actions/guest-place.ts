@@ -1,13 +1,12 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { GuestPlace } from '../../../../../base/common/guest-rights';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isGuestWorktree } from '../../../../../base/node/git';
+import { isGuestWorktree, isMadeForConversation } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
 import type { ConversationGitCalls } from '../workspace/git-context';
-import { isMadeForConversation } from '../workspace/worktrees/worktree-names';
 import { findCheckout } from './checkout';
 import { textOf } from './host-operation';
 

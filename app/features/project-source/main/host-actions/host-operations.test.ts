@@ -380,8 +380,17 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch, resolved_project_path: path });
     expect(await readdir(path)).toContain('work.txt');
 
+    // A server that still ran there has made the deleted folder anew.
+    await rm(path, { recursive: true });
+    await mkdir(join(path, '.next'), { recursive: true });
+    const { git: beside } = await ensure();
+    expect(beside).toMatchObject({ branch, resolved_project_path: `${path}-2` });
+    expect(await readdir(beside.resolved_project_path)).toContain('work.txt');
+    expect(await readdir(path)).toEqual(['.next']);
+    expect(await git('worktree', 'list')).not.toContain(`${path} `);
+
     await git('merge', '-q', branch);
-    await git('worktree', 'remove', path);
+    await git('worktree', 'remove', beside.resolved_project_path);
     await git('branch', '-D', branch);
     restart();
     const { git: next } = await ensure();

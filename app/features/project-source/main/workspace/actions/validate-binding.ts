@@ -68,7 +68,7 @@ export async function withValidatedPersistedGitProjectBinding<Result>(
     return { success: false, error: 'Conversation git metadata is incomplete.' };
   }
   const checkout = resolve(path);
-  const loss = lossOfCheckout(checkout);
+  const loss = lossOfCheckout(checkout, binding.mode === 'worktree');
   if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
   try {
     return await withRevalidatedAllowedProjectDirectory(checkout, allowedRoots, async (folder) => {

@@ -4,7 +4,12 @@ import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
-import { withProjectGitLock } from '../../../../../../base/node/git';
+import {
+  isMadeForConversation,
+  lossOfCheckout,
+  withProjectGitLock,
+  worktreeContainer,
+} from '../../../../../../base/node/git';
 import { DISK_FULL, isAboutFullDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
@@ -22,13 +27,12 @@ import {
 import { listWorktrees, resolveBranchStartPoint } from './branches';
 import { addSubmodules, checkOutFiles } from './carry-changes';
 import { runCheckoutHook } from './checkout-hook';
+import { forgetWorktree } from './forget-worktree';
 import { readHead, takeOverState } from './take-over-state';
 import {
   buildRandomWorktreeBranchName,
-  isMadeForConversation,
   type PickIndex,
   uniqueWorktreePath,
-  worktreeContainer,
 } from './worktree-names';
 
 const MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS = 32;
@@ -154,9 +158,8 @@ async function addWithNewBranch(
 }
 
 async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
-  // Git remembers the folder that is gone. Other folders may only be on a disk that is away.
   const lost = (await listWorktrees(folder)).find((listed) => listed.branch === branch);
-  if (lost && !existsSync(lost.path)) await git('worktree', 'remove', '--force', lost.path);
+  if (lost && lossOfCheckout(lost.path, true)) await forgetWorktree(folder, lost.path);
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
   try {
@@ -193,7 +196,9 @@ async function verifyWorktree(folder: string, { path, branch }: Made): Promise<s
 const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
   (await listWorktrees(folder)).some(
     (listed) =>
-      listed.branch === branch && existsSync(listed.path) && !isMadeForConversation(listed.path),
+      listed.branch === branch &&
+      !lossOfCheckout(listed.path, true) &&
+      !isMadeForConversation(listed.path),
   );
 
 /** The base of a branch that is gone may be gone, too. */

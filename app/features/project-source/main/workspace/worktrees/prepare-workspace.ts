@@ -1,7 +1,7 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { hasGitEntry, withProjectGitLock } from '../../../../../../base/node/git';
+import { hasGitEntry, lossOfCheckout, withProjectGitLock } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PrepareExecutionWorkspaceRequest } from '../../../contract/checkouts';
 import type { ConversationGitMetadata, GitContext } from '../../../contract/git-context';
@@ -46,7 +46,9 @@ async function findWorktree(
   { registerProjectRoot }: WorktreeServices,
 ): Promise<GitContext | null> {
   const listed = await listWorktrees(folder);
-  const found = listed.find((entry) => entry.branch === branch && existsSync(entry.path));
+  const found = listed.find(
+    (entry) => entry.branch === branch && !lossOfCheckout(entry.path, true),
+  );
   if (!found) return null;
   const worktreePath = realpathSync.native(found.path);
   await registerProjectRoot(worktreePath);

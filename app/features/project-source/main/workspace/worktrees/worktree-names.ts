@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto';
 import { lstatSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
+import { worktreeContainer } from '../../../../../../base/node/git';
 
-const WORKTREE_DIRECTORY_SUFFIX = '-vostrel-worktrees';
 export const WORKTREE_BRANCH_PREFIX = 'vostrel/';
 const WORKTREE_PATH_FALLBACK_SLUG = 'chat-worktree';
 const LONGEST_SLUG = 80;
@@ -36,14 +36,6 @@ export function worktreeBranchSlug(branch: string): string {
     .slice(0, LONGEST_SLUG);
   return slug || WORKTREE_PATH_FALLBACK_SLUG;
 }
-
-/** Where a project's worktrees lie: beside its own folder. */
-export const worktreeContainer = (projectPath: string): string =>
-  join(dirname(projectPath), basename(projectPath) + WORKTREE_DIRECTORY_SUFFIX);
-
-/** A folder that was made for a conversation, in distinction to those of the user. */
-export const isMadeForConversation = (checkout: string): boolean =>
-  basename(dirname(checkout)).endsWith(WORKTREE_DIRECTORY_SUFFIX);
 
 export function uniqueWorktreePath(projectPath: string, branch: string): string {
   const first = join(worktreeContainer(projectPath), worktreeBranchSlug(branch));
