@@ -77,6 +77,22 @@ it('does without summaries of thoughts where OpenAI refuses them, and remembers 
   expect(agent.providers.requests.at(-1)?.body).toContain('sealed-');
 });
 
+it('works for as long as something new comes of it, and stops where it goes round in circles', async () => {
+  const steps = 230;
+  agent = await AgentAtWork.start((_, n) =>
+    n === steps
+      ? { text: 'All is counted.' }
+      : { calls: [{ name: 'project_shell', arguments: { command: `echo ${n % 19}` } }] },
+  );
+  expect(answerOf(await agent.ask('Count.'))).toBe('All is counted.');
+  await agent.stop();
+
+  agent = await AgentAtWork.start(() => looks);
+  const { error } = await agent.ask('Look.');
+  expect(error?.message).toContain('The same call brought the same result 20 times: list_files.');
+  expect(agent.providers.requests).toHaveLength(20);
+});
+
 it('names its tools to a model that calls one by another name', async () => {
   agent = await AgentAtWork.start([
     { calls: [{ name: 'bash', arguments: { command: 'ls' } }] },

@@ -10,7 +10,12 @@ interface CommandGroupOptions {
   /** A variable of `env` that no other command has: by it its processes are known, wherever they went. */
   mark: string;
   guard: CommandGuard;
+  /** Errors come with the output, where the script printed them. */
+  isOnePipe?: boolean;
 }
+
+/** Pipes apart would be read in an order of their own. */
+const IN_ONE_PIPE = 'exec "$0" -c "$1" 2>&1';
 
 /** For output that something holds open which the command has left running. */
 const PATIENCE_MS = 100;
@@ -20,9 +25,9 @@ const DRAIN_MS = 5000;
 /** Runs a script with all that it starts, none of which outlives the script or this process. */
 export function startCommandGroup(
   script: string,
-  { shell, folder, env, mark, guard }: CommandGroupOptions,
+  { shell, folder, env, mark, guard, isOnePipe = false }: CommandGroupOptions,
 ) {
-  const child = spawn(shell, ['-c', script], {
+  const child = spawn(shell, ['-c', ...(isOnePipe ? [IN_ONE_PIPE, shell, script] : [script])], {
     cwd: folder,
     // A group of its own, so that all of it can be ended.
     detached: true,

@@ -15,6 +15,8 @@ export interface ToolAnswer {
   reason?: string | undefined;
   /** Pictures and documents, for models that read them. */
   files?: ModelFile[];
+  /** What the agent asked about goes on by itself: it may well ask again and again. */
+  isWaiting?: boolean;
 }
 
 interface ModelFile {

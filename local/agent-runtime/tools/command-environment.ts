@@ -18,11 +18,20 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   return folders.join(delimiter);
 }
 
-/** Git would leave its tidying to a process that ends with the command, and never get it done. */
-const TIDY_AT_ONCE = ['gc.autoDetach', 'maintenance.autoDetach'].map((key) => ({
-  key,
-  value: 'false',
-}));
+/** Nobody sits before an editor that a command opens: it takes the text as it stands. */
+const NO_EDITOR = Object.fromEntries(
+  ['EDITOR', 'VISUAL', 'GIT_EDITOR', 'GH_EDITOR', 'SVN_EDITOR', 'HGEDITOR', 'KUBE_EDITOR'].map(
+    (name) => [name, 'true'],
+  ),
+);
+
+const GIT_SETTINGS = [
+  // Git would leave its tidying to a process that ends with the command, and never get it done.
+  { key: 'gc.autoDetach', value: 'false' },
+  { key: 'maintenance.autoDetach', value: 'false' },
+  // A setting, so that a command can still name its own.
+  { key: 'sequence.editor', value: 'true' },
+];
 
 /** What an agent's command finds: the user's environment, but not the application's own keys. */
 export function commandEnvironment(
@@ -34,11 +43,12 @@ export function commandEnvironment(
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
-      ...TIDY_AT_ONCE,
+      ...GIT_SETTINGS,
       ...hookSettings(),
       ...settingsIn(gitSettings),
     ]),
     PATH: searchPath(environment),
+    ...NO_EDITOR,
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',

@@ -81,9 +81,7 @@ class OutputFile {
 
 /** What a command writes: the last of it at hand, and all of it in a file once it is long. */
 export class CommandOutput {
-  readonly both = new Tail();
-  readonly stdout = new Tail();
-  readonly stderr = new Tail();
+  readonly printed = new Tail();
   observedSize = 0;
   file: OutputFile | null = null;
 
@@ -92,17 +90,16 @@ export class CommandOutput {
     private readonly redact: (text: string) => string,
   ) {}
 
-  append(text: string, size: number, fromStderr: boolean): void {
+  append(text: string, size: number): void {
     this.observedSize += size;
-    this.both.append(text);
-    (fromStderr ? this.stderr : this.stdout).append(text);
+    this.printed.append(text);
     this.file?.write(text);
-    if (this.both.length > LONGEST_ANSWER) this.saveAll();
+    if (this.printed.length > LONGEST_ANSWER) this.saveAll();
   }
 
   saveAll(): void {
     if (this.file) return;
     this.file = new OutputFile(this.path, this.redact);
-    this.file.write(this.both.text);
+    this.file.write(this.printed.text);
   }
 }

@@ -3,10 +3,12 @@ import { type AgentTool, defineTool } from './agent-tool';
 
 const words = (longest: number) => z.string().trim().min(1).max(longest);
 
+export const PLAN_TOOL = 'update_plan';
+
 /** With these an agent tells what lies ahead: in its own work, and for the user after it. */
 export const outlookTools: AgentTool[] = [
   defineTool({
-    name: 'update_plan',
+    name: PLAN_TOOL,
     worksInFolder: false,
     description:
       'Show the user your plan for work of several steps, and again whenever a step begins or is done. Give all steps each time.',

@@ -16,7 +16,7 @@ export interface CommandRequest {
 
 /** Who wants to know how a command goes on. */
 interface TaskWatcher {
-  onOutput(text: string, fromStderr: boolean): void;
+  onOutput(text: string): void;
   /** The command itself has ended; what it left behind is still being ended. */
   onStatus(): void;
 }
@@ -45,21 +45,18 @@ export class ProjectTask {
   ) {
     const { child, ended, end } = startCommandGroup(request.command, {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
-      ...{ folder: request.folder, mark, guard },
+      ...{ folder: request.folder, mark, guard, isOnePipe: true },
       env: commandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;
-    for (const stream of [child.stdout, child.stderr]) {
-      const decoder = new TextDecoder();
-      const fromStderr = stream === child.stderr;
-      stream.on('data', (chunk: Buffer) => {
-        const text = decoder.decode(chunk, { stream: true });
-        this.output.append(text, chunk.length, fromStderr);
-        this.watcher?.onOutput(text, fromStderr);
-      });
-    }
+    const decoder = new TextDecoder();
+    child.stdout.on('data', (chunk: Buffer) => {
+      const text = decoder.decode(chunk, { stream: true });
+      this.output.append(text, chunk.length);
+      this.watcher?.onOutput(text);
+    });
     child.on('error', (error) => {
-      this.output.append(error.message, 0, true);
+      this.output.append(error.message, 0);
       this.#end(null, 'The command could not be started.');
     });
     child.on('exit', (code, signal) => this.#end(code, signal ? `Ended by ${signal}.` : ''));
@@ -73,7 +70,7 @@ export class ProjectTask {
   }
 
   summary(): BackgroundTaskSummary {
-    const { both, stdout, stderr, observedSize, file } = this.output;
+    const { printed, observedSize, file } = this.output;
     return {
       taskId: this.id,
       taskType: 'shell',
@@ -85,10 +82,11 @@ export class ProjectTask {
       endedAt: this.endedAt,
       exitCode: this.exitCode ?? 0,
       hasExitCode: this.exitCode !== null,
-      output: both.text,
-      stdout: stdout.text,
-      stderr: stderr.text,
-      outputTruncated: both.truncated,
+      output: printed.text,
+      // Both come by one pipe.
+      stdout: '',
+      stderr: '',
+      outputTruncated: printed.truncated,
       persistedOutputPath: file && !file.failure ? file.path : '',
       persistedOutputSize: file && !file.failure ? file.size : 0,
       observedOutputSize: observedSize,

@@ -70,8 +70,8 @@ it('gives commands the environment without what belongs to the application', asy
   const task = tasks.run(request('env; git config gc.autoDetach; git config user.test'));
   await task.ended;
   vi.unstubAllEnvs();
-  expect(task.output.both.text).toContain('PROJECT_TOKEN=for the project');
-  expect(task.output.both.text).toMatch(/\nfalse\nown\n$/);
-  expect(task.output.both.text).toMatch(/^PATH=.*:\/opt\/found$/m);
-  expect(task.output.both.text).not.toMatch(/SOCKET_PATH|CLIENT_SECRET/);
+  expect(task.output.printed.text).toContain('PROJECT_TOKEN=for the project');
+  expect(task.output.printed.text).toMatch(/\nfalse\nown\n$/);
+  expect(task.output.printed.text).toMatch(/^PATH=.*:\/opt\/found$/m);
+  expect(task.output.printed.text).not.toMatch(/SOCKET_PATH|CLIENT_SECRET/);
 });

@@ -43,19 +43,19 @@ export class ProjectTasks {
     task.output.saveAll();
     this.#background.set(task.id, task);
     this.#tell('started', { task: task.summary() });
-    const watched = new WatchedOutput(this.events.redact, ({ text, fromStderr, observedSize }) =>
+    const watched = new WatchedOutput(this.events.redact, ({ text, observedSize }) =>
       this.#tell('outputAppended', {
         taskId: task.id,
         conversationId: task.request.conversationId,
         chunk: Buffer.from(text).toString('base64'),
-        fromStderr,
+        fromStderr: false,
         observedOutputSize: observedSize,
       }),
     );
     task.watcher = {
-      onOutput: (text, fromStderr) => {
+      onOutput: (text) => {
         if (task.subscriptions === 0) return;
-        watched.add({ text, fromStderr, observedSize: task.output.observedSize });
+        watched.add({ text, observedSize: task.output.observedSize });
       },
       onStatus: () => this.#tell('statusChanged', { task: task.summary() }),
     };

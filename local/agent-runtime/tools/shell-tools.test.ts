@@ -54,3 +54,27 @@ it('says where the whole of a long output is', async () => {
     /^10000\n/,
   );
 });
+
+it('gives what a command prints in its order, errors too', async () => {
+  const command = 'for n in 1 2 3 4 5 6; do echo $n; echo error $n >&2; done; exit 3';
+  const lines = [1, 2, 3, 4, 5, 6].map((n) => `${n}\nerror ${n}\n`).join('');
+  expect(await use('project_shell', { command, timeout_ms: 20_000 })).toBe(`${lines}Exit code 3.`);
+});
+
+it('lets no command wait for an editor', async () => {
+  const git = 'git -c user.name=Ann -c user.email=ann@example.com';
+  const command = [
+    'export HOME=$PWD',
+    'git config --global sequence.editor "sleep 60 #"',
+    'git config --global core.editor "sleep 60 #"',
+    'git init -q .',
+    `${git} commit -q --allow-empty -m One`,
+    `${git} commit -q --allow-empty -m Two`,
+    `${git} commit -q --amend --allow-empty`,
+    `${git} rebase -q -i --root`,
+    'git log --format=%s',
+  ].join(' && ');
+  expect(await use('project_shell', { command, timeout_ms: 20_000 })).toMatch(
+    /^Two\nOne\nExit code 0\.$/m,
+  );
+});

@@ -21,10 +21,10 @@ function lastLine(text: string): string {
 }
 
 function outputOf(task: ProjectTask, tailBytes?: number): string {
-  const { both, file, observedSize } = task.output;
-  const text = readable(tailBytes ? both.text.slice(-tailBytes) : both.text);
+  const { printed, file, observedSize } = task.output;
+  const text = readable(tailBytes ? printed.text.slice(-tailBytes) : printed.text);
   const shown = shorten(text);
-  if (!file || (shown === text && !both.truncated && !tailBytes)) return shown;
+  if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure
     ? `The full output could not be saved: ${file.failure}`
     : `The full output, ${observedSize} bytes, is in ${file.path}; a command can search it.`;
@@ -112,7 +112,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         }
         const task = tasks.run(request);
         const telling = setInterval(
-          () => progress(lastLine(task.output.both.text) || 'Running'),
+          () => progress(lastLine(task.output.printed.text) || 'Running'),
           PROGRESS_EVERY_MS,
         );
         const outcome = await waitForEnd(task, input.timeout_ms ?? usualWaitMs, signal);
@@ -148,6 +148,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         return {
           text: `${describeTask(task)}\n${outputOf(task, tail_bytes)}`,
           summary: task.status,
+          isWaiting: task.status === 'running',
         };
       },
     }),

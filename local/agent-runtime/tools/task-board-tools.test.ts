@@ -84,6 +84,20 @@ it('says of each change why it was not made', async () => {
   ]);
 });
 
+it('names the argument that is missing', async () => {
+  await change({ action: 'add', title: 'Read notes' });
+  const { text } = await change(
+    { action: 'move', task: 'T-1', status: 'done' },
+    { action: 'move', task: 'T-1', version: 1 },
+    { action: 'archive', version: 1 },
+    { action: 'link_pull_request', task: 'T-1', version: 1 },
+    { action: 'add' },
+  );
+  expect(text.match(/“\w+” with it/g)).toEqual(
+    ['version', 'status', 'task', 'pull_request', 'title'].map((name) => `“${name}” with it`),
+  );
+});
+
 it('asks as for work in the project, with all changes in the question', () => {
   const changes = [
     { action: 'add', title: 'Read notes' },

@@ -26,14 +26,28 @@ const change = z.object({
 
 type Change = z.output<typeof change>;
 
-function describeChange({ action, task, title, status, pull_request }: Change): string {
+/** What each needs besides the task and its version. */
+const NEEDED: Partial<Record<Change['action'], keyof Change>> = {
+  add: 'title',
+  move: 'status',
+  link_pull_request: 'pull_request',
+};
+
+function refuseWithout(made: Change, name: keyof Change | undefined, hint = ''): void {
+  if (name && made[name] === undefined) {
+    throw new ToolRefusal(`Give “${name}” with it${hint}.`);
+  }
+}
+
+function describeChange(made: Change): string {
+  const { action, task = 'a task', title, status, pull_request } = made;
   switch (action) {
     case 'add':
       return `add “${title ?? ''}”`;
     case 'move':
-      return `move ${task} to ${status?.replace('_', ' ')}`;
+      return `move ${task} to ${status?.replace('_', ' ') ?? 'another status'}`;
     case 'link_pull_request':
-      return `link #${pull_request} to ${task}`;
+      return `link ${pull_request ? `#${pull_request}` : 'a pull request'} to ${task}`;
     default:
       return `${action} ${task}`;
   }
@@ -93,7 +107,9 @@ export function taskBoardTools(
   function find(tasks: BoardTask[], name: string | undefined): BoardTask {
     const found = tasks.find(({ display_id }) => display_id === name?.toUpperCase());
     if (found) return found;
-    throw new ToolRefusal(name ? `The board has no task ${name}.` : 'Say which task you mean.');
+    throw new ToolRefusal(
+      name ? `The board has no task ${name}.` : 'Give “task” with it, such as "T-4".',
+    );
   }
 
   /** Makes one change after the other, and says of each what became of it. */
@@ -105,9 +121,13 @@ export function taskBoardTools(
     let done = 0;
     for (const made of changes) {
       try {
+        refuseWithout(made, NEEDED[made.action]);
         const task = made.action === 'add' ? null : find(tasks, made.task);
         const earlier = task && own.get(task.id);
         const expected = earlier?.read === made.version ? earlier?.now : made.version;
+        if (task && expected === undefined) {
+          refuseWithout(made, 'version', ', which read_task_board tells');
+        }
         const { path, ...request } = requestFor(made, task, expected);
         const answer = await requests.json({ ...request, path: tasksPath + path, signal });
         const changed = boardTask.parse(made.action === 'archive' ? answer.task : answer);

@@ -20,10 +20,7 @@ export const taskCalls = (unary: UnaryCalls, tasks: ProjectTasks): TaskCalls => 
     return { subscribed: task !== undefined };
   }),
   listBackgroundTasks: unary('ListBackgroundTasks', ({ conversationId }) => ({
-    // Each stream by itself would double what a long list carries, and nobody reads it there.
-    tasks: tasks
-      .list(conversationId)
-      .map((task) => ({ ...task.summary(), stdout: '', stderr: '' })),
+    tasks: tasks.list(conversationId).map((task) => task.summary()),
   })),
   stopBackgroundTask: unary('StopBackgroundTask', async ({ taskId, conversationId }) => {
     const task = tasks.find(taskId, conversationId);

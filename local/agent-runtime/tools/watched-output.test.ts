@@ -8,14 +8,13 @@ it('tells what came in a moment, and of a flood only the end', () => {
     (text) => text.replaceAll('sk-secret', '[redacted]'),
     (printed) => told.push(printed),
   );
-  const print = (text: string, observedSize: number, fromStderr = false) =>
-    output.add({ text, observedSize, fromStderr });
+  const print = (text: string, observedSize: number) => output.add({ text, observedSize });
   print('key=sk-secret\n', 14);
-  print('careful\n', 22, true);
+  print('careful\n', 22);
   vi.advanceTimersByTime(50);
   expect(told.splice(0)).toEqual([
-    { text: 'key=[redacted]\n', observedSize: 14, fromStderr: false },
-    { text: 'careful\n', observedSize: 22, fromStderr: true },
+    { text: 'key=[redacted]\n', observedSize: 14 },
+    { text: 'careful\n', observedSize: 22 },
   ]);
 
   for (let count = 1; count <= 100; count++) print(`${count % 10}`.repeat(65_536), count * 65_536);

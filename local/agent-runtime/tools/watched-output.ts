@@ -4,7 +4,6 @@ const MOST_TOLD = 256 * 1024;
 
 export interface PrintedText {
   text: string;
-  fromStderr: boolean;
   /** How much the command had printed with it. */
   observedSize: number;
 }

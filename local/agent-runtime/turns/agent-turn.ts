@@ -6,9 +6,9 @@ import type { ContextRoom } from './memory/context-room';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
 import { firstUnread } from './memory/shorter-memory';
+import { RepeatedSteps } from './repeated-steps';
 import { type CallSurroundings, runCalls } from './tool-calls';
 
-const MOST_STEPS = 200;
 /** What providers answer to a conversation that they do not take; of these nothing is paid. */
 const REFUSALS: ReadonlySet<FailureKind> = new Set(['too-long', 'refused', 'unknown-model']);
 
@@ -143,8 +143,9 @@ async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
 /** Asks the model and runs what it calls, step by step, until it answers without calling anything. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
+  const repeated = new RepeatedSteps();
   let wasCut = false;
-  for (let step = 0; step < MOST_STEPS; step++) {
+  for (;;) {
     signal.throwIfAborted();
     const { messages, calls, contextTokens, cut } = await askWithRemedies(turn);
     // Before anything runs: whatever happens then, it does not run unseen a second time.
@@ -157,7 +158,9 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
     }
     if (calls.length > 0) {
       turn.onNarration();
-      await runCalls(turn, calls, (result) => memory.add({ type: 'result', result }));
+      repeated.note(
+        await runCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
+      );
     }
     // A call that was cut off can be made again in smaller parts, but not for ever.
     if (cut && (calls.length === 0 || wasCut)) throw new ProviderFailure(cut);
@@ -174,5 +177,4 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
     }
     turn.onChange();
   }
-  timeline.write(`\n\nI stopped after ${MOST_STEPS} steps. Tell me to go on if you want me to.`);
 }

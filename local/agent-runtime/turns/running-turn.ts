@@ -34,6 +34,7 @@ import { ConversationMemory, type MemoryStore } from './memory/conversation-memo
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import { delegationOf, markedAsGuests, markedAsResult, promptText } from './prompt-text';
+import { RepeatedStep } from './repeated-steps';
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
@@ -91,6 +92,13 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
       message: 'Vostrel could not read what this turn needs from its service. Try again.',
       retryable: true,
       suggested_action: 'retry',
+    };
+  }
+  if (failure instanceof RepeatedStep) {
+    return {
+      code: 'actor_workflow_failed',
+      message: `The agent went round in circles and was stopped. ${failure.message} Tell it what to do instead.`,
+      retryable: false,
     };
   }
   return (

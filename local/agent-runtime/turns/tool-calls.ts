@@ -13,6 +13,7 @@ import { hidingFiles, ToolRefusal } from '../tools/contained-path';
 import { powerOfFile } from '../tools/files-with-power';
 import type { PermissionRequests } from './permission-requests';
 import { onlyLooks } from './permission-rules';
+import type { MadeCall } from './repeated-steps';
 import type { TurnGuest } from './turn-guest';
 import type { ShownCall, TurnTimeline } from './turn-timeline';
 import type { WorkingPlace } from './working-place';
@@ -185,7 +186,7 @@ async function runCall(
   around: CallSurroundings,
   call: RequestedToolCall,
   shown: ShownCall,
-): Promise<ToolResultPart> {
+): Promise<ToolAnswer> {
   const tool = around.tools.find(({ name }) => name === call.name);
   let answer: ToolAnswer;
   try {
@@ -216,7 +217,7 @@ async function runCall(
   if (answer.failed) shown.raw_error_excerpt = shorten(answer.reason ?? answer.text, EXCERPT);
   else shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
   around.onCall(shown);
-  return resultOf(call, answer);
+  return answer;
 }
 
 /** Calls that only read run together; any other has the project to itself. */
@@ -237,16 +238,17 @@ export function callsTogether<Call extends { name: string }>(
   return groups;
 }
 
-/** Runs the calls of one step, and tells each result as soon as it is there. */
+/** Runs the calls of one step, and tells each result as soon as it is there; then all in their order. */
 export async function runCalls(
   around: CallSurroundings,
   calls: readonly RequestedToolCall[],
   onResult: (result: ToolResultPart) => Promise<void>,
-): Promise<void> {
+): Promise<MadeCall[]> {
   const { tool_calls: shownCalls } = around.timeline.beginCalls();
   const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
+  const made: MadeCall[] = [];
   for (const group of callsTogether(calls, around.tools)) {
-    await Promise.all(
+    const results = await Promise.all(
       group.map(async (call) => {
         let shown = begun.get(call.id);
         if (!shown) {
@@ -254,8 +256,14 @@ export async function runCalls(
           shownCalls.push(shown);
         }
         shown.raw_arguments_text = JSON.stringify(shortArguments(call.input));
-        await onResult(await runCall(around, call, shown));
+        const answer = await runCall(around, call, shown);
+        const result = resultOf(call, answer);
+        await onResult(result);
+        const { name, input } = call;
+        return { name, input, output: result.output, isWaiting: answer.isWaiting ?? false };
       }),
     );
+    made.push(...results);
   }
+  return made;
 }

@@ -50,6 +50,8 @@ export interface PlanStep {
   status: 'pending' | 'in_progress' | 'completed';
 }
 
+const DETAILED_STEPS = 200;
+
 /** What the user can ask for next with one click. */
 export interface NextStep {
   label: string;
@@ -126,6 +128,13 @@ export class TurnTimeline {
   endStep(): void {
     this.#group = null;
     this.#calling = false;
+    // All of it is told again with each change: of older steps only the headlines stay.
+    const groups = this.#blocks.flatMap((block) => block.groups ?? []);
+    for (const call of groups.at(-DETAILED_STEPS)?.tool_calls ?? []) {
+      delete call.raw_arguments_text;
+      delete call.raw_result_excerpt;
+      delete call.raw_error_excerpt;
+    }
   }
 
   /** Takes back what the step has said, since the model begins it anew. */

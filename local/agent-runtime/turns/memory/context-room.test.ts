@@ -113,6 +113,26 @@ it('sums up older turns where that is not enough, but for the prompts of this on
   expect(told()).not.toContain('Prompt a.');
 });
 
+it('keeps the last plan whole, however often the rest is summed up', async () => {
+  const steps = Array.from({ length: 20 }, (_, n) => ({
+    content: `Step ${n + 1} ${'of the plan '.repeat(5)}`,
+    status: 'pending',
+  }));
+  const call = { type: 'tool-call' as const, toolCallId: 'p', toolName: 'update_plan' };
+  const messages = [{ role: 'assistant' as const, content: [{ ...call, input: { steps } }] }];
+  await memory.hear('a', { role: 'user', content: 'Prompt a.' });
+  await memory.add({ type: 'said', messages });
+  for (const id of ['b', 'c']) {
+    for (const part of [1, 2, 3]) await addTurn(`${id}${part}`, 9_000, 10);
+    await roomFor(`${id}3`).keep();
+    expect(asked.length).toBeGreaterThan(0);
+    const plans = memory
+      .messages()
+      .filter(({ content }) => content.includes?.(JSON.stringify({ steps }) as never));
+    expect(plans).toHaveLength(1);
+  }
+});
+
 it('sums up what the service told of turns that ran elsewhere', async () => {
   const ids = ['a', 'b', 'c', 'd', 'e'];
   const answer = 'w'.repeat(6_000);

@@ -7,6 +7,7 @@ import {
 } from 'ai';
 import { z } from 'zod';
 import { withoutLastThoughts } from '../../models/thoughts';
+import { PLAN_TOOL } from '../../tools/outlook-tools';
 
 /** What the runtime keeps of a conversation, in the order in which it came about. */
 export type MemoryEntry =
@@ -21,8 +22,8 @@ export type MemoryEntry =
   | { type: 'result'; result: ToolResultPart }
   /** What the runtime itself has to say to the model. */
   | { type: 'remark'; text: string }
-  /** Stands for all that came before it. */
-  | { type: 'summary'; command_ids: string[]; text: string };
+  /** Stands for all that came before it, but for the plan, which is told word for word. */
+  | { type: 'summary'; command_ids: string[]; text: string; plan?: string | undefined };
 
 const messageOf = (role: ModelMessage['role']) =>
   z.custom<never>((value) => {
@@ -51,7 +52,12 @@ const entrySchema = z.discriminatedUnion('type', [
   }),
   z.object({ type: z.literal('remark'), text: z.string() }),
   z.object({ type: z.literal('rules'), text: z.string() }),
-  z.object({ type: z.literal('summary'), command_ids: z.array(z.string()), text: z.string() }),
+  z.object({
+    type: z.literal('summary'),
+    command_ids: z.array(z.string()),
+    text: z.string(),
+    plan: z.string().optional(),
+  }),
 ]);
 
 /** A line of the log; null for one that was cut off or that no version of ours wrote. */
@@ -139,10 +145,28 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
     } else if (entry.type === 'heard') messages.push(entry.message);
     else if (entry.type === 'rules')
       messages.push({ role: 'user', content: rulesText(entry.text) });
-    else messages.push({ role: 'user', content: entry.text });
+    else {
+      const plan = entry.type === 'summary' && entry.plan;
+      const text = plan ? `${entry.text}\n\nYour last call of ${PLAN_TOOL}:\n${plan}` : entry.text;
+      messages.push({ role: 'user', content: text });
+    }
   }
   closeCalls();
   return messages;
+}
+
+/** The plan as the model gave it last; undefined where there is none. */
+export function lastPlan(entries: readonly MemoryEntry[]): string | undefined {
+  for (const entry of entries.toReversed()) {
+    if (entry.type === 'summary') return entry.plan;
+    if (entry.type !== 'said') continue;
+    const parts = entry.messages.flatMap(({ content }) =>
+      typeof content === 'string' ? [] : content,
+    );
+    const call = parts.findLast((part) => part.type === 'tool-call' && part.toolName === PLAN_TOOL);
+    if (call?.type === 'tool-call') return JSON.stringify(call.input);
+  }
+  return undefined;
 }
 
 /** The answer with which the record ends; null while there is still something to do. */

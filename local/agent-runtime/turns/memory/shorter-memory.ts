@@ -1,6 +1,6 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
 import { shorten } from '../../tools/agent-tool';
-import { commandsOf, type MemoryEntry, rememberedMessages } from './memory-entries';
+import { commandsOf, lastPlan, type MemoryEntry, rememberedMessages } from './memory-entries';
 
 /** Pictures cost the same, however many bytes they have. */
 const PICTURE = 'x'.repeat(4_500);
@@ -81,8 +81,8 @@ export function newestSteps(entries: readonly MemoryEntry[], keptCharacters: num
 }
 
 /**
- * A summary in place of all that came before the given entry, but for the project's rules and the prompts
- * of the turn in progress.
+ * A summary in place of all that came before the given entry, but for the project's rules, the plan and the
+ * prompts of the turn in progress.
  */
 export function withSummary(
   entries: readonly MemoryEntry[],
@@ -95,8 +95,9 @@ export function withSummary(
   const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
   const newer = entries.slice(begin);
   const rules = newer.some(isRules) ? undefined : older.findLast(isRules);
+  const plan = lastPlan(newer) === undefined ? lastPlan(older) : undefined;
   return [
-    { type: 'summary', command_ids: [...new Set(older.flatMap(commandsOf))], text },
+    { type: 'summary', command_ids: [...new Set(older.flatMap(commandsOf))], text, plan },
     ...(rules ? [rules] : []),
     ...prompts,
     ...newer,
