@@ -114,7 +114,7 @@ export function ChatControls(props: ChatControlsProps) {
       />
       <NextActionPills
         key={`actions ${conversation?.id}`}
-        actions={suggestedNextActions(session.rows)}
+        actions={suggestedNextActions(session.liveRows)}
         open={!isReadOnly && !question && !envValues && !isStoppable}
         disabled={refusal !== undefined || isStoppable}
         disabledReason={refusal}
@@ -122,7 +122,7 @@ export function ChatControls(props: ChatControlsProps) {
       />
       {page.isPanelFullscreen && hasWorked && (
         <TurnStatusRow
-          rows={session.rows}
+          rows={session.liveRows}
           isRunning={isTurnActive}
           isStopping={composer.isStopping}
           pendingTurn={session.pendingTurn}

@@ -1,4 +1,4 @@
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../bridge/fake-bridge';
@@ -8,11 +8,12 @@ import { sessionChannels } from '../../shared/channels/session';
 import type { PermissionSnapshot } from '../../shared/permission-prompt';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
-import { projection, record } from '../conversation/actor/actor-records-fixture';
-import type { ChatPageProps } from '../regions';
+import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
+import type { ChatPageProps, LatestUserTurn } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { reply, stubService } from '../services/cloud/service-fixture';
+import { setSearchTarget } from '../services/navigation/search-target';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
 import { snapshotOf } from '../services/session/session-fixture';
@@ -175,4 +176,49 @@ it('reads the files on another desktop anew when a chat with finished turns is o
   const fileViewer = { refreshProjectFiles: vi.fn() } as unknown as ChatPageProps['fileViewer'];
   render(drawn({ conversationId: 'c1', projectSurface, fileViewer }));
   await waitFor(() => expect(fileViewer.refreshProjectFiles).toHaveBeenCalledOnce());
+});
+
+it('takes nothing of an old part that a search has opened for the present', async () => {
+  const published = {
+    type: 'timeline_block',
+    data: {
+      ...{ block_id: 'b', kind: 'assistant_trace', order: 0 },
+      groups: [
+        {
+          tool_calls: [
+            { tool_call_id: 't', tool_name: 'publish_current_workspace', status: 'completed' },
+          ],
+        },
+      ],
+    },
+  };
+  const step = { id: 'go', label: 'Add a cart', prompt: 'Add a cart' };
+  const units = [text('Done'), published, { type: 'next_actions', data: { actions: [step] } }];
+  const ended = { status: 'completed' as const, units };
+  const turn = (id: string, place: number, facts = {}) =>
+    record(id, {
+      ...{ actor_sequence: place, execution_sequence: place, state: 'processed' },
+      snapshot: snapshot(id, 1, { status: 'completed', execution_sequence: place, ...facts }),
+    });
+  const ends = { has_more_before: false, has_more_after: true };
+  openWindow(({ path }) => {
+    if (path.includes('/around')) {
+      return { projection: projection(2, [turn('old', 1, ended)], { has_more: false }), ...ends };
+    }
+    return path.includes('/projection')
+      ? projection(2, [turn('new', 9)], { has_more: true })
+      : path === '/chat/conversations/c1' && CONVERSATION;
+  });
+  const latestUserTurnChannel = createSnapshotStore<LatestUserTurn | null>(null);
+  const onDeploymentToolUsed = vi.fn();
+  render(drawn({ conversationId: 'c1', latestUserTurnChannel, onDeploymentToolUsed }));
+  const latestPrompt = () => latestUserTurnChannel.getSnapshot()?.text;
+  await waitFor(() => expect(latestPrompt()).toBe('Prompt new'));
+
+  act(() => setSearchTarget('c1', 'old-user'));
+  await screen.findByText('Viewing historical search match');
+  expect(latestPrompt()).toBe('Prompt new');
+  expect(onDeploymentToolUsed).not.toHaveBeenCalled();
+  expect(screen.queryByText('Add a cart')).toBeNull();
+  act(() => setSearchTarget('c1', null));
 });

@@ -97,7 +97,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   useDeploymentEnvironmentToolWatcher(
     conversationId,
     !thread.isLoading && (thread.conversation?.id ?? null) === conversationId,
-    rows,
+    session.liveRows,
     page.onDeploymentToolUsed,
   );
 
@@ -105,7 +105,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const isTurnActive = stoppableCommandId !== null || session.pendingTurn !== null;
   const isWorking = isTurnActive && !access.turnHostUnavailable;
   const isAwaiting = isAwaitingMessages({
-    rows,
+    rows: session.liveRows,
     access,
     stoppableCommandId,
     activeAssistantMessageId,
@@ -172,7 +172,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
                   <UiLibraryControl
                     key={session.projectId}
                     projectId={session.projectId}
-                    messages={thread.messages}
+                    messages={thread.liveMessages}
                     busy={thread.isActorBusy}
                   />
                 )

@@ -34,10 +34,11 @@ const rowOf = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow => ({
   notice,
 });
 
-/** The rows with the notices at their places. */
+/** The rows with the notices at their places; what has lost its own stands at the present's end. */
 export function withNotices(
   rows: TranscriptRow[],
   notices: readonly TranscriptNotice[],
+  isPresent = true,
 ): TranscriptRow[] {
   const isCompaction = ({ notice }: TranscriptNotice) => notice.kind === 'context-compacted';
   if (notices.length === 0 || (rows.length === 0 && !notices.some(isCompaction))) return rows;
@@ -46,7 +47,10 @@ export function withNotices(
   const anchors = new Set(rows.map(messageIdOf));
   const lost = notices.filter(
     (notice) =>
-      notice.afterMessageId !== null && !anchors.has(notice.afterMessageId) && isCompaction(notice),
+      isPresent &&
+      notice.afterMessageId !== null &&
+      !anchors.has(notice.afterMessageId) &&
+      isCompaction(notice),
   );
   return [
     ...after(null).map(rowOf),

@@ -56,7 +56,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     locallyCreatedConversationIdRef,
     viewer: useThreadViewer(viewer),
   });
-  const { conversation, messages, answerPreview, previewConversationId } = thread;
+  const { conversation, messages, liveMessages, answerPreview, previewConversationId } = thread;
   const ui = useChatUiState({
     conversationId,
     conversation,
@@ -67,10 +67,12 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
   const { preparingMessages } = ui.uiState;
-  const rows = useMemo(
-    () => visibleRows({ messages, preparingMessages, answerPreview, previewConversationId }),
-    [messages, preparingMessages, answerPreview, previewConversationId],
-  );
+  const [rows, liveRows] = useMemo(() => {
+    const present = { preparingMessages, answerPreview, previewConversationId };
+    const shown = visibleRows({ messages, ...present });
+    const isLive = messages === liveMessages;
+    return [shown, isLive ? shown : visibleRows({ messages: liveMessages, ...present })];
+  }, [messages, liveMessages, preparingMessages, answerPreview, previewConversationId]);
 
   const isLoaded = conversation !== null && conversation.id === conversationId;
   const ofNewChat = conversationId ? null : activeProject?.id;
@@ -80,7 +82,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { pendingTurn, ...preparation } = useLatestUserTurn({
     channel: props.latestUserTurnChannel,
     chat: { conversationId, chatSessionKey, projectId },
-    rows,
+    rows: liveRows,
     commandsById: thread.threadStore.state.commandsById,
     isActorBusy: thread.isActorBusy,
   });
@@ -119,7 +121,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const modelsArrival = useArrival(parts.areModelsKnown && arePreferencesResolved);
   const notices = useTranscriptNotices(
     conversationId,
-    rows,
+    { rows, liveRows },
     context.contextUsage.compactionNoticePending,
   );
   const viewport = useChatViewport({
@@ -199,7 +201,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     chat,
     runtime,
     ui,
-    rows,
+    liveRows,
     ...notices,
     viewport,
     history,

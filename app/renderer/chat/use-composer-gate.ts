@@ -77,7 +77,7 @@ function useSendFacts(
 
 /** What the composer can do now, and what is said about it. */
 export function useComposerGate(session: ChatSession, projectId: string | null) {
-  const { thread, chat, runtime, ui, rows, pendingTurn, parts } = session;
+  const { thread, chat, runtime, ui, liveRows, pendingTurn, parts } = session;
   const { credits } = parts;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null;
@@ -89,7 +89,7 @@ export function useComposerGate(session: ChatSession, projectId: string | null) 
     isUnread: thread.error !== null && thread.threadStore.state.control === null,
     isActorActive: isTurnActive,
     isActorStopping: stop.stopping,
-    rowCount: rows.length,
+    rowCount: liveRows.length,
     areModelsKnown: parts.areModelsKnown,
     hasUsableModel: parts.modelAccess.hasUsableModel,
   });

@@ -75,7 +75,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const attachments = useAttachments(chat);
   const files = useConversationAttachments({
     conversationId,
-    refreshKey: thread.messages.length,
+    refreshKey: thread.liveMessages.length,
     openBeside: inputs.fileViewer.openAttachment,
   });
   const pills = useContextPills(chat);

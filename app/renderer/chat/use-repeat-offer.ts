@@ -7,14 +7,14 @@ import type { ChatSession } from './use-chat-session';
 
 /** Offers the last prompt again to the first AI that is connected after it. */
 export function useRepeatOffer(
-  { thread, rows, parts, pendingTurn, runtime }: ChatSession,
+  { thread, liveRows, parts, pendingTurn, runtime }: ChatSession,
   providers: Parameters<typeof isUnheard>[0]['providers'],
   fillIn: (prompt: string) => void,
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   const chatId = thread.conversation?.id;
   // The AIs of a chat's host are his own to connect.
-  const prompt = runtime.isCollaboratorConversation ? null : latestPrompt(rows);
+  const prompt = runtime.isCollaboratorConversation ? null : latestPrompt(liveRows);
   const facts = {
     selection: parts.model.modelSelection,
     providers,

@@ -11,7 +11,7 @@ import {
 /** What the page itself says between the rows: a new model, and that older messages were summed up. */
 export function useTranscriptNotices(
   conversationId: string | null,
-  rows: TranscriptRow[],
+  { rows, liveRows }: { rows: TranscriptRow[]; liveRows: TranscriptRow[] },
   /** Raised once while the chat is open. */
   isCompacted: boolean,
 ) {
@@ -22,10 +22,10 @@ export function useTranscriptNotices(
     setShownId(conversationId);
     setCompaction(null);
   } else if (isCompacted !== (compaction !== null)) {
-    setCompaction(isCompacted ? noticeAfter(rows, { kind: 'context-compacted' }) : null);
+    setCompaction(isCompacted ? noticeAfter(liveRows, { kind: 'context-compacted' }) : null);
   }
 
-  const latestRows = useLatest(rows);
+  const latestRows = useLatest(liveRows);
   const modelChanged = useCallback(
     (label: string, provider: string) => {
       const added = noticeAfter(latestRows(), { kind: 'model-change', label, provider });
@@ -39,7 +39,10 @@ export function useTranscriptNotices(
   );
   const changes = models.flatMap(({ notice }) => (notice.kind === 'model-change' ? notice : []));
   return {
-    shownRows: useMemo(() => withNotices(rows, notices), [rows, notices]),
+    shownRows: useMemo(
+      () => withNotices(rows, notices, rows === liveRows),
+      [rows, liveRows, notices],
+    ),
     latestModelChange: changes.at(-1) ?? null,
     modelChanged,
   };

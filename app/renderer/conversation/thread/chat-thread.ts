@@ -20,7 +20,10 @@ import type { PreloadOptions } from './preload-conversation';
 /** One open conversation, and all that can happen to it. */
 export interface ConversationThreadStore {
   state: ConversationActorState;
+  /** The rows that are shown. */
   messages: TranscriptRow[];
+  /** The same, unless an old part is shown: whatever concerns the present reads these. */
+  liveMessages: TranscriptRow[];
   queuedCommands: ActorCommandEntry[];
   /** The state at this moment, which the page may not have drawn yet. */
   readState(): ConversationActorState;
@@ -123,6 +126,7 @@ export interface ChatThread {
   hasCachedConversation: boolean;
   threadStore: ConversationThreadStore;
   messages: TranscriptRow[];
+  liveMessages: TranscriptRow[];
   queuedMessages: QueuedMessageView[];
   plan: TodoPlan | null;
   /** Where each revision of a plan was first seen. */

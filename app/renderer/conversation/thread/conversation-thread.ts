@@ -9,7 +9,10 @@ import { epochOf } from '../rows/epoch-of';
 import type { ConversationThreadStore } from './chat-thread';
 import type { PendingSubmission } from './pending-submissions';
 
-type ThreadOperations = Omit<ConversationThreadStore, 'state' | 'messages' | 'queuedCommands'>;
+type ThreadOperations = Omit<
+  ConversationThreadStore,
+  'state' | 'messages' | 'liveMessages' | 'queuedCommands'
+>;
 
 export interface ConversationThread extends ThreadOperations {
   subscribe(listener: () => void): () => void;

@@ -53,7 +53,7 @@ export function useChatThread({
     pending,
     { onLocalCommand: (id) => setSearchTarget(id, null) },
   );
-  const { state, messages } = threadStore;
+  const { state, messages, liveMessages } = threadStore;
   const { preview, suppressed, settleAnswer, clearAnswerPreview, ...answer } =
     useAnswerPreview(conversationId);
   const planProvenance = usePlanProvenance(chatSessionKey, bootstrap?.projection);
@@ -80,17 +80,17 @@ export function useChatThread({
         clearAnswerPreview();
         return;
       }
-      const row = messages.find(
+      const row = liveMessages.find(
         (shown) => shown.type === 'ai' && shown.messageId === message.messageId,
       );
       if (row?.type === 'ai' && (!row.isStreaming || hasAnswerText(row))) settleAnswer(message);
     }
-  }, [messages, preview, suppressed, previewConversationId, settleAnswer, clearAnswerPreview]);
+  }, [liveMessages, preview, suppressed, previewConversationId, settleAnswer, clearAnswerPreview]);
 
   const { control } = state;
   const active = state.commandsById.get(control?.active_command_id ?? '');
   const activeAssistantMessageId = active?.assistantMessageId || null;
-  const stoppableCommandId = resolveStoppableCommandId(state, messages);
+  const stoppableCommandId = resolveStoppableCommandId(state, liveMessages);
 
   return {
     ...loaded,
@@ -98,8 +98,9 @@ export function useChatThread({
     hasCachedConversation: bootstrap !== null,
     threadStore,
     messages,
+    liveMessages,
     queuedMessages: listQueuedMessageViews(threadStore.queuedCommands, state),
-    plan: extractTodoPlan(messages, active ? requestTurnIdOf(active) : null),
+    plan: extractTodoPlan(liveMessages, active ? requestTurnIdOf(active) : null),
     planProvenance,
     actorControl: control,
     activeAssistantMessageId,

@@ -24,14 +24,17 @@ export function useConversationThreadState(
     return thread.subscribe(follow);
   }, [thread]);
 
-  const threadStore = useMemo(
-    () => ({
+  const threadStore = useMemo(() => {
+    const messages = buildTranscriptRows(state);
+    return {
       ...thread,
       state,
-      messages: buildTranscriptRows(state),
+      messages,
+      liveMessages: state.searchWindow
+        ? buildTranscriptRows({ ...state, searchWindow: null })
+        : messages,
       queuedCommands: listQueuedCommands(state),
-    }),
-    [thread, state],
-  );
+    };
+  }, [thread, state]);
   return { thread, threadStore };
 }
