@@ -49,21 +49,23 @@ function gitFolderOf(folder: string): string | null {
 const locksIn = async (folder: string): Promise<string[]> =>
   (await readdir(folder)).filter((name) => LOCK.test(name)).map((name) => join(folder, name));
 
-async function findLocks(own: string): Promise<string[]> {
-  const common = resolve(own, (await readFileIfPresent(join(own, 'commondir')))?.trim() ?? '');
+/** Removes what killed gits have left locked in a repository, given git's own folder of it. */
+export async function removeDeadLocksIn(gitFolder: string): Promise<void> {
+  const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
+  const common = resolve(gitFolder, shared?.trim() ?? '');
   const refs = join(common, 'refs');
   const branches = (await readdir(refs, { recursive: true }))
     .filter((name) => name.endsWith('.lock'))
     .map((name) => join(refs, name));
-  const folders = [...new Set([own, common])];
-  return [...(await Promise.all(folders.map(locksIn))).flat(), ...branches];
+  const others = await Promise.all([...new Set([gitFolder, common])].map(locksIn));
+  for (const lock of [...others.flat(), ...branches]) await removeDeadLock(lock);
 }
 
-/** Removes what killed gits have left locked in the repository of a folder. It never fails. */
+/** The same in the repository of a folder, where it has one. It never fails. */
 export async function removeDeadLocks(folder: string): Promise<void> {
   try {
-    const own = gitFolderOf(folder);
-    if (own) for (const lock of await findLocks(own)) await removeDeadLock(lock);
+    const gitFolder = gitFolderOf(folder);
+    if (gitFolder) await removeDeadLocksIn(gitFolder);
   } catch (error) {
     // Git itself says what is wrong there.
     console.warn(`Locks that git may have left in ${folder} could not be looked at:`, error);

@@ -3,7 +3,7 @@ export {
   belongsToCheckout,
   readCheckoutFolders,
 } from './checkout-folders';
-export { removeDeadLock, removeDeadLocks } from './dead-locks';
+export { removeDeadLock, removeDeadLocksIn } from './dead-locks';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   ignoreRuleFor,

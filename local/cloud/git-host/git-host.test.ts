@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
-import { mkdir, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
@@ -68,8 +68,6 @@ describe('Vostrel Git', () => {
     await mkdir(heads, { recursive: true });
     await writeFile(join(heads, 'main.lock'), '');
     await expect(project.git('push', address, 'main')).rejects.toThrow('main.lock');
-    const anHourAgo = Date.now() / 1000 - 3600;
-    await utimes(join(heads, 'main.lock'), anHourAgo, anHourAgo);
     await project.git('push', project.address(await project.mint()), 'main');
   });
 

@@ -3,6 +3,7 @@ import { writeFileAtomically } from '../../../base/node/atomic-file';
 import {
   type GitRunOptions,
   type MergeRepository,
+  removeDeadLocksIn,
   runCommand,
   runGit,
 } from '../../../base/node/git';
@@ -12,7 +13,6 @@ import {
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import { hostGitEnvironment, hostGitPath } from './host-git';
-import { removeStaleLocks } from './stale-locks';
 
 /**
  * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
@@ -79,7 +79,7 @@ export function createRepositories(folder: string) {
     /** Makes a project's repository, or completes one whose making was interrupted. */
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
-      if (await exists(projectId)) await removeStaleLocks(path);
+      if (await exists(projectId)) await removeDeadLocksIn(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path];
       await runGit(init, folder, { gitPath: hostGitPath(), env: hostGitEnvironment(hooks) });
       // So that people find their project among the folders.
