@@ -27,6 +27,7 @@ it('lets go on after a git that was killed, and never takes the lock of one that
   const lock = join(folder, '.git/index.lock');
   await removeDeadLocks(folder);
   expect(existsSync(lock)).toBe(true);
+  await expect(git('add', '.')).rejects.toThrow(/^“git .*commit -a.*” \(process \d+\) is changing/);
 
   await kill();
   await expect(git('commit', '-qm', 'a')).rejects.toThrow('index.lock');

@@ -3,7 +3,7 @@ export {
   belongsToCheckout,
   readCheckoutFolders,
 } from './checkout-folders';
-export { removeDeadLock, removeDeadLocksIn } from './dead-locks';
+export { removeDeadLock, removeDeadLocks, removeDeadLocksIn } from './dead-locks';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   ignoreRuleFor,
@@ -23,6 +23,7 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
+export { lockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
 export { installNetworkEnvironment } from './network-environment';
 export { withProjectGitLock } from './project-git-lock';

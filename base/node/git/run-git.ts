@@ -2,6 +2,7 @@ import { runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
 import { splitList } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
+import { nameLockHolder } from './lock-holder';
 import { environmentFor } from './network-environment';
 import { describeRunFailure } from './run-command';
 
@@ -88,7 +89,7 @@ export async function runGit(
     throw new Error(`Git command timed out after ${timeoutMs}ms.`);
   }
   if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
-  const words = result.stderr.trim();
+  const words = (await nameLockHolder(result.stderr, cwd)).trim();
   if (words && result.failure === 'too-much-output') {
     throw new Error(`${words}\n[git output truncated]`);
   }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { plainEnvironment, readLinuxStat } from '../processes';
 import { runProgram } from '../run-program';
@@ -9,6 +9,8 @@ export interface RunningGit {
   startedAt: number;
   /** As it was typed, such as "git commit -a". */
   command: string;
+  /** Where it works, as far as the system tells. */
+  folder?: string;
 }
 
 /** The kernel counts in these, whatever its own clock does. */
@@ -23,6 +25,15 @@ const isDaemon = (command: string): boolean =>
     .slice(0, 2)
     .some((word) => word.endsWith('daemon'));
 
+function folderOf(pid: string): string | undefined {
+  try {
+    return readlinkSync(`/proc/${pid}/cwd`);
+  } catch {
+    // It is somebody else's.
+    return undefined;
+  }
+}
+
 function readLinuxGit(pid: string, bootedAt: number): RunningGit[] {
   try {
     if (!/^git(?:-|$)/m.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))) return [];
@@ -30,7 +41,7 @@ function readLinuxGit(pid: string, bootedAt: number): RunningGit[] {
     if (state === 'Z') return [];
     const startedAt = bootedAt + Number(fields[18]) * TICK_MS - BLUR_MS;
     const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim();
-    return [{ pid: Number(pid), startedAt, command }];
+    return [{ pid: Number(pid), startedAt, command, folder: folderOf(pid) }];
   } catch {
     return [];
   }

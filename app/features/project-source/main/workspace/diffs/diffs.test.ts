@@ -11,6 +11,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -281,11 +282,13 @@ describe('the channels', () => {
     await write('inner/inner/a.txt', 'changed');
     expect(await shell.call(revertFile, inner, 'inner/a.txt')).toMatchObject({ success: true });
     expect(await git('status', '--porcelain')).toBe('M inner/inner/a.txt');
-    await writeFile(join(project, '.git/index.lock'), '');
+    const kill = await beginCommit(project);
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({
       success: false,
-      error: expect.stringContaining('index.lock'),
+      error: expect.stringMatching(/^“git .*commit -a.*” \(process \d+\) is changing/),
     });
+    await kill();
+    expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true });
     await expect(shell.call(stageFile, project, '../a')).rejects.toThrow('project-relative');
   });
 });

@@ -1,5 +1,6 @@
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  removeDeadLocks,
   runGitCommand,
   topLevelOf,
 } from '../../../../../../base/node/git';
@@ -18,6 +19,7 @@ async function runOnFile(
 ): Promise<GitFileActionResult> {
   if (!root) return { success: false, error: 'Project path is required' };
   if (!isFolder(root)) return { success: false, error: `Directory does not exist: ${root}` };
+  await removeDeadLocks(root);
   const result = await runGitCommand(
     ['--literal-pathspecs', ...command, '--', path],
     topLevelOf(root),

@@ -1,11 +1,12 @@
-import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
   type ListedWorktree,
+  lockHolder,
   parseWorktrees,
+  removeDeadLock,
 } from '../../../../../../base/node/git';
 import type {
   GitBranchListing,
@@ -95,9 +96,10 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
     'A merge, rebase, cherry-pick, or revert is in progress. Finish it before switching branches.',
   );
   const gitFolder = resolve(folder, await run('git', ['rev-parse', '--git-dir'], folder));
-  if (existsSync(join(gitFolder, 'index.lock'))) {
+  const lock = join(gitFolder, 'index.lock');
+  if (!(await removeDeadLock(lock))) {
     throw new WorktreeHandoffBlockedError(
-      'Git is actively writing this worktree. Wait for it to stop, then retry.',
+      `${await lockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,
     );
   }
   if (await hasConflicts(folder)) {

@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { removeDeadLock } from '../../../../../../base/node/git';
+import { lockHolder, removeDeadLock } from '../../../../../../base/node/git';
 import { checkedOutBranch, run } from '../git-context';
 import { noteCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyWorktreeFiles } from './carry-changes';
@@ -30,11 +30,12 @@ const versionOf = (index: string): Promise<string> =>
     () => '',
   );
 
-async function waitForGit(lock: string): Promise<void> {
+async function waitForGit(lock: string, folder: string): Promise<void> {
   const until = Date.now() + PATIENCE_MS;
   for (; !(await removeDeadLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
-    throw new Error('Git is still changing the project. Wait for it to stop, then retry.');
+    const who = await lockHolder(lock, folder);
+    throw new Error(`${who} is still changing the project. Wait for it to stop, then retry.`);
   }
 }
 
@@ -55,12 +56,12 @@ export async function takeOverState(source: string, worktree: string): Promise<C
   const lock = `${index}.lock`;
   for (let beginning = 1; beginning <= MOST_BEGINNINGS; beginning += 1) {
     if (beginning > 1) await clear(worktree);
-    await waitForGit(lock);
+    await waitForGit(lock, source);
     const version = await versionOf(index);
     const head = await readHead(source);
     if (head.commit) await checkOutFiles(worktree, head.commit);
     const carried = await copyWorktreeFiles(source, worktree).catch((error: Error) => error);
-    await waitForGit(lock);
+    await waitForGit(lock, source);
     const now = await readHead(source);
     const hasStayed =
       now.commit === head.commit &&

@@ -378,7 +378,7 @@ describe('a conversation', () => {
 
     const kill = await beginCommit(project);
     expect(await switchTo({ branch: 'main' })).toMatchObject({
-      error: 'Git is actively writing this worktree. Wait for it to stop, then retry.',
+      error: expect.stringMatching(/^“git .* commit .*” \(process \d+\) is actively writing/),
     });
     await kill();
     await mkdir(join(project, '.git/rebase-merge'));
