@@ -56,6 +56,7 @@ export {
   runGit,
 } from './run-git';
 export {
+  isKnownNewest,
   type MergedCommits,
   type MergeRepository,
   mergeTrees,

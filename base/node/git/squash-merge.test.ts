@@ -78,5 +78,18 @@ describe.each([
     const merged = await mergeTrees(repository, { base, head, known });
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
+
+    // Published, after which each side goes on: the two have met there.
+    const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
+    await git('reset', '--quiet', '--hard', both);
+    await git('rm', '--quiet', 'new.txt');
+    await git('commit', '--quiet', '--message', 'Without it');
+    const later = await git('rev-parse', 'HEAD');
+    await git('checkout', '--quiet', `more-${version.length}`);
+    const newest = await commit('newest.txt', 'newest');
+    await git('checkout', '--quiet', `trunk-${version.length}`);
+    const next = await mergeTrees(repository, { base: later, head: newest, known });
+    const { tree: last } = next as { tree: string };
+    expect(await git('diff', '--name-status', later, last)).toBe('A\tnewest.txt');
   });
 });

@@ -30,8 +30,8 @@ export interface MergedCommits {
   /** The commit whose changes it takes. */
   head: string;
   /**
-   * Of the head's commits the last one whose work the base has, though perhaps as another commit. Only
-   * what follows it is new: the rest may have been changed again since, or taken back.
+   * The last commit of the head's branch whose work was squashed into the base's. Only what follows it is
+   * new: the rest may have been changed again since, or taken back.
    */
   known?: string | null;
 }
@@ -76,15 +76,42 @@ async function mergeInWorktree(
 /** For what is in no branch, whoever commits. */
 const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 
-/** The base as a commit that follows the known one, from which git then looks at both sides. */
-async function followKnown(
-  { gitPath, gitFolder, env }: MergeRepository,
-  base: string,
-  known: string,
-): Promise<string> {
-  const commit = ['commit-tree', `${base}^{tree}`, '-p', known, '-m', 'Known work'];
-  const args = [`--git-dir=${gitFolder}`, ...NOBODY, ...commit];
-  return succeeded(await runCommand(gitPath, args, gitFolder, { env }));
+const gitOf =
+  ({ gitPath, gitFolder, env }: MergeRepository) =>
+  async (...args: string[]) =>
+    succeeded(await runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], gitFolder, { env }));
+
+/**
+ * Whether the known commit says more of the two branches than what they have in common: not where they
+ * have met since it was squashed.
+ */
+export async function isKnownNewest(
+  repository: MergeRepository,
+  { base, head, known }: MergedCommits,
+): Promise<boolean> {
+  if (!known) return false;
+  const { gitPath, gitFolder, env } = repository;
+  const find = [`--git-dir=${gitFolder}`, 'merge-base', '--all', base, head];
+  const found = await runCommand(gitPath, find, gitFolder, { env });
+  // Histories that were begun apart have nothing in common, of which git says nothing.
+  const common = found.code === 1 && !found.stderr ? '' : succeeded(found);
+  const newer = [
+    'rev-list',
+    '--max-count=1',
+    ...common.split('\n').filter(Boolean),
+    '--not',
+    known,
+  ];
+  return !(await gitOf(repository)(...newer));
+}
+
+/** The base as a commit that also follows the known one, from which git then looks at both sides. */
+async function followKnown(repository: MergeRepository, merge: MergedCommits): Promise<string> {
+  const { base, known } = merge;
+  if (!known || !(await isKnownNewest(repository, merge))) return base;
+  const parents = ['-p', base, '-p', known];
+  const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
+  return gitOf(repository)(...NOBODY, ...commit);
 }
 
 /** How both commits look together. Nothing is checked out, and no branch moves. */
@@ -93,10 +120,7 @@ export async function mergeTrees(
   merge: MergedCommits,
 ): Promise<MergedTree> {
   const { gitPath, gitFolder, env } = repository;
-  if (merge.known) {
-    const base = await followKnown(repository, merge.base, merge.known);
-    return mergeTrees(repository, { base, head: merge.head });
-  }
+  const followed = { base: await followKnown(repository, merge), head: merge.head };
   const merged = await runCommand(
     gitPath,
     [
@@ -107,13 +131,13 @@ export async function mergeTrees(
       '--name-only',
       '--no-messages',
       '-z',
-      merge.base,
-      merge.head,
+      followed.base,
+      followed.head,
     ],
     gitFolder,
     { env, timeoutMs: MERGE_TIMEOUT_MS },
   );
-  if (merged.code === USAGE) return mergeInWorktree(repository, merge);
+  if (merged.code === USAGE) return mergeInWorktree(repository, followed);
   const [tree = '', ...conflicts] = splitList(merged.stdout);
   if (merged.code === 1 && tree) return { conflicts };
   succeeded(merged);

@@ -15,7 +15,7 @@ export interface MergingOptions {
   accounts: Accounts;
   repositories: Repositories;
   store: PullRequestStore;
-  keeper: Pick<CommitKeeper, 'references'>;
+  keeper: Pick<CommitKeeper, 'references' | 'of'>;
 }
 
 export function createMerging({ context, accounts, repositories, store, keeper }: MergingOptions) {
@@ -35,9 +35,20 @@ export function createMerging({ context, accounts, repositories, store, keeper }
     };
   }
 
-  async function isMergeable({ pullRequest, commits }: Followed): Promise<boolean> {
+  /** Of a branch that goes on after a squash only what is new since. */
+  function findKnown({ pullRequest: { project_id, head, base }, references }: Followed) {
+    const isOfBranch = (one: PullRequest) => one.head === head && one.base === base;
+    const merged = store.all(project_id).find((one) => one.state === 'merged' && isOfBranch(one));
+    return merged ? keeper.of(merged, references).head : null;
+  }
+
+  async function isMergeable(found: Followed): Promise<boolean> {
+    const { pullRequest, commits } = found;
     if (pullRequest.state !== 'open') return false;
-    const merged = await mergeTrees(repositories.forMerge(pullRequest.project_id), commits);
+    const merged = await mergeTrees(repositories.forMerge(pullRequest.project_id), {
+      ...commits,
+      known: findKnown(found),
+    });
     return 'tree' in merged;
   }
 
@@ -96,7 +107,10 @@ export function createMerging({ context, accounts, repositories, store, keeper }
 
       const repository = repositories.forMerge(project_id, identityOf(caller.userId));
       const message = `${pullRequest.title} (#${number})\n\n${pullRequest.body}`.trim();
-      const merged = await squashMerge(repository, { base, head, message });
+      const merged = await squashMerge(repository, {
+        ...{ base, head, message },
+        known: findKnown(found),
+      });
       if ('conflicts' in merged) {
         const files = merged.conflicts.slice(0, FILES_NAMED).join(', ');
         throw conflict(

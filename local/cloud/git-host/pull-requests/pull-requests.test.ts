@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { text as streamText } from 'node:stream/consumers';
@@ -39,6 +41,22 @@ data ${message.length}\n${message}\nfrom refs/heads/main^0
 M 100644 inline ${file}\ndata ${text.length}\n${text}\nget-mark :1\n`,
   );
   return (await streamText(importing.stdout as Readable)).trim();
+}
+
+/** The same upon what the branch has. */
+async function pushMore(name: string, file: string, text: string): Promise<string> {
+  const clone = await mkdtemp(join(tmpdir(), 'more-'));
+  const git = (...args: string[]) => project.git('-C', clone, ...args);
+  try {
+    await git('clone', '--quiet', '--branch', name, repository, '.');
+    await writeFile(join(clone, file), text);
+    await git('add', '--all');
+    await git('-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', 'commit', '-qm', file);
+    await git('push', '--quiet', 'origin', name);
+    return await git('rev-parse', 'HEAD');
+  } finally {
+    await rm(clone, { recursive: true });
+  }
 }
 
 async function propose(head: string, title = `Bring ${head}`) {
@@ -144,6 +162,20 @@ describe('a pull request', () => {
       state: 'open',
       mergeable: false,
     });
+  });
+
+  it('brings only what is new of a branch that was merged before', async () => {
+    const first = await pushBranch('again', 'notes.txt', 'again\n');
+    const { number } = await propose('again');
+    expect((await merge(number, first)).status).toBe(200);
+    await pushMore('main', 'notes.txt', 'taken back\n');
+    const second = await pushMore('again', 'again.txt', 'new\n');
+    const { number: next } = await propose('again');
+    const { body } = await project.ask(owner, { action: 'get', number: next });
+    expect(body).toMatchObject({ mergeable: true });
+    expect((await merge(next, second)).status).toBe(200);
+    expect(await project.git('-C', repository, 'show', 'main:notes.txt')).toBe('taken back');
+    expect(await project.git('-C', repository, 'show', 'main:again.txt')).toBe('new');
   });
 
   it('stays whole when two are merged at once', async () => {

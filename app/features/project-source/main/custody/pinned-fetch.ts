@@ -9,6 +9,8 @@ import { branchNameOf } from '../workspace/git-context';
 import { managedGit, type PinnedRemote } from './pinned-remote';
 
 interface PinnedFetchOptions {
+  /** Where the remote has it: among its branches, or with its pull requests. */
+  place?: 'heads' | 'pull';
   /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
   returnCommit?: boolean;
   /** For each command that speaks with the remote. */
@@ -68,7 +70,7 @@ export async function fetchPinnedGitBranch(
   root: string,
   remote: PinnedRemote,
   trunk: string,
-  { returnCommit = false, timeoutMs = FETCH_TIMEOUT_MS }: PinnedFetchOptions = {},
+  { place = 'heads', returnCommit = false, timeoutMs = FETCH_TIMEOUT_MS }: PinnedFetchOptions = {},
 ): Promise<string> {
   const ref = `refs/remotes/${remote.name}/${trunk}`;
   await managedGit(root, ['check-ref-format', ref]);
@@ -93,7 +95,7 @@ export async function fetchPinnedGitBranch(
       throw new Error('The managed Git destination is redirected by local configuration.');
     }
     const flags = ['--quiet', '--no-tags', '--no-recurse-submodules', '--refmap='];
-    const fetched = [...flags, transport.url, `+refs/heads/${trunk}:${ref}`];
+    const fetched = [...flags, transport.url, `+refs/${place}/${trunk}:${ref}`];
     await ask(['-c', 'http.followRedirects=false', 'fetch', ...fetched]);
     const commit = await ask(['rev-parse', '--verify', ref]);
     if (returnCommit) return commit;

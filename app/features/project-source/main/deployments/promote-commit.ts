@@ -28,7 +28,7 @@ export interface Promotion {
   commit: string;
   /** The branch from which the project is deployed. */
   branch: string;
-  /** What of the commit this branch has already, though perhaps as a commit of its own. */
+  /** The last commit of the workspace's branch that a pull request has brought into this one. */
   mergedHead: string | null;
   remote: PinnedRemote;
   /** How the remote is called to the user. */
@@ -52,10 +52,7 @@ class Merging {
   contains = (commit: string, other: string) =>
     succeeds(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root, READ));
 
-  /**
-   * One commit with both; null when they change the same in different ways. Of theirs only what follows
-   * the known commit is new.
-   */
+  /** One commit with both; null when they change the same in different ways. */
   async combine(
     ours: string,
     theirs: string,
@@ -71,8 +68,7 @@ class Merging {
       ...{ GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email },
       ...{ GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email },
     };
-    const isNews = known && (await this.contains(theirs, known));
-    const commits = { base: ours, head: theirs, known: isNews ? known : null };
+    const commits = { base: ours, head: theirs, known };
     const merged = await mergeTrees(await repositoryOf(root, env), commits);
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
@@ -162,7 +158,7 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
   if (merged === null) {
     throw new WorktreePromotionError(
       'WORKTREE_MERGE_CONFLICT',
-      `The current worktree conflicts with ${branch}. The automatic merge was aborted and no deployment was started.`,
+      `The current worktree conflicts with ${branch}. The automatic merge was aborted and no deployment was started. Merge ${branch} into its branch, then publish again.`,
     );
   }
   signal?.throwIfAborted();

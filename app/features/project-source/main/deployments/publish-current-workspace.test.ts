@@ -69,7 +69,7 @@ async function openProject(trunk = 'main') {
     getSourceStorageProvider: async () => 'vostrel',
     openExternal: async () => {},
     registerRepository: async () => {},
-    pullRequests: { lookUp: async () => null },
+    pullRequests: { findMerged: async () => null },
     commands: {
       githubCommandEnvironment: async () => process.env,
       githubGitCommandEnvironment: async () => process.env,
@@ -149,7 +149,7 @@ it('a conflict leaves the folder as it is', async () => {
     success: false,
     code: 'WORKTREE_MERGE_CONFLICT',
     error:
-      'The current worktree conflicts with main. The automatic merge was aborted and no deployment was started.',
+      'The current worktree conflicts with main. The automatic merge was aborted and no deployment was started. Merge main into its branch, then publish again.',
   });
   expect(await shop.git('rev-parse', 'HEAD')).toBe(before);
   expect(await shop.git('status', '--porcelain')).toBe('M readme.md');
@@ -192,8 +192,8 @@ it("takes back nothing that was changed after a chat's pull request was merged",
   await writeFile(join(shop.chat, 'index.html'), 'Two');
   await shop.git('-C', shop.chat, 'commit', '-qam', 'Two');
   const headSha = await shop.git('rev-parse', 'idea');
-  const merged = { number: 1, url: '', state: 'MERGED', baseBranch: 'main', headSha };
-  shop.options.pullRequests.lookUp = async () => ({ success: true, pr: merged });
+  const merged = { number: 1, url: '', state: 'MERGED', headSha };
+  shop.options.pullRequests.findMerged = async () => merged;
   // As one commit of its own, and then somebody else went on.
   for (const text of ['Two', 'Three']) {
     await writeFile(join(shop.folder, 'index.html'), text);
@@ -206,6 +206,16 @@ it("takes back nothing that was changed after a chat's pull request was merged",
   expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
   expect(await shop.livePage()).toBe('Three');
   expect(await readFile(join(shop.folder, 'about.html'), 'utf8')).toBe('About');
+
+  // What was published since is newer than that pull request.
+  await shop.git('rm', '-q', 'about.html');
+  await shop.git('commit', '-qm', 'Say nothing');
+  await writeFile(join(shop.chat, 'news.html'), 'One');
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  await writeFile(join(shop.chat, 'news.html'), 'Two');
+  expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+  expect(await shop.git('ls-files')).toBe('index.html\nnews.html\nreadme.md');
+  expect(await readFile(join(shop.folder, 'news.html'), 'utf8')).toBe('Two');
 });
 
 it('keeps to the trunk that the project has', async () => {

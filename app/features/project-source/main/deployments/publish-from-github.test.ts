@@ -64,7 +64,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
         resolveGithubToken: async () => null,
       }),
     commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
-    pullRequests: { lookUp: async () => null },
+    pullRequests: { findMerged: async () => null },
     getManagedGitConnection: async () => {
       throw new Error('This project is on GitHub.');
     },

@@ -14,11 +14,11 @@ import {
   TRUNKS,
 } from '../github-sync/github-publish-state';
 import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
+import { findMergedHead } from '../merged-work/merged-head';
 import { GitBranchSyncError } from '../publishing/push';
 import { publishSyncError } from '../publishing/push-failure';
 import type { Publishing, PublishSource } from './deployment-source';
 import { ensureGithubDeploymentInstallation } from './github-installation';
-import { findMergedHead } from './merged-head';
 import {
   assertPromoted,
   type Promotion,
@@ -116,10 +116,12 @@ async function prepare(
   const branch = TRUNKS.includes(state.branch)
     ? state.branch
     : await findDeploymentBranch(workspace, state, writing);
+  const remote = { name, url };
+  const sides = { branch: state.branch, trunk: branch };
   const promotion: Promotion = {
     ...{ root: workspace, commit, signal, host: 'GitHub', env: writing },
-    ...{ remote: { name, url }, identity },
-    ...{ branch, mergedHead: await findMergedHead(workspace, branch, options) },
+    ...{ remote, identity, branch },
+    mergedHead: await findMergedHead(workspace, remote, sides, options.pullRequests),
   };
   const merged = await promoteCommit(promotion).catch((error) => {
     throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;

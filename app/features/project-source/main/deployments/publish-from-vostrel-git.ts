@@ -1,12 +1,12 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { findMergedHead } from '../merged-work/merged-head';
 import { GitBranchSyncError } from '../publishing/push';
 import { publishSyncError } from '../publishing/push-failure';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
 import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
 import type { Publishing, PublishSource } from './deployment-source';
-import { findMergedHead } from './merged-head';
 import { promoteCommit, WorktreePromotionError } from './promote-commit';
 import { preparePublishableCommit } from './publishable-commit';
 import { PublishApiError } from './response-json';
@@ -34,10 +34,11 @@ async function prepare(publishing: Publishing) {
   const { projectFolder, remote: name } = await readyManagedCheckout(workspace, connection);
   const branch =
     (await detectDefaultBranch(projectFolder)) ?? (await checkedOutBranch(projectFolder)) ?? 'main';
-  const mergedHead = await findMergedHead(workspace, branch, options);
+  const remote = { name, url: connection.remoteUrl };
+  const sides = { branch: await checkedOutBranch(workspace), trunk: branch };
+  const mergedHead = await findMergedHead(workspace, remote, sides, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
-    const remote = { name, url: connection.remoteUrl };
     // The project's own hooks speak of the hosts that it knew before.
     const expected_sha = await withoutGitHooks(() =>
       promoteCommit({

@@ -14,7 +14,7 @@ export interface DeploymentPublisherOptions extends InstallationOptions {
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   getManagedGitConnection: GetManagedGitConnection;
   commands: GitHubCommands;
-  pullRequests: Pick<PullRequests, 'lookUp'>;
+  pullRequests: Pick<PullRequests, 'findMerged'>;
   /** Tells the cloud service of a repository that the project has not known. */
   registerRepository: (
     project: { id: string; name: string; path: string },

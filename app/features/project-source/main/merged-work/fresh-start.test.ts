@@ -9,6 +9,7 @@ import {
   type HostedChat,
   openHostedChat,
 } from '../host-actions/hosted-chat-fixture';
+import { commitFile } from '../project-fixture';
 
 let hosted: HostedChat;
 let project: HostedProject;
@@ -103,6 +104,23 @@ describe('a chat', () => {
     expect(await head()).toBe(old);
   });
 
+  it.each(['an open pull request', 'a merged one'])(
+    'goes on where it was published after %s',
+    async (before) => {
+      if (before === 'a merged one') await merge();
+      // The newer commits are only in the trunk.
+      await commitFile(folder, `${count}.txt`, 'newer');
+      await inChat('fetch', '-q', 'origin', 'main');
+      const [trunk, newer] = [await inChat('rev-parse', 'FETCH_HEAD'), await head()];
+      const tree = `${newer}^{tree}`;
+      const both = await inChat('commit-tree', tree, '-p', trunk, '-p', newer, '-m', 'Publish');
+      await inChat('push', '-q', 'origin', `${both}:refs/heads/main`);
+      const next = folderOf(await ensure());
+      expect(next).not.toBe(folder);
+      expect(await readFile(join(next, `${count}.txt`), 'utf8')).toBe('newer');
+    },
+  );
+
   it('is told what keeps it, and goes on without', async () => {
     await merge();
     Object.assign(hosted.chat.stored.metadata?.pull_request ?? {}, { state: 'MERGED' });
@@ -122,7 +140,7 @@ describe('a chat', () => {
       ],
       [
         'has commits after its PR head',
-        () => inChat('commit', '-q', '--allow-empty', '-m', 'x'),
+        () => commitFile(folder, 'more.txt', 'more'),
         () => inChat('reset', '-q', '--hard', 'HEAD^'),
       ],
       [

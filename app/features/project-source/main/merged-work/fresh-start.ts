@@ -8,7 +8,9 @@ import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { detectDefaultBranch } from '../workspace/git-context';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { listWorktrees } from '../workspace/worktrees/branches';
+import { hasWorkOf } from './has-work-of';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
+import { findMergedHead } from './merged-head';
 
 /** Where a conversation goes on whose pull request is closed. */
 interface FreshStart {
@@ -121,7 +123,7 @@ export async function closedPrStartPoint(
 ): Promise<FreshStart | null> {
   const link = linkOf(checkout, conversation);
   const pr = link && (await readLinked(checkout, link, pullRequests));
-  if (!pr) return null;
+  if (!pr || !pullRequests) return null;
   const remote = await findMergeRemote(checkout.path);
   assertRepository(pr, remote);
   const { state, headSha, baseBranch } = pr;
@@ -142,12 +144,17 @@ export async function closedPrStartPoint(
       `The closed PR checkout has local changes or a worktree lock. Resolve them before coding. ${wayOn}`,
     );
   }
-  if (before.head !== headSha) {
-    throw new Error(
-      `The closed PR branch has commits after its PR head. Resolve them before coding. ${PROPOSE}`,
-    );
-  }
   const start = await fetchBase(checkout, remote, baseBranch);
+  if (before.head !== headSha) {
+    const sides = { branch: checkout.branch, trunk: start.baseBranch };
+    const known = await findMergedHead(checkout.path, remote, sides, pullRequests);
+    const commits = { base: start.commit, head: before.head, known };
+    if (!(await hasWorkOf(checkout.path, commits))) {
+      throw new Error(
+        `The closed PR branch has commits after its PR head. Resolve them before coding. ${PROPOSE}`,
+      );
+    }
+  }
   const now = await readState(checkout);
   if (now.branch === before.branch && now.head === before.head && now.isClean) return start;
   throw new Error(`The closed PR checkout changed while fetching ${start.baseBranch}.`);

@@ -1,39 +1,43 @@
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
+  isKnownNewest,
   mergeTrees,
   repositoryOf,
   runGit,
 } from '../../../../../base/node/git';
+import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
 import { fastForward } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { freshlyFetchedTrunkCommit } from './merge-remote';
+import { headOfMerged } from './merged-head';
 
 interface MergedWork {
-  /** The last commit of the checkout's branch that a pull request has brought into the trunk. */
-  mergedHead: string;
+  /** The newest pull request of the checkout's branch that was merged into the trunk. */
+  merged: Pick<PullRequestInfo, 'number' | 'headSha'>;
   remote: PinnedRemote;
   trunk: string;
 }
 
 async function join(
   root: string,
-  { mergedHead, remote, trunk: name }: MergedWork,
+  { merged: pullRequest, remote, trunk: name }: MergedWork,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const contains = (commit: string, other: string) =>
     succeeds(git('merge-base', '--is-ancestor', other, commit));
   const tip = await git('rev-parse', 'HEAD');
-  const isNews = tip !== mergedHead && (await contains(tip, mergedHead));
-  if (!isNews) return;
+  const known = await headOfMerged(root, remote, pullRequest);
+  if (!known || (await contains(known, tip))) return;
   const trunk = await freshlyFetchedTrunkCommit(root, remote, name);
-  if (await contains(tip, trunk)) return;
+  if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
 
-  const commits = { base: trunk, head: tip, known: mergedHead };
-  const merged = await mergeTrees(await repositoryOf(root), commits);
+  const [commits, repository] = [{ base: trunk, head: tip, known }, await repositoryOf(root)];
+  if (!(await isKnownNewest(repository, commits))) return;
+  const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
   const identity = (await findMissingIdentity(root, { resolveIdentity })) ?? [];
   const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];

@@ -3,8 +3,6 @@ import { sep } from 'node:path';
 import {
   assertNoGitOperationInProgress,
   GIT_HOOK_TIMEOUT_MS,
-  mergeTrees,
-  repositoryOf,
   splitList,
 } from '../../../../../base/node/git';
 import {
@@ -22,6 +20,7 @@ import {
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
 import { foldersOf } from './follow-branch';
+import { hasWorkOf } from './has-work-of';
 
 /** The mode of a submodule. */
 const SUBMODULE = '160000';
@@ -37,12 +36,6 @@ const gitIn =
     return answer.replace(/\n$/, '');
   };
 
-/** Whether a commit has all that another one would bring, also when it came by a squash. */
-async function hasWorkOf(folder: string, git: Git, merged: string, head: string): Promise<boolean> {
-  const both = await mergeTrees(await repositoryOf(folder), { base: merged, head });
-  return 'tree' in both && both.tree === (await git(['rev-parse', `${merged}^{tree}`]));
-}
-
 /** The versions, as "name version", with which chats began whose work on these files was merged. */
 async function findMergedBeginnings(folder: string, git: Git, merged: string) {
   const known = new Set<string>();
@@ -51,7 +44,7 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
     if (!carried?.size) continue;
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
     const changes = await git(['diff', '--name-only', '--no-renames', '-z', `HEAD...${head}`]);
-    if (!changes || !(await hasWorkOf(folder, git, merged, head))) continue;
+    if (!changes || !(await hasWorkOf(folder, { base: merged, head }))) continue;
     for (const name of splitList(changes)) known.add(`${name} ${carried.get(name)}`);
   }
   return known;

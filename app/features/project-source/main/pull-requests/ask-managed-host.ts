@@ -3,12 +3,13 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { isRecord } from '../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
+import type { PullRequestInfo } from '../../contract/pull-requests';
 import {
   repositoryApplication,
   repositoryApplicationSignal,
 } from '../host-actions/repository-application';
 import type { ManagedCheckout } from './managed-checkout';
-import { matchesPr, type PullRequestTarget } from './managed-pull-request';
+import { infoOfManagedPr, matchesPr, type PullRequestTarget } from './managed-pull-request';
 
 export interface ManagedHostOptions {
   apiBaseUrl: string;
@@ -100,13 +101,26 @@ export class ManagedHostQuestions {
   }
 
   /** The branch's own, or null. */
-  async find(
+  find = async (
     target: PullRequestTarget,
     state: 'open' | 'closed' = 'open',
-  ): Promise<ProviderRecord | null> {
+  ): Promise<ProviderRecord | null> => (await this.list(target, state))[0] ?? null;
+
+  /** The newest that was merged, or null. */
+  async findMerged(target: PullRequestTarget): Promise<PullRequestInfo | null> {
+    const ended = await this.list(target, 'closed');
+    const known = ended.map((pr) => infoOfManagedPr(pr, target.repository));
+    return known.find(({ state }) => state === 'MERGED') ?? null;
+  }
+
+  /** The newest first. */
+  private async list(
+    target: PullRequestTarget,
+    state: 'open' | 'closed',
+  ): Promise<ProviderRecord[]> {
     const { branch: head, base } = target;
     const found = await this.ask({ action: 'find', head, base, state });
     if (!Array.isArray(found)) throw new Error('Forgejo returned an invalid pull request list.');
-    return found.find((pr) => matchesPr(pr, target)) ?? null;
+    return found.filter((pr) => matchesPr(pr, target));
   }
 }

@@ -34,11 +34,9 @@ export async function createManagedPr(
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
   await prepareManagedPr(checkout, request, writing, async () => {
-    const earlier = await host.find(target, 'closed');
-    const { state, headSha } = earlier ? infoOfManagedPr(earlier, repository) : {};
-    if (state !== 'MERGED' || !headSha || (await host.find(target))) return;
-    const work = { mergedHead: headSha, remote: checkout.remote, trunk: base };
-    await joinMergedWork(root, work, writing.resolveIdentity);
+    const merged = await host.findMerged(target);
+    const work = merged && { merged, remote: checkout.remote, trunk: base };
+    if (work) await joinMergedWork(root, work, writing.resolveIdentity);
   });
 
   /** One that was made although the answer was lost counts as made. */

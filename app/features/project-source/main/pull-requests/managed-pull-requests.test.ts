@@ -268,7 +268,7 @@ describe('creating', () => {
 
   it('finds the one whose answer was lost', async () => {
     await project.commit(`${branch}.txt`, 'new');
-    faults = [undefined, undefined, { kind: 'drop-after' }];
+    faults = [undefined, undefined, undefined, { kind: 'drop-after' }];
     expect(await open()).toMatchObject({ success: true, existing: false });
     const found = { action: 'list', state: 'all', head: branch };
     expect((await project.ask(owner, found)).body.items).toHaveLength(1);
@@ -321,6 +321,30 @@ describe('creating', () => {
     await git('checkout', '--quiet', branch);
     const own = await project.commit(file, 'ours');
     expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
+  });
+
+  it('does so too when only the host has what was merged, and the branch is gone there', async () => {
+    const file = `${branch}.txt`;
+    await project.commit(file, 'first');
+    const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');
+    await git('push', '--quiet', 'origin', `${others}:refs/heads/${branch}`);
+    const { merge } = createManagedPullRequests(optionsOf(service));
+    const request = { action: 'create', head: branch, base: 'master', title: 'Change', body: '' };
+    const { number } = (await project.ask(owner, request)).body;
+    expect(await merge(project.work, { number, method: 'squash' })).toMatchObject({
+      pr: { headSha: others },
+    });
+    await git('fetch', '--quiet');
+    await git('checkout', '--quiet', '-B', 'master', 'origin/master');
+    await project.commit(file, 'taken back');
+    await git('push', '--quiet', 'origin', 'master', `:${branch}`);
+    await git('prune', '--expire=now');
+    await expect(git('cat-file', '-e', others)).rejects.toThrow();
+
+    await git('checkout', '--quiet', branch);
+    await project.commit('more.txt', branch);
+    pr(await open({ allowCreateAfterClosed: true }));
+    expect(await git('diff', '--name-only', 'origin/master', 'HEAD')).toBe('more.txt');
   });
 
   it.each<[string, Partial<CreatePullRequest>, string]>([

@@ -72,6 +72,13 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
       return { success: true, provider: 'vostrel', pr: null, observation: 'none', existing: false };
     },
 
+    async findMerged(checkout, { branch, baseBranch: base }) {
+      const managed = await readManagedCheckout(checkout);
+      if (!managed) return null;
+      const { repository } = managed;
+      return new ManagedHostQuestions(managed, options).findMerged({ repository, branch, base });
+    },
+
     async readMergeState(checkout, { number }) {
       const host = await openHost(checkout);
       const { repository } = host.checkout;

@@ -38,7 +38,7 @@ export async function prepareManagedPr(
     throw new Error(COMMIT_FIRST);
   }
   if (state.hasChanges) await commitForPr(root, state, request, writing);
-  if (remoteHead && !requireAlreadyPushed) await joinMerged();
+  if (!requireAlreadyPushed) await joinMerged();
   await readExpectedBranch(root, branch);
   const sha = await git(['rev-parse', 'HEAD']);
   if (sha === remoteHead) return;

@@ -26,6 +26,10 @@ export function createPullRequests(hosts: {
       const host = await findHost(checkout);
       return host?.lookUp(checkout, branch) ?? null;
     },
+    async findMerged(checkout, branch) {
+      const host = await findHost(checkout);
+      return host?.findMerged(checkout, branch) ?? null;
+    },
     readMergeState: async (checkout, request) =>
       (await hostOf(checkout)).readMergeState(checkout, request),
     async create(checkout, request) {

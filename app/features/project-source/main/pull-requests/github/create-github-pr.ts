@@ -17,7 +17,7 @@ import { commitForPr, type PullRequestWriting, readStateForPr } from '../commit-
 import { COMMIT_FIRST } from '../prepare-managed-pr';
 import { draftPrText } from '../pull-request-drafts';
 import type { GitHubHost } from './github-host';
-import { infoOf, type ListedPullRequest } from './github-pull-request';
+import { findMerged, infoOf, type ListedPullRequest } from './github-pull-request';
 
 const REMOTE_TIMEOUT_MS = 30_000;
 
@@ -62,28 +62,25 @@ export async function createGitHubPr(
   const state = await readStateForPr(root);
   assertBound(state, branch);
   const remoteHead = await readRemoteHead(git, 'origin', branch);
-  if (state.hasChanges || remoteHead !== state.localHeadSha) {
-    if (requireAlreadyPushed) throw new Error(COMMIT_FIRST);
+  if (requireAlreadyPushed) {
+    if (state.hasChanges || remoteHead !== state.localHeadSha) throw new Error(COMMIT_FIRST);
+  } else {
     const listed = await host.list(branch);
     const open = listed.find(isOpen);
     // Nothing is committed for one that could not take it.
     if (open) assertReusable(open);
     if (state.hasChanges) await commitForPr(root, state, request, writing);
-    const merged = listed.find((pr) => pr.state === 'MERGED' && pr.baseBranch === base);
-    if (!open && merged?.headSha) {
-      const remote = { name: 'origin', url: host.url };
-      const work = { mergedHead: merged.headSha, remote, trunk: base };
+    const merged = findMerged(listed, base);
+    if (merged) {
+      const work = { merged, remote: { name: 'origin', url: host.url }, trunk: base };
       await joinMergedWork(root, work, writing.resolveIdentity);
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
-    await pushToGitHub(
-      root,
-      {
-        ...{ repositoryFullName: repository, remoteUrl: host.url, remoteName: 'origin' },
-        ...{ branch, localBranch: branch, expectedSha },
-      },
-      host.options,
-    );
+    const target = {
+      ...{ repositoryFullName: repository, remoteUrl: host.url, remoteName: 'origin' },
+      ...{ branch, localBranch: branch, expectedSha },
+    };
+    if (expectedSha !== remoteHead) await pushToGitHub(root, target, host.options);
   }
 
   const readChanges = () => readBranchSummary(root, base, writing.getAllowedProjectRoots());

@@ -97,7 +97,7 @@ export class GitHubHost {
   /** For commands of git that reach the repository. */
   readonly gitEnvironment = async () => withGhSignIn(await this.environment('write'));
 
-  /** All of a branch's, open or not, but for those that other people's copies propose. */
+  /** A branch's, open or not, the newest first; without those that other people's copies propose. */
   async list(branch: string): Promise<ListedPullRequest[]> {
     const found = await this.ask(
       'read',

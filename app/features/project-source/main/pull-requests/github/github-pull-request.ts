@@ -37,6 +37,13 @@ export function readListed(found: unknown): ListedPullRequest | null {
   };
 }
 
+/** The newest of a branch's own that was merged into the base. */
+export const findMerged = (
+  listed: readonly ListedPullRequest[],
+  base: string,
+): ListedPullRequest | undefined =>
+  listed.find(({ state, baseBranch }) => state === 'MERGED' && baseBranch === base);
+
 /** The same in the words of all places that keep pull requests. */
 export function infoOf({ body: _, ...pr }: ListedPullRequest, repository: string): PullRequestInfo {
   const own = pr.repository ?? repository;

@@ -9,7 +9,7 @@ import type { PullRequestWriting } from '../commit-for-pr';
 import { filesOf, readDetails, readSummaries } from '../pull-request-reads';
 import { createGitHubPr } from './create-github-pr';
 import { GitHubHost, type GitHubHostOptions } from './github-host';
-import { infoOf } from './github-pull-request';
+import { findMerged, infoOf } from './github-pull-request';
 import { findMergeObstacle, mergeGitHubPr } from './merge-github-pr';
 
 interface GitHubPullRequestsOptions extends GitHubHostOptions {
@@ -57,6 +57,12 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
       } catch (error) {
         return failure(error);
       }
+    },
+
+    async findMerged(checkout, { branch, baseBranch }) {
+      const host = await open(checkout);
+      const found = findMerged(await host.list(branch), baseBranch);
+      return found ? infoOf(found, host.repository) : null;
     },
 
     async readMergeState(checkout, { number }) {

@@ -60,6 +60,11 @@ export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is h
 export interface PullRequests {
   /** Null for a checkout whose pull requests are kept where nobody here can look. */
   lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
+  /** The branch's newest that was merged into the base, also when later ones were not. */
+  findMerged(
+    checkout: string,
+    branch: { branch: string; baseBranch: string },
+  ): Promise<PullRequestInfo | null>;
   readMergeState(
     checkout: string,
     request: { number: number; branch: string; baseBranch: string | null },
