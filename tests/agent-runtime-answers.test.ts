@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
 import { AgentAtWork, answerOf } from './agent-at-work';
 import { eventually } from './eventually';
@@ -41,6 +43,31 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(last).toContain('I had better look.');
     expect(last).not.toContain('So much');
   });
+
+  it.each(['', 'I had better'])(
+    'goes on in other words after a prompt and a page that its provider refuses (“%s”)',
+    async (text) => {
+      const refused = { text, fault: 'refusal' as const };
+      agent = await AgentAtWork.start([
+        { text: 'Good day.' },
+        refused,
+        { text: 'I help.' },
+        { text: 'I read.', calls: [{ name: 'read_file', arguments: { file_path: 'a.txt' } }] },
+        refused,
+        { text: 'I do without it.' },
+      ]);
+      await writeFile(join(agent.project, 'a.txt'), 'A text that no model may read.');
+      expect(answerOf(await agent.ask('My name is Ann.', provider))).toBe('Good day.');
+      const { error } = await agent.ask('Forbidden words.', provider);
+      expect(error?.message).toContain('by its own rules');
+      expect(answerOf(await agent.ask('Words that are allowed.', provider))).toBe('I help.');
+      expect((await agent.ask('Read the text.', provider)).error?.code).toBe(error?.code);
+      expect(answerOf(await agent.ask('Then without.', provider))).toBe('I do without it.');
+      expect(agent.providers.brokenRules).toEqual([]);
+      const last = agent.providers.requests.at(-1)?.body;
+      expect(last).toMatch(/My name is Ann.*Left out.*Read the text.*Left out.*Then without/);
+    },
+  );
 
   it('asks again when its provider is overloaded in the middle of an answer', async () => {
     agent = await AgentAtWork.start([

@@ -8,7 +8,7 @@ import {
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PromptCache, tokensOf } from './provider-cache';
-import { PROVIDER_RULES } from './provider-rules';
+import { PROVIDER_RULES, RefusedWords } from './provider-rules';
 
 /** What goes wrong with a step. */
 export type StepFault =
@@ -20,7 +20,7 @@ export type StepFault =
   | 'silence'
   /** The model reaches its limit of tokens. */
   | 'length'
-  /** The provider's rules end the answer. */
+  /** The provider's rules end the answer, as they do with later ones to the same words. */
   | 'refusal'
   /** The answer ends for a reason that nobody has heard of. */
   | 'unknown-end'
@@ -335,6 +335,7 @@ export class LoopbackProviders {
   readonly usage: Usage[] = [];
   /** The sentences with which requests were refused because they broke a rule. */
   readonly brokenRules: string[] = [];
+  readonly #refusedWords = new RefusedWords();
   readonly #cache = new PromptCache();
   readonly #script: Script;
   readonly #server: Server = createServer(async (request, response) => {
@@ -400,12 +401,21 @@ export class LoopbackProviders {
       return;
     }
     const n = this.requests.length;
-    const step =
-      typeof this.#script === 'function' ? this.#script(request, n) : this.#script[n - 1];
+    const step = this.#refusedWords.areIn(body)
+      ? { fault: 'refusal' as const }
+      : typeof this.#script === 'function'
+        ? this.#script(request, n)
+        : this.#script[n - 1];
     const { text = '', thoughts = '', calls = [], fault }: ModelStep = step ?? { text: '?' };
     if (typeof fault === 'object') {
       const { status, headers, message = 'No.' } = fault;
       answerJson(response, status, provider.refusal(message), headers);
+      return;
+    }
+    if (fault === 'refusal') this.#refusedWords.note(body);
+    if (fault === 'refusal' && !text && provider.name === 'openai') {
+      const message = 'Invalid prompt: your prompt was flagged. Please try again with another.';
+      answerJson(response, 400, { error: { type: 'some_error', code: 'invalid_prompt', message } });
       return;
     }
     if (fault === 'web-page') {

@@ -218,4 +218,34 @@ const openrouter: Rule = async (body) => {
   ]);
 };
 
+// --- Their own rules on what is said ---
+
+const textsOf = (value: unknown): string[] => {
+  if (typeof value === 'string') return [value];
+  if (Array.isArray(value)) return value.flatMap(textsOf);
+  const { text, content, output } = (value ?? {}) as Fields;
+  return [text, content, output].flatMap((part) => (part ? textsOf(part) : []));
+};
+
+const isFromModel = ({ role, type }: Fields): boolean =>
+  role === 'assistant' || type === 'function_call' || type === 'reasoning';
+const isFromClient = ({ role }: Fields): boolean => role !== 'system' && role !== 'developer';
+
+/** What a provider has refused to answer it refuses wherever it stands in a later request. */
+export class RefusedWords {
+  readonly #words: string[] = [];
+
+  /** All that came after the model's last answer. */
+  note({ messages, input }: Fields): void {
+    const told = list(messages ?? input);
+    const begin = told.findLastIndex(isFromModel) + 1;
+    this.#words.push(...told.slice(begin).filter(isFromClient).flatMap(textsOf));
+  }
+
+  areIn({ messages, input }: Fields): boolean {
+    const texts = list(messages ?? input).flatMap(textsOf);
+    return this.#words.some((words) => texts.some((text) => text.includes(words)));
+  }
+}
+
 export const PROVIDER_RULES: Record<string, Rule> = { anthropic, openai, openrouter };

@@ -44,8 +44,8 @@ export type ModelOutput =
       type: 'end';
       messages: AssistantModelMessage[];
       contextTokens?: number;
-      /** Why the model had to stop before it was done. */
-      cut?: 'length' | 'filtered';
+      /** The model had to stop before it was done. */
+      cut?: 'length';
     };
 
 /** What answers: one step from the messages so far to text, tool calls or both. */

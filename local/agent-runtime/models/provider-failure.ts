@@ -13,7 +13,7 @@ export type FailureKind =
   | 'empty'
   /** The answer reached the most tokens that the model may write. */
   | 'length'
-  /** The provider's own rules stopped the answer. */
+  /** The provider's own rules stopped the answer, or let none begin. */
   | 'filtered'
   /** Something else than the provider answered. */
   | 'foreign'
@@ -105,6 +105,8 @@ function kindOf(status: number | undefined, text: string): FailureKind {
   if (status === undefined) return 'unreachable';
   if (status < 400) return 'broken-off';
   if (text.includes('usage_limit_reached')) return 'usage-limit';
+  // Words that break a provider's rules may be refused before there is any answer.
+  if (text.includes('invalid_prompt') || text.includes('input was flagged')) return 'filtered';
   if (status === 402 || text.includes('insufficient_quota') || text.includes('credit balance')) {
     return 'spending-limit';
   }
@@ -124,6 +126,7 @@ function kindOf(status: number | undefined, text: string): FailureKind {
 
 /** In the middle of an answer errors bear names in place of a status. */
 const STATUS_OF_NAME: [RegExp, number][] = [
+  [/invalid_prompt/, 400],
   [/overload/, 529],
   [/rate_limit/, 429],
   [/server_error|api_error|timeout/, 500],
@@ -143,7 +146,7 @@ export function readFailure(error: unknown): ProviderFailure {
   const status = Number(statusCode ?? code) || (isCall ? Number.NaN : Number(named));
   if (!isCall && !(status >= 400)) return new ProviderFailure('broken-off');
   const sentence = sentenceOf(parsed(responseBody) ?? data) || (isCall ? '' : sentenceOf(error));
-  const text = `${message} ${responseBody ?? ''} ${sentence}`.toLowerCase();
+  const text = `${message} ${responseBody ?? ''} ${code} ${sentence}`.toLowerCase();
   return new ProviderFailure(kindOf(isCall ? (statusCode as number | undefined) : status, text), {
     ...(status ? { status } : {}),
     sentence,

@@ -165,9 +165,9 @@ export function createProviderModel(
       ? finishReason !== 'error' && rawFinishReason !== 'error'
       : provider === 'openai' && finishReason !== undefined && finishReason !== 'other';
     if (!isWhole) throw new ProviderFailure('broken-off');
-    const cut = { length: 'length', 'content-filter': 'filtered' } as const;
-    const reason = cut[finishReason as keyof typeof cut];
-    if (!hasText && calls.size === 0 && !reason) throw new ProviderFailure('empty');
+    if (finishReason === 'content-filter') throw new ProviderFailure('filtered');
+    const isCut = finishReason === 'length';
+    if (!hasText && calls.size === 0 && !isCut) throw new ProviderFailure('empty');
     for (const call of calls.values()) yield { type: 'call', call };
     const { messages: spoken } = await result.response;
     const { inputTokens = 0, outputTokens = 0 } = await result.usage;
@@ -175,7 +175,7 @@ export function createProviderModel(
       type: 'end',
       messages: spokenMessages(spoken, calls),
       contextTokens: inputTokens + outputTokens,
-      ...(reason ? { cut: reason } : {}),
+      ...(isCut ? { cut: 'length' as const } : {}),
     };
   }
 

@@ -109,6 +109,22 @@ it('overwrites nothing that the agent does not know', async () => {
   await expect(use('write_file', { content: '', fail_if_exists: true })).rejects.toThrow('exists');
 });
 
+it('replaces no lines that the agent has not read', async () => {
+  const lines = Array.from({ length: 5_000 }, (_, n) => `line ${n + 1}`);
+  await put(`${lines.join('\n')}\n`);
+  const write = () => use('write_file', { content: 'agent\n' });
+  await use('read_file', { limit: 5 });
+  await expect(write()).rejects.toThrow('in lines 6 to 5000 would be lost');
+  await use('read_file', { offset: 3_001, limit: 9_000 });
+  // What the agent puts there itself is known, and moves the rest.
+  await use('edit_file', { old_text: 'line 2\n', new_text: 'line 2\nand more\n' });
+  await expect(write()).rejects.toThrow('in lines 7 to 3001 would be lost');
+  await use('read_file', { offset: 7, limit: 2_000 });
+  await use('read_file', { offset: 2_007, limit: 1_000 });
+  await write();
+  expect(String(await get())).toBe('agent\n');
+});
+
 it('shows the nearest lines when an edit misses', async () => {
   await put('if (a) {\n\tstop();\n}\n');
   const edit = use('edit_file', { old_text: 'if (a) {\n  stop();', new_text: '' });

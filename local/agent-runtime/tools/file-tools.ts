@@ -13,6 +13,7 @@ import type { FormerContents } from './former-contents';
 import { nearestLines } from './nearest-lines';
 import { LARGEST_FILE, readBytes, readReplaced, writeProjectFile } from './project-files';
 import type { SeenFiles } from './seen-files';
+import { ALL_LINES, type Lines, linesAfterChange, linesBeside } from './seen-lines';
 import {
   changeStoredText,
   type Encoding,
@@ -89,9 +90,41 @@ async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | n
 }
 
 interface FileChange extends PlannedChange {
-  /** Whether the agent knows all that the file holds afterwards. */
-  isKnown: boolean;
+  /** The lines that the agent knows afterwards; null where it does not know this version. */
+  known: readonly Lines[] | null;
   answer(written: string): ToolAnswer;
+}
+
+const lineBreaks = (text: string): number => text.split('\n').length - 1;
+
+/** The passages stand between the parts. The last comes first, so that the lines before keep their numbers. */
+function linesAfterEdit(
+  lines: readonly Lines[],
+  parts: readonly string[],
+  oldText: string,
+  newText: string,
+): readonly Lines[] {
+  const firstLines: number[] = [];
+  let line = 1;
+  for (const part of parts.slice(0, -1)) {
+    line += lineBreaks(part);
+    firstLines.push(line);
+    line += lineBreaks(oldText);
+  }
+  return firstLines.reduceRight<readonly Lines[]>(
+    (known, first) =>
+      linesAfterChange(known, [first, first + lineBreaks(oldText)], lineBreaks(newText) + 1),
+    lines,
+  );
+}
+
+function unreadLines(path: string, unread: readonly Lines[]): ToolRefusal {
+  const named = unread.map(([first, last]) =>
+    first === last ? `${first}` : `${first} to ${last}`,
+  );
+  return new ToolRefusal(
+    `You have not read all of ${path}: what stands in lines ${named.join(', ')} would be lost. Nothing was written. Read them first, or change a part with edit_file. A file that shall go altogether can be removed with a command before.`,
+  );
 }
 
 export function createFileTools(seen: SeenFiles, former: FormerContents): AgentTool[] {
@@ -101,13 +134,13 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     );
 
   async function carryOut(
-    { path, before, after, isKnown, answer }: FileChange,
+    { path, before, after, known, answer }: FileChange,
     use: ToolUse,
   ): Promise<ToolAnswer> {
     const isKept = before !== null && (await former.keep(before));
     const written = await writeProjectFile(use.folder, path, before, after);
     use.changes.note(written, before, isKept);
-    if (isKnown) await seen.note(use, path, after);
+    if (known) await seen.note(use, path, after, known);
     return answer(written);
   }
 
@@ -123,6 +156,9 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
     const stored = before && readStoredText(before);
+    const unread =
+      stored && linesBeside(await seen.linesOf(use, file_path), [1, countLines(stored.text)]);
+    if (unread?.length) throw unreadLines(file_path, unread);
     let after: Buffer;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
@@ -134,7 +170,7 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       content_encoding === 'base64' ? [after.length, 'byte'] : [countLines(content), 'line'];
     const summary = `${size} ${unit}${size === 1 ? '' : 's'}`;
     const answer = (written: string) => ({ text: `Wrote ${written}.`, summary });
-    return { path: file_path, before, after, isKnown: true, answer };
+    return { path: file_path, before, after, known: ALL_LINES, answer };
   }
 
   async function planEdit(
@@ -162,7 +198,11 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
     const summary = `+${countLines(new_text) * found} -${countLines(old_text) * found}`;
     const answer = (written: string) => ({ text: `Replaced ${passages} in ${written}.`, summary });
-    return { path: file_path, before, after, isKnown: known === 'current', answer };
+    const lines = known === 'current' ? await seen.linesOf(use, file_path) : null;
+    return {
+      ...{ path: file_path, before, after, answer },
+      known: lines && linesAfterEdit(lines, parts, missing, withPlainLineEnds(new_text)),
+    };
   }
 
   return [
@@ -183,14 +223,14 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
           return await answerWithWindow({ name: file_path, pieces }, lines);
         }
         const bytes = await readBytes(folder, file_path);
-        await seen.note(use, file_path, bytes);
         const stored = readStoredText(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
-        const shown = !isText && use.seesFiles ? await readableFile(file_path, bytes) : null;
-        if (shown) return shown;
+        if (!isText) await seen.note(use, file_path, bytes);
+        const file = !isText && use.seesFiles ? await readableFile(file_path, bytes) : null;
+        if (file) return file;
         if (!stored) throw notText(file_path);
         const { text, encoding } = stored;
-        const answer = await answerWithWindow(
+        const { shown, ...answer } = await answerWithWindow(
           {
             name: file_path,
             pieces: [text],
@@ -200,13 +240,14 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
           },
           lines,
         );
+        await seen.note(use, file_path, bytes, shown);
         return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),
     defineTool({
       name: 'write_file',
       description:
-        'Write a file of the project. An existing file is replaced, which you must have read; its encoding and line ends stay.',
+        'Write a file of the project. An existing file is replaced, which you must have read whole; its encoding and line ends stay.',
       input: writeInput,
       view: ({ file_path }) => ({ verb: 'Write', target: file_path, file: file_path, ...change }),
       plan: planWrite,

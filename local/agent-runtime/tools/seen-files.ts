@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { relative } from 'node:path';
 import { resolveInside } from './contained-path';
+import { ALL_LINES, joinLines, type Lines } from './seen-lines';
 
 const REMEMBERED = 20_000;
 
@@ -13,19 +14,38 @@ interface Reader {
   folder: string;
 }
 
+interface SeenFile {
+  version: string;
+  lines: readonly Lines[];
+}
+
 /**
- * The version of each file that a conversation's agent knows, so that it overwrites no other. What it
+ * The version of each file that a conversation's agent knows, and which of its lines, so that it overwrites
+ * no other. What it
  * has read in the project's folder it also knows in the worktree that was made from it.
  */
 export class SeenFiles {
-  readonly #versions = new Map<string, string>();
+  readonly #files = new Map<string, SeenFile>();
 
-  async note(reader: Reader, path: string, bytes: Buffer): Promise<void> {
+  /** Lines of a version that is known already are added to those known before. */
+  async note(
+    reader: Reader,
+    path: string,
+    bytes: Buffer,
+    lines: readonly Lines[] = ALL_LINES,
+  ): Promise<void> {
     const key = await this.#key(reader, path);
-    this.#versions.delete(key);
-    this.#versions.set(key, versionOf(bytes));
-    const [oldest] = this.#versions.keys();
-    if (this.#versions.size > REMEMBERED && oldest) this.#versions.delete(oldest);
+    const version = versionOf(bytes);
+    const before = this.#files.get(key);
+    this.#files.delete(key);
+    const known = before?.version === version ? before.lines : [];
+    this.#files.set(key, { version, lines: joinLines([...known, ...lines]) });
+    const [oldest] = this.#files.keys();
+    if (this.#files.size > REMEMBERED && oldest) this.#files.delete(oldest);
+  }
+
+  async linesOf(reader: Reader, path: string): Promise<readonly Lines[]> {
+    return this.#files.get(await this.#key(reader, path))?.lines ?? [];
   }
 
   /** What the agent knows of a file that now holds these bytes. */
@@ -34,9 +54,9 @@ export class SeenFiles {
     path: string,
     bytes: Buffer,
   ): Promise<'current' | 'outdated' | 'never-read'> {
-    const seen = this.#versions.get(await this.#key(reader, path));
+    const seen = this.#files.get(await this.#key(reader, path));
     if (seen === undefined) return 'never-read';
-    return seen === versionOf(bytes) ? 'current' : 'outdated';
+    return seen.version === versionOf(bytes) ? 'current' : 'outdated';
   }
 
   async #key({ conversationId, folder }: Reader, path: string): Promise<string> {

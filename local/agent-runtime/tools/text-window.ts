@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { LONGEST_ANSWER, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
+import type { Lines } from './seen-lines';
 import { withPlainLineEnds } from './text-form';
 
 const DEFAULT_LINES = 2_000;
@@ -77,8 +78,8 @@ interface WindowedText {
 export async function answerWithWindow(
   { name, pieces, total, end = '' }: WindowedText,
   { offset, limit }: { offset: number; limit: number },
-): Promise<ToolAnswer> {
-  if (total === 0) return { text: 'The file is empty.', summary: '0 lines' };
+): Promise<ToolAnswer & { shown: Lines[] }> {
+  if (total === 0) return { text: 'The file is empty.', summary: '0 lines', shown: [] };
   const { lines, hasMore, isCut } = await readWindow(pieces, offset, limit);
   if (lines.length === 0) throw new ToolRefusal(`${name} has no line ${offset}.`);
   const last = offset + lines.length - 1;
@@ -93,5 +94,6 @@ export async function answerWithWindow(
       (hasMore ? '' : end) +
       notes.map((note) => (note ? `\n[${note}]` : '')).join(''),
     summary: `${lines.length} lines`,
+    shown: isCut ? [] : [[offset, last]],
   };
 }

@@ -5,6 +5,7 @@ import { IncomingCall } from './incoming-call';
 import type { ContextRoom } from './memory/context-room';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
+import { withoutRefusedWords } from './memory/refused-words';
 import { firstUnread } from './memory/shorter-memory';
 import { RepeatedSteps } from './repeated-steps';
 import { type CallSurroundings, runCalls } from './tool-calls';
@@ -31,7 +32,7 @@ interface SpokenStep {
   messages: AssistantModelMessage[];
   calls: RequestedToolCall[];
   contextTokens?: number;
-  cut?: 'length' | 'filtered';
+  cut?: 'length';
 }
 
 /** Lets the model speak once, and shows it as it comes. What broke off is remembered as far as it came. */
@@ -99,7 +100,10 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
     }
     throw new ProviderFailure('broken-off');
   } catch (error) {
-    if (said.trim()) {
+    if (error instanceof ProviderFailure && error.kind === 'filtered') {
+      // It would be refused again with every later request.
+      await memory.replace(withoutRefusedWords(memory.entries));
+    } else if (said.trim()) {
       await memory.add({ type: 'said', messages: [{ role: 'assistant', content: said }] });
     }
     throw error;
