@@ -303,15 +303,20 @@ describe('a conversation that is about to change something', () => {
     await rm(join(project, '.git'), { recursive: true });
     await git('init', '-q', '-b', 'main');
     await setGitIdentity(project);
+    await write('.env');
     const { git: place } = await ensure();
     expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
+    // All of it is in the first commit but the secrets, and that commit is none of the user's own.
+    expect(await git('ls-tree', '-r', '--name-only', 'main')).toBe('readme.md');
+    expect(await git('status', '--porcelain')).toBe('?? .env');
+    expect(await git('config', 'vostrel.starterBaseline')).toBe(await git('rev-parse', 'main'));
+    await rm(join(place.resolved_project_path, '.env'));
     await writeFile(join(place.resolved_project_path, 'work.txt'), 'done');
     const list = async (mode: string) => run('git.diff_list', { mode });
-    const files = ['readme.md', 'work.txt'];
-    const listed = files.map((path) => expect.objectContaining({ path }));
+    const listed = [expect.objectContaining({ path: 'work.txt' })];
     expect(await list('unstaged')).toMatchObject({ files: listed });
     expect(await list('committed')).toMatchObject({ files: [] });
-    expect(await run('git.diff')).toMatchObject({ untrackedPaths: files });
+    expect(await run('git.diff')).toMatchObject({ untrackedPaths: ['work.txt'] });
     expect(await run('git.commit', { message: 'First' })).toMatchObject({
       status: { hasChanges: false, hasHead: true },
     });

@@ -7,10 +7,10 @@ import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, starterGitEnvironment } from './starter-git';
 
 /** Says which commit of the project is the one that Vostrel made. */
-const BASELINE_KEY = 'vostrel.starterBaseline';
+export const BASELINE_KEY = 'vostrel.starterBaseline';
 const FIRST_BRANCH = 'main';
 const FIRST_MESSAGE = 'Initialize project starter';
-const NOBODY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.invalid' };
+export const NOBODY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.invalid' };
 
 const filesOf = (folder: string) => ({
   gitFolder: join(folder, '.git'),

@@ -55,8 +55,8 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
   for (const baseRef of candidates) {
     const base = await commitOf(baseRef);
     if (!base) continue;
-    const mergeBase = (await git('merge-base', base, head)).trim();
-    if (!COMMIT_ID.test(mergeBase)) throw noBase();
+    // A chat may have begun in a repository whose own first commit came later: they share none.
+    const mergeBase = (await textOf('merge-base', base, head)) || base;
     const count = (await git('rev-list', '--count', `${mergeBase}..${head}`)).trim();
     if (!/^\d+$/.test(count)) throw new Error('Could not read committed changes.');
     return { head, mergeBase, commitCount: Number(count), baseRef };

@@ -126,6 +126,11 @@ describe('changed files', () => {
       version: 'empty',
       commitCount: 0,
     });
+    // It has nothing in common with what it is to go into.
+    await git('config', 'vostrel.baseBranch', 'main');
+    await commitFile(project, 'c.txt', 'c');
+    const { files } = await readGitDiffList(project, 'committed', roots);
+    expect(files.map(({ path }) => path)).toEqual(['a.txt', 'b.txt', 'c.txt']);
   });
 });
 

@@ -14,6 +14,7 @@ import { DISK_FULL, isAboutFullDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
+import { makeFirstCommit } from '../../starters/first-commit';
 import { owesStarterBaseline } from '../../starters/starter-baseline';
 import {
   canonicalFilesystemPath,
@@ -112,22 +113,11 @@ async function undo(
   if (notes.length > 0) throw new Error(`Worktree rollback was incomplete (${notes.join('; ')})`);
 }
 
-/**
- * A worktree whose branch has no commit either. Git knows a word for that only since 2.42; before, it
- * needs a commit to begin with, which here belongs to no branch.
- */
-async function addWithoutCommit(git: Git, path: string, branch: string): Promise<void> {
-  const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
-  const commit = await git(...nobody, 'commit-tree', '-m', 'Empty', await git('mktree'));
-  await git('worktree', 'add', '--no-checkout', '--detach', path, commit);
-  await git('-C', path, 'symbolic-ref', 'HEAD', `refs/heads/${branch}`);
-}
-
 async function addWithNewBranch(
   folder: string,
   git: Git,
   made: Made,
-  startPoint: string | null,
+  startPoint: string,
   pickIndex?: PickIndex,
 ): Promise<void> {
   const drawn = new Set<string>();
@@ -141,10 +131,8 @@ async function addWithNewBranch(
     const existed = await exists();
     // Without tracking: a later push must not go to the branch that this one starts from.
     const options = ['--no-checkout', '--no-track', '-b', branch];
-    if (!startPoint && existed) continue;
     try {
-      if (startPoint) await git('worktree', 'add', ...options, path, startPoint);
-      else await addWithoutCommit(git, path, branch);
+      await git('worktree', 'add', ...options, path, startPoint);
       Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
       return;
     } catch (error) {
@@ -227,15 +215,18 @@ async function addWorktree(
   const ref = `refs/heads/${lost}`;
   const isThere = lost && (await succeeds(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
-  const head = await readHead(carryFrom ?? folder);
+  const found = await readHead(carryFrom ?? folder);
+  if (!found.commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
+  const head = found.commit ? found : await readHead(folder);
   const findStart = async () => {
     if (startPoint) return startPoint;
     if (isWithUser) return ref;
     if (lost) return findNewStart(folder, baseBranch);
-    return baseBranch && !carryFrom ? resolveBranchStartPoint(folder, baseBranch) : head.commit;
+    const isAtBase = baseBranch && !carryFrom && found.commit;
+    return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
   };
   const getsItsBranch = isThere && !isWithUser;
-  const start = getsItsBranch || !head.commit ? null : await findStart();
+  const start = getsItsBranch ? ref : await findStart();
   const common = resolve(folder, await git('rev-parse', '--git-common-dir'));
   await mkdir(worktreeContainer(folder), { recursive: true });
   await withProjectGitLock(common, () =>
@@ -255,7 +246,7 @@ async function fillWorktree(
   let branch: string | null = null;
   if (carryFrom && !noCopy) {
     branch = (await takeOverState(carryFrom, worktree)).branch;
-  } else if ((await readHead(worktree)).commit) {
+  } else {
     await checkOutFiles(worktree);
     await addSubmodules(folder, worktree);
   }

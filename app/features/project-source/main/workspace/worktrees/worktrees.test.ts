@@ -125,10 +125,12 @@ describe('a worktree', () => {
     });
   });
 
-  it('can stand beside a project without a commit', async () => {
+  it('begins at the first commit of a project that has had none', async () => {
     await git('checkout', '-q', '--orphan', 'new');
     await git('update-ref', '-d', 'refs/heads/main');
-    expect(await create()).toMatchObject({ success: true, context: { headSha: null } });
+    const creation = await create();
+    const headSha = await git('rev-parse', 'new');
+    expect(creation).toMatchObject({ success: true, context: { headSha } });
   });
 
   it('never takes the branch of somebody else', async () => {
