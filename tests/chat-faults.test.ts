@@ -99,3 +99,28 @@ it('a prompt that can only be refused again says why, and goes back into the fie
   await eventually(async () => expect(await field().innerText()).toBe('Hello'));
   expect(await prompts()).toEqual([]);
 });
+
+it('a prompt that is stopped on its way is in its field again, and never runs', async () => {
+  let letThrough = () => {};
+  const wayIsFree = new Promise<void>((resolve) => (letThrough = resolve));
+  const arrivals: number[] = [];
+  await page.route('**/conversation-actors/*/commands', async (route) => {
+    if (route.request().postDataJSON().command.kind !== 'send') return route.continue();
+    await wayIsFree;
+    const response = await route.fetch();
+    arrivals.push(response.status());
+    await route.fulfill({ response }).catch(() => {});
+  });
+  await say('Hello');
+  const stop = page.getByRole('button', { name: 'Stop generating' });
+  await eventually(async () => {
+    if (await stop.isVisible()) await stop.click();
+    expect(await field().innerText()).toBe('Hello');
+  });
+  expect(await prompts()).toEqual([]);
+  letThrough();
+  await eventually(() => expect(arrivals).toEqual([409]));
+  await say('And now?');
+  await eventually(async () => expect(await prompts()).toEqual(['And now?']));
+  expect(await held()).toEqual(['And now?']);
+});

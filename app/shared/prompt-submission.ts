@@ -23,6 +23,8 @@ export interface PromptSubmissionPayload {
   routingExpectedCredentialProvider?: string;
   routingClassifier?: string;
   routingParentDecisionId?: string;
+  /** The prompt whose turn is asked for again. */
+  retryOfCommandId?: string;
   /** When the user acted, as an ISO text, and the milliseconds since. */
   actionStartedAt?: string;
   preparationElapsedMs?: number;

@@ -12,6 +12,7 @@ const KEPT_NAMES = {
   routingExpectedCredentialProvider: 'routing_expected_credential_provider',
   routingClassifier: 'routing_classifier',
   routingParentDecisionId: 'routing_parent_decision_id',
+  retryOfCommandId: 'retry_of_command_id',
 } as const;
 
 type Names = typeof KEPT_NAMES;

@@ -14,7 +14,7 @@ import { TranscriptActionsProvider } from '../transcript/messages/transcript-act
 import { ChatControls } from './chat-controls';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
-import { isActiveTurnRow, precedingPrompt, previewRunOf } from './turn-rows';
+import { isActiveTurnRow, previewRunOf } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { useChatReach } from './use-chat-reach';
@@ -122,7 +122,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     assistantMessageId: activeAssistantMessageId,
   };
   const openPreview = useOpenPreview(page, session);
-  const renderRow = (row: TranscriptRow, index: number) => {
+  const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
     const hasPreview = openPreview && !isLive && previewRunOf(row);
     return (
@@ -131,7 +131,6 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
         turnRunning={isLive}
         onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
         showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
-        retryText={row.type === 'ai' ? precedingPrompt(rows, index) : undefined}
       />
     );
   };

@@ -22,15 +22,3 @@ export const completedCallsOf = (row: TranscriptRow | undefined): ToolCall[] =>
 /** How the turn has last started the project's app, whose page can then be opened from its answer. */
 export const previewRunOf = (row: TranscriptRow | undefined): ToolCall | undefined =>
   completedCallsOf(row).findLast(({ tool_name }) => tool_name === 'preview_run');
-
-/** What a row's turn was asked for. */
-export const precedingPrompt = (
-  rows: readonly TranscriptRow[],
-  index: number,
-): string | undefined => {
-  for (let place = index - 1; place >= 0; place--) {
-    const row = rows[place];
-    if (row?.type === 'user' && row.content) return row.content;
-  }
-  return undefined;
-};

@@ -21,6 +21,7 @@ import { finishedDocument } from './finished-document';
 import { useComposerParts } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import { usePageMarking } from './use-page-marking';
+import { usePutBackPrompt } from './use-put-back-prompt';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { visibleRows } from './visible-rows';
 
@@ -112,6 +113,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     showError,
   });
   const { arePreferencesResolved, agent, auto, context } = parts;
+  const putBackPrompt = usePutBackPrompt({ parts, showError });
   const controller = useRef<ChatController | null>(null);
   const marking = usePageMarking({
     parts,
@@ -148,6 +150,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   useEffect(() => () => sendGate.publish({}), [sendGate]);
   const submission: SubmissionInputs = {
     ...parts.submission,
+    putBack: (command) => void putBackPrompt(command),
     checkout: {
       bindingId: props.checkoutBindingId,
       ...(projectPath && {
@@ -209,6 +212,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     projectId,
     parts,
     marking,
+    putBackPrompt,
     showError,
     sessionId,
     sendGate,

@@ -3,13 +3,12 @@ import { useLatest } from '../kit/use-latest';
 import type { ChatPageProps } from '../regions';
 import type { TranscriptActions } from '../transcript/messages/transcript-actions';
 import type { ChatSession } from './use-chat-session';
-import { useEditUnsentPrompt } from './use-edit-unsent-prompt';
 import { useFinishedCommands } from './use-finished-commands';
 import { useProjectFiles } from './use-project-files';
 
 /** What the rows of the transcript can do here; stays the same while they change. */
 export function useRowActions(
-  { thread, chat, parts, runtime, showError }: ChatSession,
+  { thread, chat, parts, runtime, showError, putBackPrompt }: ChatSession,
   { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
   focusComposer: () => void,
 ): TranscriptActions {
@@ -54,7 +53,15 @@ export function useRowActions(
   );
 
   const { handleRetryMessage, handleResubmitMessage, dismissPrompt } = chat;
-  const editPrompt = useEditUnsentPrompt({ parts, dismissPrompt, focusComposer, showError });
+  const editPrompt = useCallback(
+    async (commandId: string) => {
+      const command = dismissPrompt(commandId);
+      if (!command) return;
+      focusComposer();
+      await putBackPrompt(command);
+    },
+    [dismissPrompt, focusComposer, putBackPrompt],
+  );
   const { isSharedChat, resolveQueuedAuthor } = thread;
   const { model_catalog: modelCatalog } = reach.providers;
   const { resolveAttachment, loadAttachmentContent, openAttachment, openArtifactWith } = files;
@@ -86,8 +93,8 @@ export function useRowActions(
       }),
       ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
       onOpenSettings: onNavigateToSettings,
-      async onRetryMessage(...prompt) {
-        await handleRetryMessage(...prompt);
+      async onRetryMessage(turnId) {
+        await handleRetryMessage(turnId);
         // The button that was pressed went with the failed answer.
         if (document.activeElement === document.body) focusComposer();
       },

@@ -36,15 +36,14 @@ export interface ChatController {
     answer: { messageId: string; text: string; blocks: FinalAnswerBlock[] },
   ): Promise<void>;
   handleNextAction(action: Pick<NextAction, 'prompt'>): Promise<void>;
-  /** A failed prompt is found or sent again; an answer is asked for again. */
-  handleRetryMessage(
-    text: string,
-    commandId?: string | null,
-    retryOfCommandId?: string | null,
-  ): Promise<void>;
+  /** A failed prompt is found or sent again; an answer is asked for again, with all that led to it. */
+  handleRetryMessage(turnId: string): Promise<void>;
   /** Answers the command of a prompt that did not arrive, which is out of the chat then. */
   dismissPrompt(commandId: string): ActorCommand | null;
-  /** With the files and quotes of the prompt that was edited. */
+  /**
+   * With the files and quotes of the prompt that was edited. Rejects when it did not leave: what becomes
+   * of it later the transcript shows.
+   */
   handleResubmitMessage(text: string, editedCommandId?: string | null): Promise<void>;
   sendEnvResumptionMessage(
     conversationId: string,

@@ -130,6 +130,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     },
     activateConversation: transport.activateConversation,
     sendMessage: sendStop.sendMessage,
+    stoppableCommandId,
     cancelGeneration: sendStop.cancelGeneration,
     setConversation,
     onConversationChanged: inputs.onConversationCreated,

@@ -10,6 +10,7 @@ import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requ
 
 /** Refusals of the service that the desktop has its own words for. */
 const KNOWN_REFUSALS = new Set([
+  'runtime_admission_cancelled',
   'conversation_actor_host_mismatch',
   'runtime_binding_stale',
   'runtime_owner_mismatch',

@@ -73,6 +73,11 @@ export function createActorStore(database: Database.Database) {
   const readCommand = one<StoredCommand>(
     `SELECT ${STORED_COMMAND} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
   );
+  const readCancel = one(
+    `SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND published = 0
+       AND json_extract(record, '$.command.kind') = 'cancel'
+       AND json_extract(record, '$.command.target_command_id') = ?`,
+  );
   const listAtWork = all<{ conversation_id: string }>(
     "SELECT DISTINCT conversation_id FROM conversation_commands WHERE state IN ('pending', 'processing')",
   );
@@ -132,6 +137,10 @@ export function createActorStore(database: Database.Database) {
     },
 
     command: (conversationId: string, commandId: string) => readCommand(conversationId, commandId),
+
+    /** Somebody may have stopped a command before it arrived. */
+    isCanceled: (conversationId: string, commandId: string) =>
+      readCancel(conversationId, commandId) !== null,
 
     /** Conversations with a turn under way or prompts that wait. */
     atWork: () => listAtWork().map((row) => row.conversation_id),

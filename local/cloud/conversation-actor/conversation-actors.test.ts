@@ -188,6 +188,70 @@ describe('conversation actors', () => {
     ]);
   });
 
+  it('refuse a prompt that was stopped before it arrived, also after a restart', async () => {
+    const folder = temporaryFolder();
+    cleanUps.push(folder.remove);
+    const host = { userId: 'ann', originRuntimeId: 'desk' };
+    const first = await startFixture(folder.path);
+    first.hosts.set('c1', host);
+    const cancel = command('stop', { kind: 'cancel', content: '', target_command_id: 'late' });
+    await postCommand(first, 'ann', 'c1', cancel);
+    await first.kill();
+
+    const second = await startFixture(folder.path);
+    cleanUps.push(second.close);
+    second.hosts.set('c1', host);
+    const late = postCommand(second, 'ann', 'c1', command('late'));
+    await expect(late).rejects.toThrow('runtime_admission_cancelled');
+    await postCommand(second, 'ann', 'c1', command('next'));
+    const { commands } = await readProjection(second, 'ann', 'c1');
+    expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
+  });
+
+  it('repeat a turn by the rights of whoever had a say in it, and the service’s words as its own', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    const repeated = async (user: string, turnId: string) => {
+      const id = `${user} repeats ${turnId}`;
+      const metadata = { retry_of_command_id: turnId, actor_origin: 'forged' };
+      await postCommand(service, user, 'c1', command(id, { content: 'Again', metadata }));
+      runtime.report('c1', id, 1, 'failed');
+      for (;;) {
+        const { command: begun } = await runtime.next('turn.start');
+        if (begun.command_id === id) return [begun.author_id, begun.content, begun.metadata];
+      }
+    };
+    const run = async (id: string) => {
+      runtime.report('c1', id, 1, 'failed');
+      await runtime.next('turn.stored');
+    };
+    await postCommand(service, 'ann', 'c1', command('own'));
+    await run('own');
+    await postCommand(service, 'ann', 'c1', command('steered'));
+    const interrupt = { kind: 'interrupt', expected_active_command_id: 'steered' } as const;
+    await postCommand(service, 'bob', 'c1', command('steering', interrupt));
+    const taken = { command_id: 'steered', steering_command_id: 'steering' };
+    runtime.send({ type: 'turn.steered', conversation_id: 'c1', ...taken });
+    await run('steered');
+    const metadata = { actor_origin: 'delegation_completion', request_turn_id: 'answer' };
+    await service.actors.accept({
+      ...{ command_id: 'result', conversation_id: 'c1', kind: 'send', author_id: 'ann' },
+      ...{ content: 'All green', created_at: '', metadata },
+    });
+    await run('result');
+
+    const again = (turnId: string) => ({ retry_of_command_id: turnId });
+    expect(await repeated('ann', 'own')).toEqual(['ann', 'Again', again('own')]);
+    expect(await repeated('ann', 'steered')).toEqual(['bob', 'Again', again('steered')]);
+    expect(await repeated('ann', 'ann repeats steered')).toMatchObject(['bob', 'Again', {}]);
+    expect(await repeated('ann', 'result')).toEqual([
+      'ann',
+      'All green',
+      { ...metadata, ...again('result') },
+    ]);
+    expect(await repeated('bob', 'own')).toEqual(['bob', 'Again', again('own')]);
+  });
+
   it('refuse a desktop that does not host the chat until it has recovered it', async () => {
     const service = await start();
     const post = () =>

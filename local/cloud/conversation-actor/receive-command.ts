@@ -43,7 +43,7 @@ function newOrKnown(
  */
 export async function receiveCommand(
   steps: Pick<StepQueue, 'submit'>,
-  store: Pick<ActorStore, 'command'>,
+  store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
   create?: () => () => void,
 ): Promise<CommandReceipt> {
@@ -52,6 +52,13 @@ export async function receiveCommand(
     if (!host && !create)
       throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
     const stored = store.command(command.conversation_id, command.command_id);
+    if (!stored && store.isCanceled(command.conversation_id, command.command_id)) {
+      throw new CloudError(
+        409,
+        'runtime_admission_cancelled',
+        'This message was stopped before it arrived.',
+      );
+    }
     return newOrKnown(command, stored && toRecord(stored), stored ? undefined : create?.());
   });
   if ('known' in result) return { duplicate: true, record: result.known };

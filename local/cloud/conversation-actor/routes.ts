@@ -5,11 +5,12 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
-import type { ActorStore } from './actor-store';
+import { type ActorStore, toRecord } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
 import { answerJson, readCount, readLimit } from './pages';
 import { checkpoint, END, scopedCheckpoint } from './projections';
 import type { CommandRecord } from './records';
+import { type FormerTurn, repeatedTurn } from './repeated-turn';
 
 export interface ActorRouteServices {
   context: CloudContext;
@@ -58,6 +59,13 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
 
   const conversationOf = (c: Context<CloudEnvironment>) => requireParticipant(context, c);
 
+  function formerTurn(conversationId: string, turnId: unknown): FormerTurn | null {
+    const stored = typeof turnId === 'string' ? store.command(conversationId, turnId) : null;
+    if (!stored) return null;
+    const { command } = toRecord(stored);
+    return { command, authorIds: store.authorsOf(conversationId, command.command_id) };
+  }
+
   app.post('/agents/conversation-actors/statuses', (c) => {
     const { conversation_ids } = readBody(c, statusesBody);
     const { userId } = c.get('caller');
@@ -91,14 +99,16 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     }
     // These say that the service itself speaks.
     const { actor_origin, request_turn_id, ...metadata } = command.metadata;
+    const given = withoutUndefined({
+      ...command,
+      metadata,
+      conversation_id: id,
+      author_id: userId,
+      created_at: command.created_at ?? new Date(context.now()).toISOString(),
+    });
+    const former = formerTurn(id, metadata.retry_of_command_id);
     const { duplicate, record } = await services.accept(
-      withoutUndefined({
-        ...command,
-        metadata,
-        conversation_id: id,
-        author_id: userId,
-        created_at: command.created_at ?? new Date(context.now()).toISOString(),
-      }),
+      former ? repeatedTurn(given, former, directory.host(id)?.userId ?? userId) : given,
     );
     const { snapshot, promotion_applied, ...stored } = record;
     return c.json({

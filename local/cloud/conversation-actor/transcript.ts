@@ -54,6 +54,10 @@ export function createTranscript(database: Database.Database) {
      WHERE conversation_id = ? AND execution_sequence IS NULL AND published = 1 AND actor_sequence >= ?
      ORDER BY actor_sequence`,
   );
+  const authorsOf = all<{ author_id: string }>(
+    `SELECT json_extract(record, '$.command.author_id') author_id FROM conversation_commands
+     WHERE conversation_id = ?1 AND (command_id = ?2 OR delivered_to = ?2) ORDER BY execution_sequence`,
+  );
   const byMessage = one<StoredCommand>(
     `SELECT ${STORED_COMMAND} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
@@ -76,6 +80,10 @@ export function createTranscript(database: Database.Database) {
     /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
     neverRunSince: (conversationId: string, actorSequence: number) =>
       neverRunSince(conversationId, actorSequence),
+
+    /** Whoever began a turn, then whoever steered it. */
+    authorsOf: (conversationId: string, turnId: string) =>
+      authorsOf(conversationId, turnId).map(({ author_id }) => author_id),
 
     byMessage: (conversationId: string, messageId: string) =>
       byMessage(conversationId, messageId, messageId),

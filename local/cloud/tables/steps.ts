@@ -48,4 +48,6 @@ export const STEPS: string[] = [
      PRIMARY KEY (project_id, name)
    ) WITHOUT ROWID`,
   'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
+  // Each new command looks for the one that may have canceled it.
+  'CREATE INDEX conversation_commands_unpublished ON conversation_commands (conversation_id) WHERE published = 0',
 ];

@@ -40,6 +40,14 @@ export function withRetriedCommand(published: ActorCommand, held: ActorCommand):
     : { ...published, metadata: { ...published.metadata, retry_of_command_id: retried } };
 }
 
+/** In whose name a turn is repeated, and what it is told, is for the service to say. */
+const isSameRepetition = (
+  { metadata: held }: ActorCommand,
+  { metadata: published }: ActorCommand,
+) =>
+  held.retry_of_command_id !== undefined &&
+  held.retry_of_command_id === published.retry_of_command_id;
+
 /** Whether the service's record is of the command that the window holds. */
 export function sameActorCommand(held: ActorCommand, published: ActorCommand): boolean {
   return (
@@ -47,12 +55,13 @@ export function sameActorCommand(held: ActorCommand, published: ActorCommand): b
     (held.command_id === published.command_id &&
       held.conversation_id === published.conversation_id &&
       held.kind === published.kind &&
-      held.author_id === published.author_id &&
-      held.content === published.content &&
       (held.expected_active_command_id ?? null) ===
         (published.expected_active_command_id ?? null) &&
       (held.target_command_id ?? null) === (published.target_command_id ?? null) &&
-      isSameJson(held.metadata, withRetriedCommand(published, held).metadata))
+      (isSameRepetition(held, published) ||
+        (held.author_id === published.author_id &&
+          held.content === published.content &&
+          isSameJson(held.metadata, withRetriedCommand(published, held).metadata))))
   );
 }
 

@@ -125,6 +125,15 @@ describe('merging what the service says of a command', () => {
     expect(entry(state)?.actorSequence).toBe(isSame ? 1 : null);
   });
 
+  it('takes a prompt that nobody has answered as it is sent now, and no other one after that', () => {
+    const chosen = { model_selection: { provider: 'p', model_id: 'm' } };
+    const answered = frame(1, [record('a', { command: { metadata: chosen } })]);
+    const state = stateAfter([submitted('a', {}), submitted('a', chosen), answered]);
+    expect(state.degraded).toBeNull();
+    expect(entry(state)).toMatchObject({ actorSequence: 1, command: { metadata: chosen } });
+    expect(stateAfter([submitted('a', {})], state).degraded).toMatch('conflict');
+  });
+
   it('remembers the retried command, also past a whole new reading', () => {
     const state = stateAfter([
       submitted('a', { retry_of_command_id: 'z' }),

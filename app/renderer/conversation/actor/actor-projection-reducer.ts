@@ -159,12 +159,15 @@ function submitLocally(
 ): ConversationActorState {
   if (isOther(state, command.conversation_id)) return state;
   const held = state.commandsById.get(command.command_id);
+  if (held && sameActorCommand(held.command, command)) return state;
+  // Nobody else has it yet: what was lost before its model was chosen is sent again with one.
+  if (held?.actorSequence === null) {
+    return changeUnanswered(state, command.command_id, { command });
+  }
   if (held) {
-    return sameActorCommand(held.command, command)
-      ? state
-      : withChanges(state, {
-          degraded: `Immutable actor command conflict for ${command.command_id}`,
-        });
+    return withChanges(state, {
+      degraded: `Immutable actor command conflict for ${command.command_id}`,
+    });
   }
   const entry = localEntry(command, state.nextLocalOrdinal, {
     transcriptAnchorSequence: anchor === undefined ? maxExecutionSequence(state) : anchor,

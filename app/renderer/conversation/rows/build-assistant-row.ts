@@ -110,8 +110,6 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
     artifactMetadata: artifactMetadataFromBlocks(blocks),
     assistantError,
     isUnsent: state === 'submission_failed',
-    retryCommandId:
-      state === 'submission_failed' && submissionFailure?.retryable !== false ? command_id : null,
     ...timesOf(entry, status),
     routingDecision: parseRoutingDecision(snapshot?.metadata?.routing_decision),
     autoModelSelection: autoModelSelectionOf(command),

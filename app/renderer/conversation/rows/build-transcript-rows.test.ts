@@ -45,6 +45,7 @@ const failed = (commandId: string, facts = {}): ActorProjectionEvent => ({
   failedAt: 9,
 });
 const by = (actor_origin: string) => ({ command: { metadata: { actor_origin } } });
+const again = (retry_of_command_id: string) => ({ retry_of_command_id });
 const into = (target: string): Partial<ActorCommandRecord> => ({
   delivered_to_command_id: target,
   snapshot: null,
@@ -76,6 +77,22 @@ describe('the rows of a transcript', () => {
       'show a retried answer that nobody had asked for, and its retry',
       [projection(1, [turn('a', 1, by('background_progress'))]), sent('b', 'a')],
       ['a:answer', 'b:user', 'b:answer'],
+    ],
+    [
+      'show the service’s own retry of what it had said in the same place, its steering once',
+      [
+        projection(1, [
+          turn('a', 1, by('delegation_completion')),
+          turn('b', 2, into('a')),
+          turn('c', 3, {
+            command: {
+              metadata: { ...by('delegation_completion').command.metadata, ...again('a') },
+            },
+          }),
+          turn('d', 4, { ...into('c'), command: { metadata: again('b') } }),
+        ]),
+      ],
+      ['b:user', 'c:answer'],
     ],
     [
       'show prompts under the turn that they went into',
@@ -233,11 +250,9 @@ describe('the row of an answer', () => {
       status: 'failed',
       content: '',
       assistantError: failure,
-      retryCommandId: 'a',
       completedAt: 9,
       timelineBlocks: [{ block_id: 'a:submission-failed', status: 'failed' }],
     });
-    expect(answerOf([sent('a'), failed('a', { retryable: false })])?.retryCommandId).toBeNull();
   });
 
   it('says how long the turn took', () => {

@@ -40,12 +40,13 @@ function commandsOfWindow(projection: ActorProjection): Commands {
   return commandsById;
 }
 
-/** Prompts that went into the running turn of another one, by that one. */
+/** Prompts that went into the running turn of another one, by that one; what was repeated shows once. */
 function followUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   const followUps = new Map<string, ActorCommandEntry[]>();
   for (const entry of ordered) {
     const target = entry.deliveredToCommandId;
     if (!target || !commands.has(target)) continue;
+    if (commands.has(entry.command.metadata.retry_of_command_id ?? '')) continue;
     followUps.set(target, [...(followUps.get(target) ?? []), entry]);
   }
   return followUps;
@@ -70,7 +71,10 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
   const chains: RetryChains = retryChains(
     ordered.filter((entry) => !isHidden(entry)),
     commands,
-    (root) => hasPrompt(root) && !isHidden(root) && !root.deliveredToCommandId,
+    (root, attempt) =>
+      (hasPrompt(root) || !isUserVisibleCommand(attempt.command)) &&
+      !isHidden(root) &&
+      !root.deliveredToCommandId,
   );
 
   const followUpsOf = (entry: ActorCommandEntry, attempts: ActorCommandEntry[]) =>

@@ -25,17 +25,17 @@ function rootOf(
   }
 }
 
-/** `canLead` says whether a prompt is shown: attempts without a place to show in stand for themselves. */
+/** `canLead` says whether an attempt has a place to show in; others stand for themselves. */
 export function retryChains(
   ordered: readonly ActorCommandEntry[],
   commands: ReadonlyMap<string, ActorCommandEntry>,
-  canLead: (root: ActorCommandEntry) => boolean,
+  canLead: (root: ActorCommandEntry, attempt: ActorCommandEntry) => boolean,
 ): RetryChains {
   const attemptsByRoot = new Map<string, ActorCommandEntry[]>();
   const folded = new Set<string>();
   for (const entry of ordered) {
     const root = retriedBy(entry) === undefined ? null : rootOf(entry, commands);
-    if (!root || !canLead(root)) continue;
+    if (!root || !canLead(root, entry)) continue;
     const id = root.command.command_id;
     attemptsByRoot.set(id, [...(attemptsByRoot.get(id) ?? []), entry]);
     folded.add(entry.command.command_id);

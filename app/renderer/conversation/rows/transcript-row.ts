@@ -91,7 +91,6 @@ export interface AssistantTranscriptRow {
   answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
   artifactMetadata: ArtifactMetadata | null;
   assistantError: SubmissionFailure | ActorTurnError | null;
-  retryCommandId: string | null;
   /** Its prompt did not arrive: it can be taken out of the chat again. */
   isUnsent?: boolean;
   createdAt: number;

@@ -8,6 +8,7 @@ import { accountChanged } from './sending-page';
 /** What becomes of each attempt to send; the last one goes on. */
 export type Fate =
   | 'accepted'
+  | 'held up'
   | 'lost before it arrived'
   | 'lost after it arrived'
   | 'refused'
@@ -25,10 +26,20 @@ export class StandInActor {
   attempts = 0;
   canBeAsked = true;
   forgotten: string[] = [];
+  canceled: string[] = [];
+  /** Lets those arrive that were held up. */
+  letThrough = () => {};
+  private readonly wayIsFree = new Promise<void>((resolve) => {
+    this.letThrough = resolve;
+  });
   constructor(private readonly fates: Fate[]) {}
 
   send = async (sent: ActorCommand): Promise<AcceptedCommand> => {
     const fate = this.fates[Math.min(this.attempts++, this.fates.length - 1)];
+    if (fate === 'held up') await this.wayIsFree;
+    if (this.canceled.includes(sent.command_id)) {
+      throw new RuntimeAdmissionError('Stopped.', false, 'runtime_admission_cancelled');
+    }
     if (fate === 'lost before it arrived') throw lost();
     if (fate === 'refused') throw Object.assign(new Error('Too long.'), { code: 'context_length' });
     if (fate === 'refused until sign-in') {

@@ -39,7 +39,11 @@ export class ConversationOpener {
   /** All that ask at once get the same one. */
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
-      const id = await this.opening;
+      const id = await this.opening.catch((error: unknown) => {
+        // Whoever had begun it does not want it any more.
+        if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
+        return this.ensureConversation(promptText, isCancelled);
+      });
       if (promptText) rememberPromptPreview(id, promptText);
       return id;
     }

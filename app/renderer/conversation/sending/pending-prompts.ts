@@ -6,7 +6,12 @@ import { REFUSED_FOR_GOOD } from '../../services/cloud/errors/submission-failure
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache, ConversationThreadStore } from '../thread/chat-thread';
 import type { SubmissionOutcome } from '../thread/pending-submissions';
-import { assistantErrorText, readSubmissionFailure, SubmissionError } from './submission-error';
+import {
+  assistantErrorText,
+  readSubmissionFailure,
+  SubmissionError,
+  TurnPreparationCancelledError,
+} from './submission-error';
 
 /** What has become of the account and the chat that a prompt came from. */
 export type Presence = 'here' | 'elsewhere' | 'signed-out';
@@ -54,6 +59,14 @@ interface PromptServices {
   settlePromptSubmission(conversationId: string, commandId: string): Promise<unknown>;
 }
 
+/** A prompt that has left, until its sender has heard what became of it. */
+interface PromptOnItsWay {
+  /** Gives it back to its sender. */
+  giveBack(): void;
+  /** The user's stop, until it is known whether it came in time. */
+  stopping?: Promise<void>;
+}
+
 interface Arrival {
   answer: AcceptedCommand;
   receipt: CommandReceipt | null;
@@ -64,8 +77,19 @@ const OUTCOME_UNKNOWN = { code: 'prompt_submission_ambiguous' };
 const isOutcomeUnknown = (error: unknown) =>
   readSubmissionFailure(error, true).classification === 'submission_ambiguous';
 
-const keyOf = ({ conversation_id, command_id }: ActorCommand) =>
-  `${conversation_id}\0${command_id}`;
+/** The actor has heard of the user's stop before it heard of the prompt, which it refuses from then on. */
+const STOPPED_BEFORE = 'runtime_admission_cancelled';
+
+const neverRuns = (found: SubmissionProbeOutcome) =>
+  found.outcome === 'absent' ||
+  (found.outcome === 'present' &&
+    found.acceptance.stored.state === 'canceled' &&
+    found.acceptance.stored.execution_sequence === null);
+
+const keyOf = ({
+  conversation_id,
+  command_id,
+}: Pick<ActorCommand, 'conversation_id' | 'command_id'>) => `${conversation_id}\0${command_id}`;
 
 /** What an answer says of the command; the conversation's projection will bring the rest. */
 function receiptOf(command: ActorCommand, answer: AcceptedCommand): CommandReceipt | null {
@@ -102,6 +126,7 @@ const answerOf = ({ stored }: CommandReceipt): AcceptedCommand => ({
 export class PendingPrompts {
   private readonly settlements = new SharedFlights<Arrival>();
   private readonly retries = new SharedFlights<void>();
+  private readonly onTheirWay = new Map<string, PromptOnItsWay>();
 
   constructor(private readonly services: PromptServices) {}
 
@@ -119,17 +144,47 @@ export class PendingPrompts {
     )?.command;
   }
 
+  /** Rejects with a `TurnPreparationCancelledError` when the user has stopped the prompt in time. */
   async send(command: ActorCommand, delivery: Delivery): Promise<AcceptedCommand> {
     const { origin } = delivery;
     this.begin(command, origin);
+    const key = keyOf(command);
+    const givenBack = new Promise<never>((_, reject) => {
+      const giveBack = () => reject(new TurnPreparationCancelledError());
+      this.onTheirWay.set(key, { giveBack });
+    });
+    const delivered = this.deliver(command, delivery).finally(
+      () => this.onTheirWay.get(key)?.stopping,
+    );
     try {
-      const arrival = await this.deliver(command, delivery);
+      const arrival = await Promise.race([delivered, givenBack]);
       this.accept(command, arrival, origin);
       return arrival.answer;
     } catch (error) {
       if (error instanceof SubmissionError && error.resolutionInProgress) throw error;
-      throw this.fail(command, error, origin);
+      const isStopped =
+        error instanceof TurnPreparationCancelledError ||
+        (error as { code?: unknown }).code === STOPPED_BEFORE;
+      if (!isStopped) throw this.fail(command, error, origin);
+      this.dismiss(command, origin);
+      throw new TurnPreparationCancelledError();
+    } finally {
+      this.onTheirWay.delete(key);
     }
+  }
+
+  /** `cancel` tells the actor. A prompt that it had not begun by then is its sender's again. */
+  async stop(conversationId: string, commandId: string, cancel: () => Promise<void>) {
+    const key = keyOf({ conversation_id: conversationId, command_id: commandId });
+    const onItsWay = this.onTheirWay.get(key);
+    const canceling = cancel();
+    if (!onItsWay) return canceling;
+    const judge = async () => {
+      await canceling;
+      if (neverRuns(await this.services.probe(conversationId, commandId))) onItsWay.giveBack();
+    };
+    onItsWay.stopping = judge().catch(() => {});
+    await canceling;
   }
 
   /**

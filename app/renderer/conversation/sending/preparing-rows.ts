@@ -29,7 +29,6 @@ export function preparingRows(draft: PromptDraft, authorId: string): TranscriptR
       answerText: null,
       artifactMetadata: null,
       assistantError: null,
-      retryCommandId: null,
       startedAt: createdAt,
       completedAt: null,
       routingDecision: null,

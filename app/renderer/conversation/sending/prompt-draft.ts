@@ -1,4 +1,4 @@
-import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import type { ActorCommand, ActorCommandMetadata } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
 import { parseContextPills } from '../pills/parse-context-pills';
@@ -19,6 +19,8 @@ export interface PromptDraft {
   pills: ContextPill[];
   /** The pills as they are sent. */
   contextPayloads: unknown[];
+  /** Who speaks, where it is not the user. */
+  origin?: Pick<ActorCommandMetadata, 'actor_origin' | 'request_turn_id'>;
 }
 
 const FOR_PILLS_ALONE = 'Please address the attached annotations.';
@@ -51,6 +53,7 @@ export function draftPrompt(
   const attachments = files.filter(({ status }) => status === 'ready');
   const repeated = repeats?.metadata;
   const pills = contextItems ?? parseContextPills(repeated?.context_pills) ?? [];
+  const { actor_origin, request_turn_id } = repeated ?? {};
   return {
     commandId: clientMessageId ?? newCommandId(),
     content: promptContent(text, pills),
@@ -60,6 +63,7 @@ export function draftPrompt(
     attachmentFilenames: repeated?.attachment_filenames ?? attachmentNames(attachments),
     pills,
     contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
+    ...(actor_origin && { origin: { actor_origin, request_turn_id } }),
   };
 }
 
@@ -102,6 +106,7 @@ export function buildCommand(draft: PromptDraft, facts: PreparedFacts): ActorCom
       attachment_filenames: draft.attachmentFilenames,
       context_pills: draft.contextPayloads,
       preparation_elapsed_ms: millisecondsSince(draft.startedAt),
+      ...draft.origin,
     },
     expected_active_command_id: intent.expectedActiveCommandId,
     target_command_id: null,

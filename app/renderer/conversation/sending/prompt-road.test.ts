@@ -38,6 +38,7 @@ const COMMAND: ActorCommand = {
     routing_expected_credential_provider: 'openrouter',
     routing_classifier: 'small',
     routing_parent_decision_id: 'decision-1',
+    retry_of_command_id: 'failed',
   },
 };
 

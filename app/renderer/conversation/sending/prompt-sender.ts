@@ -103,12 +103,12 @@ export class PromptSender {
   /** What has its own place while it waits needs no other. */
   private keepLeaving(
     draft: PromptDraft,
-    { clientMessageId }: SubmitOptions,
+    { clientMessageId, retryOfCommandId }: SubmitOptions,
     conversationId: string | null,
   ): LeavingPrompt | null {
     const { accountId, inputs, thread } = this.page();
     const scopeKey = inputs.drafts?.scopeKey;
-    if (clientMessageId || !scopeKey) return null;
+    if (clientMessageId || retryOfCommandId || !scopeKey) return null;
     const turns = [...thread.readState().commandsById.values()];
     const newestSequence = Math.max(0, ...turns.map((turn) => turn.executionSequence ?? 0));
     return keepLeavingPrompt(draft, { accountId, conversationId, scopeKey, newestSequence });
@@ -171,8 +171,9 @@ export class PromptSender {
     } catch (error) {
       const { resolutionInProgress } = error as SubmissionError;
       if (resolutionInProgress || isHere()) this.dropTurn(draft, options);
+      if (error instanceof TurnPreparationCancelledError) files?.rollBack(attachments);
       // The failed prompt holds its files: with the next one, too, they would be sent twice.
-      if (!resolutionInProgress && isHere()) files?.clear(attachments);
+      else if (!resolutionInProgress && isHere()) files?.clear(attachments);
       throw error;
     }
   }

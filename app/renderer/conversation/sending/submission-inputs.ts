@@ -1,4 +1,5 @@
 import type { PermissionMode } from '../../../shared/permission-mode';
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import type { ContextPill } from '../pills/context-pill';
 import type { FinalAnswerBlock } from '../rows/transcript-row';
@@ -92,6 +93,8 @@ export interface SubmissionInputs {
     /** Into the draft that the text came from, whatever is open by then. */
     restore(scopeKey: string | null, text: string): void;
   };
+  /** A prompt that was sent, with all that went along, into the composer again. */
+  putBack?(command: ActorCommand): void;
   checkout?: {
     bindingId: string | null;
     refresh?(): Promise<string | null>;

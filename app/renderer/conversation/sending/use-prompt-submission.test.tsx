@@ -86,7 +86,12 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
       screen.sent.push(command);
       return actor.send(command);
     },
-    cancelGeneration: async () => {},
+    get stoppableCommandId() {
+      return [...thread.readState().commandsById.keys()].at(-1) ?? null;
+    },
+    async cancelGeneration() {
+      actor.canceled.push(page.stoppableCommandId ?? '');
+    },
     setConversation: (change) => {
       if (change && typeof change === 'object') held.set(change.id, change);
     },
@@ -306,6 +311,64 @@ describe('a chat whose checkout has another name by now', () => {
   });
 });
 
+describe('stopped on its way', () => {
+  it.each([
+    ['at once', true],
+    ['once the actor refuses it', false],
+  ])('a prompt is in its field %s, and never runs', async (_, canBeAsked) => {
+    const { actor, screen, thread, operations, submit } = openPage({ fates: ['held up'] });
+    actor.canBeAsked = canBeAsked;
+    const sending = submit();
+    await vi.waitFor(() => expect(actor.attempts).toBe(1));
+    const stopping = operations.handleCancel();
+    if (!canBeAsked) actor.letThrough();
+    expect(await sending).toBe('refused');
+    await stopping;
+    actor.letThrough();
+    expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
+    expect(thread.readState().commandsById.size).toBe(0);
+    expect(actor.held).toEqual([]);
+  });
+
+  it('a new chat’s first prompt holds back no second one', async () => {
+    let refreshed = (_: string) => {};
+    const slow = new Promise<string>((resolve) => (refreshed = resolve));
+    const refresh = vi.fn(() => slow);
+    const { actor, screen, operations, submit } = openPage({
+      opened: null,
+      inputs: { checkout: { bindingId: null, refresh } },
+    });
+    const first = submit('One');
+    await vi.waitFor(() => expect(refresh).toHaveBeenCalled());
+    await operations.handleCancel();
+    expect(await first).toBe('refused');
+    const second = submit('Two');
+    refreshed('checkout');
+    expect(await second).toBe('sent');
+    expect(actor.held.map(({ content }) => content)).toEqual(['Two']);
+    expect(screen.error).toBeNull();
+  });
+});
+
+it('an edited prompt is the editor’s until it has left, and then the transcript’s', async () => {
+  let isClosed = true;
+  const { thread, operations } = openPage({
+    fates: ['refused'],
+    inputs: {
+      beforeSend: async () => {
+        if (isClosed) throw new Error('A backup is under way.');
+      },
+    },
+  });
+  await expect(operations.handleResubmitMessage('Hello')).rejects.toThrow('A backup');
+  expect(thread.readState().commandsById.size).toBe(0);
+  isClosed = false;
+  await operations.handleResubmitMessage('Hello');
+  expect([...thread.readState().commandsById.values()]).toMatchObject([
+    { state: 'submission_failed', command: { content: 'Hello' } },
+  ]);
+});
+
 describe('into a running turn', () => {
   const running = { phase: 'running', active_command_id: 'a' } as const;
   const model_selection = { provider: 'anthropic', model_id: 'running-model' };
@@ -343,22 +406,42 @@ describe('into a running turn', () => {
 describe('again', () => {
   const metadata = { attachment_filenames: ['file-1'], context_pills: [{ kind: 'some' }] };
 
-  it.each(['the latest part', 'an old part'])(
-    'an answer in %s is asked for with all that its prompt took along',
-    async (part) => {
-      const { screen, thread, operations } = openPage();
-      const shown = projection(1, [record('a', { state: 'failed', command: { metadata } })]);
-      if (part === 'the latest part') thread.applyProjection(shown);
-      else {
-        const ends = { has_more_before: true, has_more_after: true };
-        thread.applySearchWindow({ projection: shown, ...ends });
-      }
-      await operations.handleRetryMessage('Prompt a', null, 'a');
-      expect(screen.sent).toMatchObject([{ metadata }]);
-      const retried = [...thread.readState().commandsById.values()].at(-1);
-      expect(retried?.command.metadata.retry_of_command_id).toBe('a');
-    },
-  );
+  const turn = (id: string, place: number, facts: Parameters<typeof record>[1]) =>
+    record(id, { state: 'processed', actor_sequence: place, execution_sequence: place, ...facts });
+  const origin = { actor_origin: 'delegation_completion', request_turn_id: 'answer' };
+  const before = turn('before', 1, { command: { content: 'Delete the old tests' } });
+  const steering = (id: string, place: number, content: string) =>
+    turn(id, place, { command: { content }, delivered_to_command_id: 'a' });
+
+  it.each([
+    [
+      'what it was steered with',
+      { content: 'Build the shop', metadata },
+      [steering('b', 3, 'and make it blue'), steering('c', 4, 'and small')],
+      [{ content: 'Build the shop\n\nand make it blue\n\nand small', metadata }],
+    ],
+    ['files alone', { content: '', metadata }, [], [{ content: '', metadata }]],
+    ['files, in an old part', { content: 'Read', metadata }, [], [{ content: 'Read', metadata }]],
+    [
+      'what another agent has found, and the words that followed it',
+      { content: 'All green', metadata: origin },
+      [steering('b', 3, 'Then publish')],
+      [
+        { content: 'All green', metadata: { ...origin, retry_of_command_id: 'a' } },
+        { content: 'Then publish', kind: 'interrupt', metadata: { retry_of_command_id: 'b' } },
+      ],
+    ],
+  ])('a turn is asked for with %s', async (what, command, steered, expected) => {
+    const { screen, thread, operations } = openPage();
+    const failed = turn('a', 2, { state: 'failed', command });
+    const shown = projection(1, [before, failed, ...steered]);
+    const ends = { has_more_before: true, has_more_after: true };
+    if (what.endsWith('old part')) thread.applySearchWindow({ projection: shown, ...ends });
+    else thread.applyProjection(shown);
+    await operations.handleRetryMessage('a');
+    expect(screen.sent).toMatchObject(expected);
+    expect(screen.sent[0]?.metadata.retry_of_command_id).toBe('a');
+  });
 
   it('a resumption is the same command, not a second one', async () => {
     const { actor, screen, thread, operations } = openPage();
@@ -384,11 +467,11 @@ describe('again', () => {
     const [id = ''] = thread.readState().commandsById.keys();
     const state = () => thread.readState().commandsById.get(id)?.state;
     isClosed = true;
-    await operations.handleRetryMessage('Hello', id);
+    await operations.handleRetryMessage(id);
     expect(state()).toBe('submission_failed');
     expect(screen.error).toBe('A backup is under way.');
     isClosed = false;
-    await operations.handleRetryMessage('Hello', id);
+    await operations.handleRetryMessage(id);
     expect(state()).toBe('pending');
   });
 });

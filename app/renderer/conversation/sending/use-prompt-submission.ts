@@ -2,15 +2,22 @@ import { useMemo } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
+import { isUserVisibleCommand } from '../actor/actor-command';
+import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { shownCommands } from '../rows/build-transcript-rows';
 import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PromptSender } from './prompt-sender';
+import { steeringOf, withSteering } from './repeated-turn';
 import type { SendingPage } from './sending-page';
-import { composerShouldRestore } from './submission-error';
+import { composerShouldRestore, TurnPreparationCancelledError } from './submission-error';
 
 export type PromptSubmissionInputs = Omit<SendingPage, 'ensureConversation'> &
-  OpeningPage & { cancelGeneration(): Promise<void> };
+  OpeningPage & {
+    /** What a stop acts on. */
+    stoppableCommandId: string | null;
+    cancelGeneration(): Promise<void>;
+  };
 
 type PromptSubmissionOperations = Pick<
   ChatController,
@@ -52,11 +59,13 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     const opener = new ConversationOpener(latest);
     const page = () => ({ ...latest(), ensureConversation: opener.ensureConversation });
     const sender = new PromptSender(page);
-    const commandOf = (id: string | null | undefined) => {
-      if (!id) return undefined;
+    /** The commands among which one is: the latest ones, or those of an old part that is shown. */
+    const commandsAround = (id: string) => {
       const state = page().thread.readState();
-      return (state.commandsById.get(id) ?? shownCommands(state).get(id))?.command;
+      return state.commandsById.has(id) ? state.commandsById : shownCommands(state);
     };
+    const commandOf = (id: string | null | undefined) =>
+      id ? commandsAround(id).get(id)?.command : undefined;
     /** What went wrong is on the page already. */
     const quietly = (sending: Promise<unknown>) =>
       sending.then(
@@ -140,37 +149,50 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       });
     }
 
-    async function handleRetryMessage(
-      text: string,
-      commandId?: string | null,
-      retryOfCommandId?: string | null,
-    ): Promise<void> {
-      const { thread, inputs: parts, prompts, showError } = page();
-      const failed = commandId ? thread.readState().commandsById.get(commandId) : undefined;
-      if (failed?.submissionFailure?.retryable === false) return;
-      parts.clearFinishedBackgroundTasks?.();
-      if (failed) {
-        const { command } = failed;
-        // A crash may have come before its model was chosen.
-        const resend = () =>
-          command.metadata.model_selection
-            ? sender.resendCommand(command, { allowAutomaticReplay: false })
-            : sender.submitCommand(command.content, {
-                clientMessageId: command.command_id,
-                repeats: command,
-                routeModelSelection: true,
-              });
-        await prompts.retry(failed.command, sender.origin, resend).catch((error: Error) => {
-          showError(error.message);
-        });
-        return;
-      }
-      const repeated = sender.submitCommand(text, {
-        repeats: commandOf(retryOfCommandId),
-        ...(retryOfCommandId && { retryOfCommandId }),
+    async function repeatTurn({ command }: ActorCommandEntry): Promise<void> {
+      const steering = steeringOf(command.command_id, commandsAround(command.command_id));
+      const isUsers = isUserVisibleCommand(command);
+      const asked = isUsers ? withSteering(command, steering) : command;
+      const { command_id } = await sender.submitCommand(asked.content, {
+        repeats: asked,
+        retryOfCommandId: command.command_id,
         routeModelSelection: true,
       });
-      await quietly(repeated);
+      if (isUsers) return;
+      // The service speaks for itself again, and so does whoever steered it.
+      for (const steered of steering) {
+        await sender.submitCommand(steered.content, {
+          repeats: steered,
+          retryOfCommandId: steered.command_id,
+          intent: { mode: 'interrupt', expectedActiveCommandId: command_id },
+        });
+      }
+    }
+
+    async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
+      const { prompts, inputs, showError } = page();
+      // A crash may have come before its model was chosen.
+      const resend = () =>
+        command.metadata.model_selection
+          ? sender.resendCommand(command, { allowAutomaticReplay: false })
+          : sender.submitCommand(command.content, {
+              clientMessageId: command.command_id,
+              repeats: command,
+              routeModelSelection: true,
+            });
+      try {
+        await prompts.retry(command, sender.origin, resend);
+      } catch (error) {
+        if (error instanceof TurnPreparationCancelledError) inputs.putBack?.(command);
+        else showError((error as Error).message);
+      }
+    }
+
+    async function handleRetryMessage(turnId: string): Promise<void> {
+      const turn = commandsAround(turnId).get(turnId);
+      if (!turn || turn.submissionFailure?.retryable === false) return;
+      page().inputs.clearFinishedBackgroundTasks?.();
+      await (turn.state === 'submission_failed' ? sendAgain(turn) : quietly(repeatTurn(turn)));
     }
 
     return {
@@ -197,17 +219,24 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       },
       async handleResubmitMessage(text, editedCommandId) {
         page().inputs.clearFinishedBackgroundTasks?.();
-        await sender.submitCommand(text, {
-          repeats: commandOf(editedCommandId),
-          showImmediateTurnStatus: true,
-          routeModelSelection: true,
-        });
+        const options = { showImmediateTurnStatus: true, routeModelSelection: true };
+        try {
+          await sender.submitCommand(text, {
+            ...options,
+            repeats: commandOf(editedCommandId),
+          });
+        } catch (error) {
+          if (composerShouldRestore(error)) throw error;
+        }
       },
       async handleCancel() {
         if (sender.cancelPreparation()) return;
-        await latest()
-          .cancelGeneration()
-          .catch(() => page().showError('The response could not be stopped. Try again.'));
+        const { stoppableCommandId, cancelGeneration, prompts, showError } = page();
+        const chatId = page().shownConversationId();
+        await (chatId && stoppableCommandId
+          ? prompts.stop(chatId, stoppableCommandId, cancelGeneration)
+          : cancelGeneration()
+        ).catch(() => showError('The response could not be stopped. Try again.'));
       },
     };
   }, [latest]);

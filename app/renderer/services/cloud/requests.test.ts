@@ -150,12 +150,9 @@ it('sends a prompt with what is known about it, and nothing else', async () => {
     kind: 'send',
     author_id: 'ada',
     content: 'Hello',
-    metadata: { attachment_filenames: ['a'] },
+    metadata: { attachment_filenames: ['a'], retry_of_command_id: 'l' },
   };
-  const accepted = await cloudApi.submitCollaboratorPrompt({
-    ...command,
-    metadata: { ...command.metadata, retry_of_command_id: 'known to this window alone' },
-  });
+  const accepted = await cloudApi.submitCollaboratorPrompt(command);
   expect(accepted).toEqual({
     status: 'accepted',
     command_id: 'm',

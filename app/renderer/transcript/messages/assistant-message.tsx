@@ -10,8 +10,6 @@ export interface AssistantMessageProps {
   /** The turn is the one under way. */
   turnRunning?: boolean;
   showStreamingIndicator?: boolean;
-  /** The prompt that the turn answers; without it nothing can be tried again. */
-  retryText?: string;
   /** Given where the turn left something to look at. */
   onOpenPreviewArtifact?(): void;
 }
@@ -20,18 +18,14 @@ export function AssistantMessage({
   message,
   turnRunning = false,
   showStreamingIndicator = false,
-  retryText,
   onOpenPreviewArtifact,
 }: AssistantMessageProps) {
   const { onRetryMessage, modelCatalog } = useTranscriptActions();
-  const { retryCommandId, turnId, autoModelSelection } = message;
-  const retry = useMemo(() => {
-    if (!onRetryMessage || !retryText) return undefined;
-    return () =>
-      retryCommandId
-        ? onRetryMessage(retryText, retryCommandId)
-        : onRetryMessage(retryText, null, turnId);
-  }, [onRetryMessage, retryText, retryCommandId, turnId]);
+  const { turnId, autoModelSelection } = message;
+  const retry = useMemo(
+    () => onRetryMessage && (() => onRetryMessage(turnId)),
+    [onRetryMessage, turnId],
+  );
   const autoModel = useMemo(
     () => resolveAutoModelBadge(autoModelSelection, modelCatalog),
     [autoModelSelection, modelCatalog],

@@ -41,7 +41,6 @@ const answer: AssistantTranscriptRow = {
   answerText: null,
   artifactMetadata: null,
   assistantError: null,
-  retryCommandId: null,
   createdAt: 1,
   startedAt: 1,
   completedAt: 2,
@@ -60,7 +59,7 @@ function row(
   return (
     <PlatformProvider>
       <TranscriptActionsProvider value={actions}>
-        <ChatMessageRow message={message} retryText="Do it" {...facts} />
+        <ChatMessageRow message={message} {...facts} />
       </TranscriptActionsProvider>
     </PlatformProvider>
   );
@@ -242,21 +241,14 @@ it('reveals a twelfth of what is hidden, in whole words', () => {
 
 describe('a failed answer', () => {
   const error = { code: 'provider_overloaded', message: 'Too busy' };
-  it.each([
-    ['its own command', { retryCommandId: 'command' }, ['Do it', 'command']],
-    ['its turn', {}, ['Do it', null, 'command']],
-  ])('is tried again by %s', (_, facts, call) => {
+  it('is tried again by its own turn, where that can help', () => {
     const onRetryMessage = vi.fn(async () => {});
-    render(row({ ...answer, ...facts, assistantError: error }, { onRetryMessage }));
+    const failed = (assistantError: object) =>
+      row({ ...answer, assistantError } as typeof answer, { onRetryMessage });
+    const { rerender } = render(failed(error));
     fireEvent.click(button('Retry'));
-    expect(onRetryMessage).toHaveBeenCalledWith(...call);
-  });
-
-  it.each([
-    ['that cannot help', { ...error, retryable: false }, 'Do it'],
-    ['without its prompt', error, undefined],
-  ])('is not tried again %s', (_, assistantError, retryText) => {
-    render(row({ ...answer, assistantError }, { onRetryMessage: vi.fn() }, { retryText }));
+    expect(onRetryMessage).toHaveBeenCalledWith('command');
+    rerender(failed({ ...error, retryable: false }));
     expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
   });
 });

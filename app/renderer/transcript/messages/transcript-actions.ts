@@ -34,7 +34,8 @@ export interface TranscriptActions
   onOpenArtifactWith?(path: string, options: ArtifactOpenOptions): Promise<void>;
   onOpenWireframe?(wireframe: WireframeRef): void;
   onOpenSettings?(section: SettingsSectionLink): void;
-  onRetryMessage?(text: string, retryCommandId?: string | null, turnId?: string): Promise<void>;
+  /** Sends a prompt again that did not arrive, or asks for the whole turn again. */
+  onRetryMessage?(turnId: string): Promise<void>;
   /** Takes a prompt that did not arrive out of the chat. */
   onDismissPrompt?(commandId: string): void;
   /** The same, with all that it had into the composer. */

@@ -53,7 +53,6 @@ function answer(seconds: number, facts: Partial<AssistantTranscriptRow>): Assist
     answerText: null,
     artifactMetadata: null,
     assistantError: null,
-    retryCommandId: null,
     createdAt: NOW - 19 * MINUTE,
     startedAt: NOW - 20 * MINUTE,
     completedAt: NOW - 20 * MINUTE + seconds * 1000,

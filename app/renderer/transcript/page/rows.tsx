@@ -12,7 +12,6 @@ const Rows = ({ rows }: { rows: TranscriptRow[] }) =>
         message={row}
         turnRunning={row.type === 'ai' && row.isStreaming}
         showStreamingIndicator
-        retryText="Again"
         onOpenPreviewArtifact={row.type === 'ai' && row.artifactMetadata ? () => {} : undefined}
       />
     </div>

@@ -17,7 +17,7 @@ export interface ActorCommandMetadata {
   context_pills?: unknown[];
   default_coding_executor?: string | null;
   preparation_elapsed_ms?: number;
-  /** Kept by the window that retried: the service may not know of it. */
+  /** The command whose turn this one asks for again. */
   retry_of_command_id?: string;
   /** Present when Auto routing chose the model. */
   routing_expected_funding_kind?: string;

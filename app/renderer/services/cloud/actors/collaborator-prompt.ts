@@ -26,13 +26,12 @@ export function millisecondsSinceAction({ created_at, metadata }: ActorCommand) 
 
 /** Prompts a conversation whose agents work on somebody else's computer. */
 export async function submitCollaboratorPrompt(command: ActorCommand): Promise<AcceptedCommand> {
-  const { retry_of_command_id: _, ...metadata } = command.metadata;
   const { stored } = await read<CommandReceipt>(
     commandsOf(command.conversation_id),
     throwSendFailure,
     jsonRequest('POST', {
       effective_preparation_elapsed_ms: millisecondsSinceAction(command),
-      command: { ...command, metadata },
+      command,
     }),
   );
   return {

@@ -37,7 +37,6 @@ export function plainRow(index: number): TranscriptRow {
     answerText: null,
     artifactMetadata: null,
     assistantError: null,
-    retryCommandId: null,
     startedAt: index,
     completedAt: index,
     routingDecision: null,

@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { reply, stubService } from '../services/cloud/service-fixture';
-import { useEditUnsentPrompt } from './use-edit-unsent-prompt';
+import { usePutBackPrompt } from './use-put-back-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -15,17 +15,15 @@ it('has the text in the field, and says so when the files do not come along', as
     metadata: { attachment_filenames: ['gone'] },
   };
   const inputs = {
-    dismissPrompt: () => command,
-    focusComposer() {},
     showError,
     parts: {
       draft: { restoreDraft },
       pills: { setContextPills() {} },
       attachments: { attachments: [], restoreQueued: vi.fn() },
     },
-  } as unknown as Parameters<typeof useEditUnsentPrompt>[0];
-  const { result } = renderHook(() => useEditUnsentPrompt(inputs));
-  await result.current('cmsg-1');
+  } as unknown as Parameters<typeof usePutBackPrompt>[0];
+  const { result } = renderHook(() => usePutBackPrompt(inputs));
+  await result.current(command as never);
   expect(restoreDraft).toHaveBeenCalledWith(null, 'Read my notes');
   expect(showError).toHaveBeenCalledWith(
     'The files of this message could not be restored. Attach them again.',

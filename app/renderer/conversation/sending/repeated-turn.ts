@@ -1,0 +1,35 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import type { ActorCommandEntry } from '../actor/actor-state';
+
+const distinct = (values: unknown[]) => [
+  ...new Map(values.map((value) => [JSON.stringify(value), value])).values(),
+];
+
+/** What went into a turn while it ran, in its order. */
+export const steeringOf = (
+  turnId: string,
+  commands: ReadonlyMap<string, ActorCommandEntry>,
+): ActorCommand[] =>
+  [...commands.values()]
+    .filter(({ deliveredToCommandId }) => deliveredToCommandId === turnId)
+    .sort((a, b) => (a.executionSequence ?? 0) - (b.executionSequence ?? 0))
+    .map(({ command }) => command);
+
+/** All that a turn was asked for, in one prompt. */
+export function withSteering(command: ActorCommand, steering: ActorCommand[]): ActorCommand {
+  if (steering.length === 0) return command;
+  const all = [command, ...steering];
+  const files = all.flatMap(({ metadata }) => metadata.attachment_filenames ?? []);
+  return {
+    ...command,
+    content: all
+      .map(({ content }) => content)
+      .filter((text) => text.trim())
+      .join('\n\n'),
+    metadata: {
+      ...command.metadata,
+      attachment_filenames: [...new Set(files)],
+      context_pills: distinct(all.flatMap(({ metadata }) => metadata.context_pills ?? [])),
+    },
+  };
+}
