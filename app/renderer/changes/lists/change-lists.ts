@@ -14,6 +14,8 @@ import { timeChangesLoad } from './changes-performance';
 export interface ListedChanges<Changes> {
   changes?: Changes;
   error?: string;
+  /** There is no such folder any more. */
+  isGone?: boolean;
 }
 
 export interface CheckoutChanges {
@@ -34,6 +36,18 @@ type AllChanges = {
   readonly [Part in keyof CheckoutChanges]: ReadonlyMap<string, CheckoutChanges[Part]>;
 };
 
+/** What both this computer and others call a folder that is not there. */
+const GONE = ['WORKTREE_MISSING', 'INVALID_PATH'];
+
+class UnreadableList extends Error {
+  readonly isGone: boolean;
+
+  constructor({ error, code = '' }: { error: string; code?: string }) {
+    super(error);
+    this.isGone = GONE.includes(code);
+  }
+}
+
 async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: boolean) {
   const answer = await timeChangesLoad(
     {
@@ -43,7 +57,7 @@ async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: 
     },
     () => source.readList(mode),
   );
-  if (!answer.success) throw new Error(answer.error);
+  if (!answer.success) throw new UnreadableList(answer);
   return answer;
 }
 
@@ -99,7 +113,11 @@ export function createChangeLists() {
     const last = find(checkout)[part].changes;
     const next = await read(checkout, last !== undefined).then(
       (changes) => ({ changes }),
-      (error) => ({ error: messageOf(error) || failure, changes: find(checkout)[part].changes }),
+      (error) => ({
+        error: messageOf(error) || failure,
+        ...(error instanceof UnreadableList && error.isGone && { isGone: true }),
+        changes: find(checkout)[part].changes,
+      }),
     );
     if (last) await others;
     // What began earlier may end later.

@@ -177,6 +177,17 @@ it('does not say of a lost folder that nothing has changed in it', async () => {
   await screen.findByText("Couldn't load local changes");
 });
 
+it('misses nothing of an earlier worktree that was removed, and still lists its pull request', async () => {
+  vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockRejectedValue(new Error('Away.'));
+  const url = 'https://git.example/p/pulls/7';
+  const merged = { ...worktree('merged', '1'), pull_request: { number: 7, url, state: 'MERGED' } };
+  const { show } = await open(chat(null, merged, worktree('tried', '2')));
+  show();
+  await screen.findByRole('button', { name: /^PR #7/ });
+  await vi.waitFor(() => expect(screen.queryByText('tried')).toBeNull());
+  expect(screen.queryByText(/unavailable/)).toBeNull();
+});
+
 it('still has what was searched for when a pull request has been read', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(1000);
   const list = vi.spyOn(hostPullRequests, 'listRepositoryPullRequests');

@@ -62,6 +62,8 @@ type LoadState<Changes> =
   | { status: 'error'; error: string };
 
 export interface CheckoutState extends ChatCheckout {
+  /** The chat works elsewhere now, and somebody has removed the folder: there is nothing to be missed. */
+  isTidiedUp?: boolean;
   uncommitted: LoadState<LocalChangeSet>;
   committed: LoadState<CommittedChangeSet>;
 }
@@ -82,6 +84,7 @@ export const checkoutState = (
   { uncommitted, committed }: CheckoutChanges,
 ): CheckoutState => ({
   ...checkout,
+  isTidiedUp: !checkout.isActive && uncommitted.isGone === true,
   uncommitted: loadState(uncommitted, checkout.isActive),
   committed: loadState(committed, checkout.isActive),
 });
@@ -101,11 +104,11 @@ export function detailsOf({ id, uncommitted, committed }: CheckoutState): Change
   };
 }
 
-export const errorsOf = ({ uncommitted, committed }: CheckoutState): string[] => [
-  ...new Set(
-    [uncommitted, committed].flatMap((state) => (state.status === 'error' ? state.error : [])),
-  ),
-];
+export function errorsOf({ isTidiedUp, uncommitted, committed }: CheckoutState): string[] {
+  if (isTidiedUp) return [];
+  const parts = [uncommitted, committed];
+  return [...new Set(parts.flatMap((state) => (state.status === 'error' ? state.error : [])))];
+}
 
 export const isLoading = ({ uncommitted, committed }: CheckoutState): boolean =>
   uncommitted.status === 'loading' || committed.status === 'loading';
@@ -127,8 +130,8 @@ function worktreeDetailKeys(
     ...pullRequestsOf(state, pullRequests).map(linkedPullRequestKey),
   ];
   // The worktrees of a chat that has several say also that there is nothing in them.
-  const hasStatus =
-    isLoading(state) || errorsOf(state).length > 0 || (state.label !== null && keys.length === 0);
+  const saysNothing = state.label !== null && keys.length === 0 && !state.isTidiedUp;
+  const hasStatus = isLoading(state) || errorsOf(state).length > 0 || saysNothing;
   return { keys, rowCount: keys.length + Number(hasStatus) };
 }
 

@@ -2,6 +2,7 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { messageOf } from '../../../../base/common/message-of';
+import { lossOfCheckout } from '../../../../base/node/git';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../../../features/project-source/main/project-fixture';
 import {
@@ -38,7 +39,11 @@ export async function makeCheckout() {
   const platform: PlatformService = {
     ...platformService,
     getGitDiff: (root, mode) => answer(readGitDiff(root, mode, roots)),
-    getGitDiffList: (root, mode) => answer(readGitDiffList(root, mode, roots)),
+    getGitDiffList: async (root, mode) => {
+      const error = lossOfCheckout(root);
+      if (error) return { success: false, code: 'WORKTREE_MISSING', error };
+      return answer(readGitDiffList(root, mode, roots));
+    },
     getGitDiffFile: (root, path, mode, oldPath) =>
       answer(readGitDiffFile(root, path, mode, roots, oldPath)),
     getGitDiffStatus: (root, path, mode) => answer(readGitDiffStatus(root, path, mode, roots)),

@@ -1,14 +1,17 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
   belongsToCheckout,
+  isMadeForConversation,
   type ListedWorktree,
   readCheckoutFolders,
   worktreeContainer,
 } from '../../../../../base/node/git';
 import { run } from '../workspace/git-context';
 import { listWorktrees } from '../workspace/worktrees/branches';
+import { HostOperationError } from './host-operation';
 
 /** One of the checkouts of a repository: its own, or a worktree beside it. */
 export interface Checkout {
@@ -54,7 +57,11 @@ export async function findCheckout(
   const [folder, target] = await Promise.all([
     realpath(repositoryFolder),
     realpath(resolve(relativeTo, path)).catch(() => {
-      throw otherRepository();
+      if (!isMadeForConversation(path)) throw otherRepository();
+      throw new HostOperationError(
+        HostActionErrorCode.INVALID_PATH,
+        `Directory does not exist: ${path}`,
+      );
     }),
   ]);
   const [checkouts, ofFolder, ofTarget] = await Promise.all([

@@ -105,7 +105,7 @@ export const gitViews = {
       actionPrefix: 'git-diff-list',
       fallback: 'Git change list returned an unsupported result.',
     });
-    if ('error' in outcome) return refuse(outcome.error);
+    if ('error' in outcome) return refuse(outcome.error, outcome.code);
     const { commitCount, baseRef } = outcome.result;
     const staged = asFields(outcome.result.staged);
     return {
