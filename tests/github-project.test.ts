@@ -1,6 +1,7 @@
 import { appendFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest';
+import { runGit } from '../base/node/git/patient-git-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
@@ -62,6 +63,14 @@ it.runIf(hasGh)("brings an agent's work in a new project to GitHub", async () =>
     .waitFor(WAIT);
   await press('Open side panel');
   await press(/^Changes /);
+  // What the user has committed himself stays out of the pull request.
+  const folder = join(application.home, 'vostrel-projects/my_app');
+  await runGit(['commit', '-q', '--allow-empty', '-m', 'Mine'], folder, {
+    env: { ...process.env, HOME: application.home },
+  });
+  await page.getByText('Your main has a commit that GitHub lacks').waitFor(WAIT);
+  await press('Push main first');
+  await page.getByText('Pushed main.').waitFor(WAIT);
   await press('Create pull request');
   await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
   await press('Squash and merge');

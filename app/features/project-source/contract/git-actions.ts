@@ -10,6 +10,12 @@ import type { ConversationGitMetadata } from './git-context';
 import type { GitPublishState } from './publish-state';
 import type { PullRequestInfo, PullRequestMergeState } from './pull-requests';
 
+/** Commits of the user's own that the host of pull requests lacks, on the branch into which they go. */
+export interface UnpushedBase {
+  branch: string;
+  commitCount: number;
+}
+
 /** What a conversation's checkout is like, and what can be done with it now. */
 export interface GitActionView {
   /** "cached" when an older look stands in for the one that was asked for. */
@@ -22,6 +28,8 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
+  /** Where a new pull request would take them along. */
+  unpushedBase?: UnpushedBase | null;
   commitDisabled: boolean;
   commitDisabledReason?: string;
   pushDisabled: boolean;
@@ -42,7 +50,8 @@ export interface GitActionViewRequest {
   remoteConversationId?: string | null;
 }
 
-export type GitOperation = 'commit' | 'commit-staged' | 'push' | 'create-pr' | 'merge-pr';
+export type GitOperation =
+  'commit' | 'commit-staged' | 'push' | 'push-base' | 'create-pr' | 'merge-pr';
 
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;

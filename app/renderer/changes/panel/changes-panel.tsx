@@ -11,6 +11,7 @@ import { CreatePullRequestButton } from '../pull-requests/create-pull-request-bu
 import { linkedPullRequestKey } from '../pull-requests/linked-pull-requests';
 import { offersPullRequest } from '../pull-requests/pull-request-actions';
 import { PullRequestDetail } from '../pull-requests/pull-request-detail';
+import { UnpushedBaseNotice } from '../pull-requests/unpushed-base-notice';
 import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
@@ -126,8 +127,18 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   }, [offersCreation, actionView, activeAction, conversation]);
   useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
 
-  const result = outcome && (
-    <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />
+  const result = (
+    <>
+      {outcome && <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />}
+      {offersCreation && (
+        <UnpushedBaseNotice
+          view={actionView}
+          isPushing={activeAction === 'push-base'}
+          isBusy={activeAction !== null}
+          onPush={() => void run('push-base')}
+        />
+      )}
+    </>
   );
   const shownKey = pullRequest ? linkedPullRequestKey(pullRequest) : wanted;
   const onBack = shownKey === automatic ? undefined : () => go(null);

@@ -16,7 +16,9 @@ export interface GitActionServices extends GitActionRunServices {
   conversations: ConversationGitCalls;
 }
 
-const GIT_ACTIONS = ['commit', 'commit-staged', 'push', 'create-pr', 'merge-pr'] as const;
+const GIT_ACTIONS = [
+  ...(['commit', 'commit-staged', 'push', 'push-base', 'create-pr', 'merge-pr'] as const),
+];
 
 /** The conversation with its pull request as the action has left it; null where nothing was stored. */
 export async function storePullRequest(

@@ -111,6 +111,8 @@ async function describeAction({ payload = {} }: HostActionRequest, root: string)
   switch (payload.operation) {
     case 'push':
       return `Commit all changes and push ${await pushed(root)}`;
+    case 'push-base':
+      return 'Push the commits on the branch into which pull requests go';
     case 'create-pr':
       return `Commit all changes and open a pull request for ${await pushed(root)}`;
     case 'merge-pr':

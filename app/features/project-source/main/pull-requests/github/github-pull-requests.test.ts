@@ -3,6 +3,10 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import { commitFile } from '../../project-fixture';
+import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
+import { runGitActionForProject } from '../../workspace/actions/run-git-action';
+import { GitContextService } from '../../workspace/observation/git-context-service';
 import type { CreatePullRequest, PullRequests } from '../../workspace/observation/pull-requests';
 import { openGitHubProject } from './github-project-fixture';
 
@@ -82,6 +86,44 @@ it('brings changes into one pull request, and merges what was looked at', async 
   // The same line as in the one that was merged.
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
+  });
+});
+
+it("says what of the user's own would go along, until it is pushed", async () => {
+  const isProjectRootRegistered = () => true;
+  const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
+  const look = async () => {
+    const read = { gitContextService, forceRefresh: true };
+    return (await readGitActionViewForProject(folder, read)).snapshot.unpushedBase;
+  };
+  const pushBase = () =>
+    runGitActionForProject(
+      {
+        ...{ operation: 'push-base', projectPath: folder, expectedBranch: null },
+        ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+        modelSelection: null,
+      },
+      {
+        ...{ isProjectRootRegistered, gitContextService, getAllowedProjectRoots: () => [] },
+        generateCommitDraft: async () => ({ message: '' }),
+      },
+    );
+  await git('branch', '-q', '--force', 'main', 'origin/main');
+  expect(await look()).toBeNull();
+  await git('switch', '-q', 'main');
+  await commitFile(folder, 'own.txt', 'own');
+  await git('switch', '-q', branch);
+  expect(await look()).toEqual({ branch: 'main', commitCount: 1 });
+  expect(await pushBase()).toMatchObject({ success: true, message: 'Pushed main.' });
+  expect(await look()).toBeNull();
+  expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
+
+  await git('switch', '-q', 'main');
+  await git('reset', '-q', '--hard', 'HEAD^');
+  await commitFile(folder, 'own.txt', 'other');
+  await git('switch', '-q', branch);
+  expect(await pushBase()).toMatchObject({
+    error: expect.stringContaining('Others have pushed to main, too. Run git pull'),
   });
 });
 

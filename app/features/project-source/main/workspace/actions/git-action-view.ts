@@ -39,7 +39,7 @@ export const emptyView = (known: Partial<GitActionView> = {}): GitActionView => 
 
 export type SeenCheckout = Pick<
   GitContextSnapshot,
-  'git' | 'publishState' | 'pr' | 'prLookup' | 'mergeState'
+  'git' | 'publishState' | 'pr' | 'prLookup' | 'mergeState' | 'unpushedBase'
 >;
 
 interface ViewFacts {
@@ -49,7 +49,7 @@ interface ViewFacts {
 
 /** Which actions a checkout allows, and why not the others. */
 export function viewFromSnapshot(
-  { git, publishState, pr, prLookup, mergeState }: SeenCheckout,
+  { git, publishState, pr, prLookup, mergeState, unpushedBase }: SeenCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
   const { hasChanges, hasHead, ahead } = publishState;
@@ -63,7 +63,7 @@ export function viewFromSnapshot(
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
   const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && HOSTED_ELSEWHERE) || undefined;
   return {
-    ...{ freshness, isRefreshing, git, publishState, mergeState },
+    ...{ freshness, isRefreshing, git, publishState, mergeState, unpushedBase },
     canRunGitAction: true,
     isReadingPublishState: false,
     isDiscoveringPr: false,

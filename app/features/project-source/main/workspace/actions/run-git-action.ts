@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
+  GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   runGit,
   withProjectGitLock,
@@ -82,6 +83,7 @@ class GitActionRun {
       return withProjectGitLock(this.checkout, async () => this.commitOrPush(await this.ready()));
     }
     const state = await this.ready();
+    if (operation === 'push-base') return withProjectGitLock(this.checkout, () => this.pushBase());
     if (operation === 'create-pr' && pullRequests) return this.createPr(pullRequests, state);
     return refuse('Unsupported Git action.');
   }
@@ -152,6 +154,24 @@ class GitActionRun {
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return done(message);
+  }
+
+  /** Of the branch into which the conversation's own is to go; it may be checked out elsewhere. */
+  private async pushBase(): Promise<GitActionResult> {
+    const { baseBranch: usual } = await buildLocalContext(this.checkout);
+    const branch = this.request.baseBranch || usual || 'main';
+    const ref = `refs/heads/${branch}`;
+    try {
+      await runGit(['push', 'origin', `${ref}:${ref}`], this.checkout, {
+        timeoutMs: GIT_HOOK_TIMEOUT_MS,
+      });
+    } catch (error) {
+      if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) throw error;
+      const wayOn = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
+      return refuse(`Others have pushed to ${branch}, too. ${wayOn}`);
+    }
+    this.forgetWhatWasSeen();
+    return done(`Pushed ${branch}.`);
   }
 
   private async merge(pullRequests: PullRequests): Promise<GitActionResult> {

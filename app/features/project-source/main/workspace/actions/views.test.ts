@@ -41,6 +41,7 @@ const seen = (change: Partial<SeenCheckout['publishState']> = {}): SeenCheckout 
   pr: null,
   prLookup: { success: true, observation: 'none' },
   mergeState: null,
+  unpushedBase: null,
 });
 const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout);
 

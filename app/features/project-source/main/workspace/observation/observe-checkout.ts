@@ -2,6 +2,7 @@ import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { refuse } from '../../../../../shared/ipc-failure';
+import type { UnpushedBase } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type {
@@ -14,6 +15,7 @@ import { buildLocalContext, contextToMetadata, validateRegisteredProject } from 
 import { mergeLiveGitMetadata } from './git-metadata';
 import { type ObservationTimes, prPromptContext } from './prompt-git-context';
 import type { PullRequests } from './pull-requests';
+import { findUnpushedBase } from './unpushed-base';
 
 const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
 const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
@@ -32,6 +34,7 @@ interface SeenPullRequest {
   /** Null when nobody looked. */
   prLookup: PullRequestLookup | null;
   mergeState: PullRequestMergeState | null;
+  unpushedBase: UnpushedBase | null;
 }
 
 /** One look at a checkout. */
@@ -69,11 +72,12 @@ function soon<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
 /** Whatever goes wrong here never spoils what was seen of the checkout itself. */
 async function findPullRequest(
   checkout: string,
-  { branch, base_branch }: ConversationGitMetadata,
+  git: ConversationGitMetadata,
   pullRequests: PullRequests | undefined,
 ): Promise<SeenPullRequest> {
+  const { branch, base_branch } = git;
   if (!pullRequests || !branch || branch === 'HEAD') {
-    return { pr: null, prLookup: null, mergeState: null };
+    return { pr: null, prLookup: null, mergeState: null, unpushedBase: null };
   }
   const baseBranch = base_branch || null;
   const prLookup = await soon(
@@ -81,11 +85,12 @@ async function findPullRequest(
     refuse('Pull requests cannot be read now.'),
   );
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
-  if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null };
+  const unpushedBase = await findUnpushedBase(checkout, git, prLookup);
+  if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
   const request = { number: pr.number, branch, baseBranch };
   // Whoever merges it asks its host anyway.
   const mergeState = await soon(() => pullRequests.readMergeState(checkout, request), null);
-  return { pr, prLookup, mergeState };
+  return { pr, prLookup, mergeState, unpushedBase };
 }
 
 function snapshotOf(
