@@ -56,6 +56,7 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await press(/^Changes /);
   await press('Show working tree');
   await press('Revert file');
+  await press('Delete file');
   await other.getByText('The host is asked to allow this.').waitFor(WAIT);
   await page.getByText('Delete from-afar').waitFor(WAIT);
   expect(existsSync(join(folder, 'from-afar'))).toBe(true);

@@ -37,6 +37,7 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await card('one.txt').getByRole('button', { name: 'Stage file' }).click(WAIT);
   await card('one.txt').waitFor({ state: 'detached', ...WAIT });
   await card('[two] words.txt').getByRole('button', { name: 'Revert file' }).click(WAIT);
+  await press('Delete file');
   await page.getByText('No changes in the working tree').waitFor(WAIT);
   await expect(access(join(folder, '[two] words.txt'))).rejects.toThrow();
 

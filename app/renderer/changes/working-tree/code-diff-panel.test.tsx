@@ -1,7 +1,8 @@
-import { access, readFile, rm } from 'node:fs/promises';
+import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
+import { beginCommit } from '../../../../base/node/git/open-commit-fixture';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
@@ -44,9 +45,19 @@ async function open(answers: Partial<PlatformService> = {}) {
   return { ...checkout, page, drawn, actOn, read };
 }
 
+async function answer(question: RegExp, label: string): Promise<void> {
+  const text = await screen.findByText(question);
+  const dialog = within(text.closest('[role="dialog"], [role="alertdialog"]') as HTMLElement);
+  fireEvent.click(dialog.getByRole('button', { name: label }));
+}
+
 it('stages and reverts just the one file, whatever it is called', async () => {
   const { git, actOn, read, folder } = await open();
   actOn('[ab] "é".txt', 'Revert file');
+  await answer(/^Its changes, .* line/, 'Cancel');
+  expect(await read('[ab] "é".txt')).not.toBe('kept');
+  actOn('[ab] "é".txt', 'Revert file');
+  await answer(/^Its changes, .* line/, 'Revert file');
   await screen.findByText('2 files');
   expect(await read('[ab] "é".txt')).toBe('kept');
   expect(await read('a.txt')).toBe('changed');
@@ -54,19 +65,20 @@ it('stages and reverts just the one file, whatever it is called', async () => {
   await screen.findByText('1 file');
   expect(await git('diff', '--cached', '--name-only')).toBe('a.txt');
   actOn('new one.txt', 'Revert file');
+  await answer(/never committed/, 'Delete file');
   await screen.findByText('No changes in the working tree');
   await expect(access(join(folder, 'new one.txt'))).rejects.toThrow();
 });
 
 it('says what keeps git from it, and loses nothing', async () => {
-  const { write, actOn, read, folder } = await open();
-  await write('.git/index.lock', '');
+  const { actOn, read, folder } = await open();
+  const kill = await beginCommit(folder);
   actOn('a.txt', 'Stage file');
-  await screen.findByText(/index\.lock/);
+  await screen.findByText(/is changing this repository/);
   expect(await read('a.txt')).toBe('changed');
   screen.getByText('3 files');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
-  await rm(join(folder, '.git/index.lock'));
+  await kill();
   actOn('a.txt', 'Stage file');
   await screen.findByText('2 files');
 });

@@ -6,10 +6,12 @@ import {
   useMemo,
   useState,
 } from 'react';
-import { DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
+import { ConfirmDialog, DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
+import { useLastShown } from '../../kit/use-last-shown';
 import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
+import { revertQuestion } from './revert-question';
 import { matchCountInPieces, searchedText } from './search-matches';
 import { useInPieces } from './use-in-pieces';
 import {
@@ -17,7 +19,7 @@ import {
   type WorkingTreeDiffState,
   type WorkingTreePlace,
 } from './use-working-tree-diff';
-import { joinWorkingTreeDiff } from './working-tree-diff';
+import { joinWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 import './code-diff-panel.css';
 
 export interface CodeDiffPanelHandle {
@@ -90,12 +92,20 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   );
   const { result: matchCount = 0 } = useInPieces(count);
 
+  /** The user is asked whether this one shall be reverted. */
+  const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
+  const asked = useLastShown(reverted);
+  const question = asked && revertQuestion(asked, tree.mode);
+
   const latest = useLatest(tree);
   const actions = useMemo(
     () => ({
       toggleCollapse: (path: string) => latest().toggleCollapse(path),
-      runFileAction: (...action: Parameters<WorkingTreeDiffState['runFileAction']>) =>
-        void latest().runFileAction(...action),
+      runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
+        const tree = latest();
+        if (action === 'revert' && revertQuestion(file, tree.mode)) setReverted(file);
+        else void tree.runFileAction(file, action);
+      },
     }),
     [latest],
   );
@@ -124,6 +134,17 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
         <DiffFileList {...tree} {...{ files, searched, actions }} />
       ) : (
         <DiffNotice tree={tree} />
+      )}
+      {question && (
+        <ConfirmDialog
+          open={reverted !== null}
+          {...question}
+          onCancel={() => setReverted(null)}
+          onConfirm={() => {
+            setReverted(null);
+            if (reverted) void tree.runFileAction(reverted, 'revert');
+          }}
+        />
       )}
     </div>
   );

@@ -1,0 +1,28 @@
+import { counted } from '../panel/counted';
+import type { WorkingTreeDiffFile } from './working-tree-diff';
+import type { DiffSourceMode } from './working-tree-loader';
+
+/** What is asked before a file is reverted; null where nothing is lost by it. */
+export function revertQuestion(
+  { displayPath, status, isBinary, additions, deletions }: WorkingTreeDiffFile,
+  mode: DiffSourceMode,
+) {
+  if (mode === 'staged' || status === 'deleted') return null;
+  if (status === 'untracked') {
+    return {
+      title: `Delete ${displayPath}?`,
+      description: 'The file is new and was never committed. Nothing can bring it back.',
+      confirmLabel: 'Delete file',
+    };
+  }
+  const lines = [
+    additions > 0 && `${counted(additions, 'added line')}`,
+    deletions > 0 && `${counted(deletions, 'removed line')}`,
+  ];
+  const what = isBinary ? '' : lines.filter(Boolean).join(' and ');
+  return {
+    title: `Revert ${displayPath}?`,
+    description: `Its changes${what && `, ${what},`} were never committed. Nothing can bring them back.`,
+    confirmLabel: 'Revert file',
+  };
+}
