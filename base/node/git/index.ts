@@ -23,6 +23,12 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
+export {
+  findLeftOutSecrets,
+  leaveOutSecrets,
+  mayHoldSecrets,
+  tellOfSecrets,
+} from './leave-out-secrets';
 export { lockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
 export { installNetworkEnvironment } from './network-environment';

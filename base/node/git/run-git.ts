@@ -18,6 +18,8 @@ export interface GitRunOptions {
   input?: string;
   /** Of each stream; git is ended when it writes more. */
   maxOutputBytes?: number;
+  /** "latin1" keeps the bytes of names that are no text. */
+  encoding?: BufferEncoding;
 }
 
 const GIT_FAST_COMMAND_TIMEOUT_MS = 5000;
@@ -70,6 +72,7 @@ export async function runGit(
     preserveOutput,
     input,
     maxOutputBytes = GIT_COMMAND_MAX_OUTPUT_BYTES,
+    encoding,
   }: GitRunOptions = {},
 ): Promise<string> {
   const found = env ?? (await environmentFor(args, cwd, gitPath));
@@ -82,7 +85,7 @@ export async function runGit(
     maxOutputBytes,
   });
   if (result.code === 0) {
-    const text = result.stdout.toString();
+    const text = result.stdout.toString(encoding);
     return preserveOutput ? text : text.trim();
   }
   if (result.failure === 'timed-out') {

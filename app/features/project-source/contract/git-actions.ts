@@ -61,6 +61,8 @@ export interface GitActionRequest extends GitActionViewRequest {
   /** What the user saw when the action began. */
   expectedBranch?: string | null;
   latestUserText?: string | null;
+  /** The user's own words for what is committed; a model finds some where there are none. */
+  commitMessage?: string;
   defaultModelSelection?: ModelSelection | null;
 }
 

@@ -122,6 +122,8 @@ export type GitHubSyncAnswer =
       createdCommit?: boolean;
       /** Submodules with changes that only they themselves can commit. */
       leftBehind?: string[];
+      /** What else the user has to know. */
+      notice?: string;
       /** Milliseconds since 1970. */
       at?: number;
     }

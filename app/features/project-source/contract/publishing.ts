@@ -11,7 +11,7 @@ export type PublishWorkspaceResult = IpcResult<{
   runId: string;
   /** The deployment service's own record of the run. */
   deployment: ServiceRecord;
-  /** For the user: the project's own folder could not follow, and what to do. */
+  /** For the user: what has not come along, and what to do. */
   notice?: string;
 }>;
 

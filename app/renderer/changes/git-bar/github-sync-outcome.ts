@@ -53,12 +53,13 @@ function remedyFor(
 export function githubSyncNotice(answer: GitHubSyncAnswer, remedies: SyncRemedies): GitNotice {
   if (answer.success) {
     const place = answer.branch ? ` on ${answer.branch}` : '';
-    const { leftBehind = [] } = answer;
-    if (leftBehind.length > 0) {
-      const without = `without what is not committed in ${leftBehind.join(', ')}`;
-      return { message: `Synced to GitHub${place}, ${without}.`, tone: 'warning' };
-    }
-    return { message: `Synced to GitHub${place}.`, tone: 'info' };
+    const { leftBehind = [], notice = '' } = answer;
+    const without =
+      leftBehind.length > 0 ? `, without what is not committed in ${leftBehind.join(', ')}` : '';
+    return {
+      message: `Synced to GitHub${place}${without}. ${notice}`.trim(),
+      tone: without || notice ? 'warning' : 'info',
+    };
   }
   return {
     message: answer.error || SYNC_FAILED,

@@ -31,11 +31,13 @@ interface GitActionInputs {
   projectPath: string | null;
   /** What the user has asked for last: a pull request may be called after it. */
   latestUserText: string | null;
+  /** Reads the lists of changes anew: whoever hears that all is done must not see what was before. */
+  relist?(): Promise<unknown>;
 }
 
 /** What can be done with the chat's checkout, and the doing; one action at a time. */
 export function useGitActions(inputs: GitActionInputs) {
-  const { conversation, projectPath, latestUserText } = inputs;
+  const { conversation, projectPath, latestUserText, relist } = inputs;
   const context = useGitContext();
   const preferences = useOptionalUserPreferences()?.preferences;
   const source = useChangeSource({
@@ -51,7 +53,7 @@ export function useGitActions(inputs: GitActionInputs) {
   /** Null when nothing was begun, as another action is running. */
   async function runGitAction(
     operation: GitOperation,
-    seen: Pick<GitActionRequest, 'prHeadSha'> = {},
+    { prHeadSha, commitMessage }: Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> = {},
   ): Promise<GitActionOutcome | null> {
     if (isRunning.current || !source) return null;
     const prNumber = actionView.scopedPrInfo?.number;
@@ -63,7 +65,8 @@ export function useGitActions(inputs: GitActionInputs) {
     try {
       const answer = await source.runAction({
         operation,
-        ...(operation === 'merge-pr' && { prNumber, ...seen }),
+        ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
+        ...(commitMessage && { commitMessage }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
         latestUserText: latestUserText?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
@@ -74,6 +77,7 @@ export function useGitActions(inputs: GitActionInputs) {
         return { ok: false, message: rewordGitError(answer.error ?? '', FAILED) };
       // Also brings the chat's record as it is now.
       void context.refreshGitContext();
+      await relist?.();
       const message = answer.message || 'Git action completed.';
       const { hasMoreToDo, pr } = answer;
       return {

@@ -1,7 +1,6 @@
 import { GitBranch } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
-import type { GitOperation } from '../../../features/project-source/contract/git-actions';
-import { Button, ErrorBanner, Icon } from '../../kit';
+import { ErrorBanner, Icon } from '../../kit';
 import {
   type CommittedChangeSet,
   committedEntries,
@@ -11,6 +10,7 @@ import {
 } from '../lists/change-sets';
 import type { ChangeSource } from '../source/change-source';
 import { ChangedFileBrowser } from './changed-file-browser';
+import { type CommitControl, CommitForm } from './commit-form';
 import { counted } from './counted';
 
 interface DetailHeaderProps {
@@ -43,28 +43,6 @@ function DetailHeader({ title, branch, count, children }: DetailHeaderProps) {
   );
 }
 
-type CommitOperation = Extract<GitOperation, 'commit' | 'commit-staged'>;
-
-export interface CommitControl {
-  disabled: boolean;
-  disabledReason?: string;
-  /** What is under way. */
-  running: GitOperation | null;
-  run(operation: CommitOperation): void;
-}
-
-/** Only while something is staged and something else is not do the two differ. */
-const commitsOf = ({
-  staged,
-  unstaged,
-  untracked,
-}: LocalChangeSet): [CommitOperation, string][] => [
-  ...(staged.length > 0 && unstaged.length + untracked.length > 0
-    ? [['commit-staged', 'Commit staged'] as [CommitOperation, string]]
-    : []),
-  ['commit', 'Commit changes'],
-];
-
 interface UncommittedChangesDetailProps {
   changes: LocalChangeSet;
   branch: string | null;
@@ -86,26 +64,7 @@ export function UncommittedChangesDetail(props: UncommittedChangesDetailProps) {
         branch={branch}
         count={counted(countChangedPaths(changes), 'file')}
       >
-        {commit && (
-          <div className="changes__commits">
-            {commitsOf(changes).map(([operation, label]) => (
-              <Button
-                key={operation}
-                variant="outline"
-                size="sm"
-                disabled={commit.disabled || commit.running !== null || hasConflicts}
-                disabledReason={
-                  hasConflicts
-                    ? 'Resolve the merge conflicts before committing.'
-                    : commit.disabledReason
-                }
-                onClick={() => commit.run(operation)}
-              >
-                {commit.running === operation ? 'Committing…' : label}
-              </Button>
-            ))}
-          </div>
-        )}
+        {commit && <CommitForm changes={changes} commit={commit} />}
       </DetailHeader>
       {hasConflicts && (
         <ErrorBanner

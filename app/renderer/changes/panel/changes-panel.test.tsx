@@ -153,11 +153,14 @@ it('offers to commit what is staged alone as long as there is more', async () =>
   await write('other.txt', 'b\n');
   await git('add', 'chosen.txt');
   show();
+  const message = await screen.findByLabelText('Commit message');
+  fireEvent.change(message, { target: { value: ' Choose ' } });
   fireEvent.click(await screen.findByRole('button', { name: 'Commit staged' }));
   await vi.waitFor(() =>
     expect(runGitAction).toHaveBeenCalledWith(
       expect.objectContaining({
         operation: 'commit-staged',
+        commitMessage: 'Choose',
         latestUserText: 'Mend the menu.',
       }),
     ),

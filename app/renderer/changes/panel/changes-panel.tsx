@@ -5,6 +5,7 @@ import { Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import { GitActionResult } from '../git-context/git-action-result';
 import { type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
+import { changeLists } from '../lists/change-lists';
 import { committedEntries, uncommittedEntries } from '../lists/change-sets';
 import { fileDiffs } from '../lists/file-diffs';
 import { CreatePullRequestButton } from '../pull-requests/create-pull-request-button';
@@ -54,11 +55,12 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, isPanelActive, onHeaderActionsChange } = props;
   // Until it is loaded, the record is that of the chat before.
   const conversation = props.conversation?.id === conversationId ? props.conversation : null;
-  const git = useGitActions(props);
+  const git = useGitActions({ ...props, relist });
   const { actionView, activeAction, runGitAction } = git;
   const checkouts = useCheckouts({ ...props, conversation }, actionView);
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
+  const [message, setMessage] = useState('');
   /** The key of a change, or the address of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
   const [searched, setSearched] = useState('');
@@ -97,18 +99,23 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     }
   }, [isPanelActive, firstFileKey]);
 
+  function relist(): Promise<unknown> {
+    return Promise.all(
+      checkouts.map(({ source, state: { branch } }) => changeLists.refreshAll({ source, branch })),
+    );
+  }
+
   function go(key: string | null): void {
     setOutcome(null);
     setOpened(key);
   }
   async function run(operation: GitOperation) {
     setOutcome(null);
-    const next = await runGitAction(operation);
-    if (next?.ok && operation === 'create-pr' && next.pullRequest) {
-      linked.showCreated(next.pullRequest);
-    } else {
-      setOutcome(next);
-    }
+    const next = await runGitAction(operation, { commitMessage: message.trim() });
+    if (next?.ok) setMessage('');
+    const created = next?.ok && operation === 'create-pr' && next.pullRequest;
+    if (created) linked.showCreated(created);
+    if (!created || next?.hasMoreToDo) setOutcome(next);
   }
 
   const offersCreation = offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
@@ -169,6 +176,8 @@ function OpenChangesPanel(props: ChangesPanelProps) {
       disabled: actionView.commitDisabled,
       disabledReason: actionView.commitDisabledReason,
       running: activeAction,
+      message,
+      setMessage,
       run: (operation: GitOperation) => void run(operation),
     };
     return (

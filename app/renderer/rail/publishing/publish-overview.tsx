@@ -69,7 +69,7 @@ export function PublishOverview({
       {notice && (
         <ErrorBanner
           tone="warning"
-          title="Your project folder is behind"
+          title="Your work is being published"
           description={notice}
           onDismiss={flow.dismissNotice}
         />

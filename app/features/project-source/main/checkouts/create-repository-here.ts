@@ -1,11 +1,16 @@
 import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { initializeGitRepository, runGitCommand, topLevelOf } from '../../../../../base/node/git';
+import {
+  hasGitEntry,
+  initializeGitRepository,
+  runGitCommand,
+  topLevelOf,
+} from '../../../../../base/node/git';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitContext } from '../../contract/git-context';
 import { buildLocalContext } from '../workspace/git-context';
 import type { CheckoutServices } from './checkout-services';
-import { ACCESS_CHANGED } from './project-git';
+import { ACCESS_CHANGED, ignoreEnvironmentFiles } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
 /** Fails for a folder whose files belong to a larger repository. */
@@ -31,8 +36,10 @@ export async function createRepositoryHere(
   const isTrusted =
     (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
   if (!isTrusted) throw new Error(ACCESS_CHANGED);
+  const isNew = !hasGitEntry(root.path);
   const made = await initializeGitRepository(root.path);
   if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');
+  if (isNew) await ignoreEnvironmentFiles(root.path);
   origins.noteOurGit(root.path);
   return { success: true, context: await buildLocalContext(root.path) };
 }

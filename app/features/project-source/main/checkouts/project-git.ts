@@ -13,7 +13,7 @@ import type { ProjectOrigins } from './project-origins';
 export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
 
 /** Agents ask for keys early, and those are written only where no commit can take them along. */
-async function ignoreEnvironmentFiles(folder: string): Promise<void> {
+export async function ignoreEnvironmentFiles(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
   await mkdir(information, { recursive: true });
   await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\n');

@@ -120,6 +120,7 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
     success: true,
     runId: expect.stringMatching(/^dep_/),
     deployment: expect.objectContaining({ status: 'queued' }),
+    notice: '“.env” was left out, as secrets may be in it.',
   });
   expect(await shop.livePage()).toBe('Two');
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');

@@ -2,11 +2,17 @@ import { realpath } from 'node:fs/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { isMadeForConversation, lossOfCheckout } from '../../../../../base/node/git';
+import {
+  isMadeForConversation,
+  leaveOutSecrets,
+  lossOfCheckout,
+  tellOfSecrets,
+} from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import { tellOfUnpushedSubmodules } from '../publishing/unpushed-submodules';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
@@ -66,21 +72,28 @@ async function publish(
         redirect: isManaged ? 'error' : 'follow',
       });
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
+    const leftOut = await leaveOutSecrets(workspace).catch(() => []);
     const publishing = { projectId, workspace, project, accessToken, options, signal };
     const sent = await publishSource({ ...publishing, assertCurrent }, send);
     // The work is in the project now, whatever the service answers.
-    const [deployment, folder] = await Promise.all([
+    const [deployment, folder, submodules] = await Promise.all([
       sent.deployment,
       updateProjectFolder(workspace, sent.branch),
+      tellOfUnpushedSubmodules(workspace),
     ]);
     if (typeof deployment.id !== 'string') {
       throw new Error('The deployment service did not create a run.');
     }
-    const notice = tellOfMerge('Your work is being published.', folder);
-    const isOwnFolder = workspace === project.root;
+    const isBehind = !folder.isUpdated && workspace !== project.root;
+    const notices = [
+      isBehind && tellOfMerge('', folder).trim(),
+      tellOfSecrets(leftOut),
+      submodules,
+    ];
+    const notice = notices.filter(Boolean).join(' ');
     return {
       ...{ success: true, runId: deployment.id, deployment },
-      ...(!folder.isUpdated && !isOwnFolder && { notice }),
+      ...(notice && { notice }),
     };
   });
 }

@@ -205,7 +205,10 @@ it("says when the project's own hooks refuse, and what stays behind in a submodu
     await writeFile(hook, '#!/bin/sh\necho "Permission denied: timeout" >&2\nexit 1\n', {
       mode: 0o755,
     });
-    const error = expect.stringContaining('hook of this project refused');
+    const error =
+      name === 'pre-commit'
+        ? 'Nothing was committed. Permission denied: timeout'
+        : expect.stringContaining('hook of this project refused');
     expect(await sync(project)).toEqual({ success: false, code, error });
     await rm(hook);
   }
@@ -216,6 +219,9 @@ it("says when the project's own hooks refuse, and what stays behind in a submodu
   const inPart = (...args: string[]) => runGit(args, part);
   await inPart('add', '.');
   await inPart('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Part');
+  const inner = expect.stringContaining('“part” is a Git repository of its own');
+  expect(await sync(project)).toMatchObject({ success: false, error: inner });
+  await git('submodule', '--quiet', 'add', './part', 'part');
   expect(await sync(project)).toMatchObject({ success: true });
   await writeFile(join(part, 'c.txt'), 'four\n');
   expect(await sync(project)).toMatchObject({ createdCommit: false, leftBehind: ['part'] });

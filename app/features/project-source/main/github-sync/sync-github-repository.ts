@@ -1,20 +1,24 @@
 import { realpath } from 'node:fs/promises';
+import { messageOf } from '../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
   resolvedGitPath,
   runGit,
+  tellOfSecrets,
   withProjectGitLock,
 } from '../../../../../base/node/git';
+import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import { isSameName } from '../checkouts/github-identity';
 import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
-import { createGitCommit, findCommitObstacle } from '../publishing/commit';
+import { createGitCommit } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
 import { readGitPublishState } from '../publishing/publish-state';
 import { pushGitBranch } from '../publishing/push';
+import { tellOfUnpushedSubmodules } from '../publishing/unpushed-submodules';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState, TRUNKS } from './github-publish-state';
@@ -40,6 +44,8 @@ interface SyncedRepository {
   createdCommit: boolean;
   /** Submodules with changes that only they themselves can commit. */
   leftBehind: string[];
+  /** What else the user has to know. */
+  notice?: string;
 }
 
 export class GitHubSyncError extends Error {
@@ -65,8 +71,6 @@ export class UnmergedCommits extends GitHubSyncError {
 }
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
-const COMMIT_REFUSED =
-  'Git or a hook of this project refused the commit. Commit in a terminal to see why. Your files are safe.';
 
 /** In whose name work is committed: the user's for git, or else the account's on GitHub. */
 export async function committerOf(root: string, { commands }: Pick<GitHubSyncOptions, 'commands'>) {
@@ -97,14 +101,13 @@ async function commitChanges(
   const message = hasHead ? 'Back up latest changes' : 'Initial backup';
   const result = await createGitCommit(root, message, options).catch((error) => {
     if (error instanceof Error && 'code' in error) throw error;
-    return { success: false };
+    return refuse(messageOf(error));
   });
   if (result.success) return true;
   // Somebody else may have committed meanwhile.
   const now = await readState();
   if (now.hasHead && !now.hasChanges) return false;
-  const reason = (await findCommitObstacle(root, options)) ?? COMMIT_REFUSED;
-  throw new GitHubSyncError('COMMIT_REFUSED', reason);
+  throw new GitHubSyncError('COMMIT_REFUSED', result.error);
 }
 
 const REFUSALS: CommitRefusals = {
@@ -227,7 +230,12 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  return { repositoryFullName, branch, commit, createdCommit, leftBehind };
+  const notices = [tellOfSecrets(state.leftOut), await tellOfUnpushedSubmodules(root)];
+  const notice = notices.filter(Boolean).join(' ');
+  return {
+    ...{ repositoryFullName, branch, commit, createdCommit, leftBehind },
+    ...(notice && { notice }),
+  };
 }
 
 /** Commits what has changed and brings the branch to GitHub, into a new repository if need be. */

@@ -71,6 +71,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
           conversationId: request.conversationId,
           conversationTitle: textOf(payload, 'conversationTitle') || null,
           latestUserText: textOf(payload, 'latestUserText') || null,
+          commitMessage: textOf(payload, 'commitMessage') || null,
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: textOf(payload, 'prHeadSha') || null,

@@ -1,4 +1,8 @@
-import { type GitRunOptions, withProjectGitLock } from '../../../../../base/node/git';
+import {
+  type GitRunOptions,
+  leaveOutSecrets,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
 import { fetchPinnedGitBranch, transportFor } from '../custody/pinned-fetch';
@@ -103,10 +107,11 @@ export function createGitOperations(
 ): Record<string, HostOperation> {
   const { getAllowedProjectRoots: roots, resolveIdentity } = services;
 
-  const inspectChanges = ({ root, payload, guest }: HostOperationCall) => {
+  const inspectChanges = async ({ root, payload, guest }: HostOperationCall) => {
     if (diffMode(payload) !== 'unstaged') {
       throw invalidArgument('Commit inspection requires unstaged mode.');
     }
+    await leaveOutSecrets(root);
     return readPublicationCommitInspection(root, async () => {
       const { diff, untrackedPaths } = await readGitDiff(root, 'unstaged', roots(), {
         isHidden: guest?.hides,
@@ -121,6 +126,7 @@ export function createGitOperations(
   const commit: HostOperation = ({ root, payload, request }) =>
     withProjectGitLock(root, async () => {
       const expected = trimmedText(payload, 'expectedBranch');
+      await leaveOutSecrets(root);
       const initial = await readExpectedState(root, expected);
       const given = trimmedText(payload, 'message');
       const isSaved = given && given.length <= LONGEST_SAVED_MESSAGE;

@@ -128,7 +128,7 @@ describe('operations', () => {
     await mkdir(join(project, 'inner'));
     await makeRepository(join(project, 'inner'));
     expect(await run('git.commit')).toMatchObject({
-      error: expect.stringContaining('embedded repository "inner/"'),
+      error: expect.stringContaining('“inner” is a Git repository of its own'),
     });
   });
 

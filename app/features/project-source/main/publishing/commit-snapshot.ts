@@ -3,20 +3,36 @@ import { createReadStream } from 'node:fs';
 import { lstat, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { someAtOnce } from '../../../../../base/common/some-at-once';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   runGit,
   splitList,
   topLevelOf,
 } from '../../../../../base/node/git';
+import { isNothingThere } from '../../../../../base/node/status-of';
+import { refusalOfInnerRepository } from './inner-repository';
 
 const READ_TIMEOUT_MS = 60_000;
+const FILES_AT_ONCE = 16;
 
-async function digestOf(path: string, isLink: boolean): Promise<string> {
+/** What a commit would hold of a file. Its name comes as bytes, which need not be text. */
+async function versionOf(root: string, name: string, isNew: boolean): Promise<string> {
+  const bytes = Buffer.from(name, 'latin1');
+  const path = Buffer.concat([Buffer.from(join(root, '/')), bytes]);
+  const status = await lstat(path).catch((error) => {
+    if (isNothingThere(error) && !isNew) return null;
+    throw error;
+  });
+  if (!status) return 'deleted';
+  if (status.isDirectory()) {
+    if (isNew) throw new Error(refusalOfInnerRepository(bytes.toString().replace(/\/$/, '')));
+    return runGit(['rev-parse', '--verify', 'HEAD'], path.toString());
+  }
   const hash = createHash('sha256');
-  if (isLink) hash.update(await readlink(path, 'buffer'));
+  if (status.isSymbolicLink()) hash.update(await readlink(path, 'buffer'));
   else await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
+  return `${status.mode} ${hash.digest('hex')}`;
 }
 
 /**
@@ -30,28 +46,27 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
       preserveOutput: true,
       timeoutMs: READ_TIMEOUT_MS,
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+      encoding: 'latin1',
     });
   const orNothing = (answer: Promise<string>) => answer.catch(() => '');
-  const [index, diff, others, head, branch] = await Promise.all([
+  const [index, changed, others, head, branch] = await Promise.all([
     git('ls-files', '--stage', '-z'),
-    git('diff', '--binary', '--no-ext-diff', '--no-textconv'),
+    git('diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'),
     git('ls-files', '--others', '--exclude-standard', '-z'),
     orNothing(git('rev-parse', '--verify', '--quiet', 'HEAD')),
     orNothing(git('symbolic-ref', '--quiet', '--short', 'HEAD')),
   ]);
-  const snapshot = createHash('sha256');
-  for (const part of [head, branch, index, diff]) snapshot.update(`${part.length}\0`).update(part);
-  for (const path of splitList(others).sort()) {
-    const status = await lstat(join(root, path));
-    if (status.isDirectory()) {
-      throw new Error(
-        `Automatic commit drafting cannot include embedded repository "${path}". Add it as a submodule or exclude it from this checkout, then retry.`,
-      );
-    }
-    const digest = await digestOf(join(root, path), status.isSymbolicLink());
-    snapshot.update(JSON.stringify([path, status.mode, digest]));
-  }
-  return snapshot.digest('hex');
+  const files = [
+    ...splitList(changed).map((name) => ({ name, isNew: false })),
+    ...splitList(others).map((name) => ({ name, isNew: true })),
+  ];
+  const versions = await someAtOnce(FILES_AT_ONCE, files, async ({ name, isNew }) => [
+    name,
+    await versionOf(root, name, isNew),
+  ]);
+  return createHash('sha256')
+    .update(JSON.stringify([head, branch, index, versions]))
+    .digest('hex');
 }
 
 export async function assertPublicationCommitSnapshot(

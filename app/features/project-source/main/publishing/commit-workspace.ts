@@ -3,12 +3,12 @@ import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
+  leaveOutSecrets,
   resolvedGitPath,
   runGit,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
-import { leaveOutSecrets } from './leave-out-secrets';
 import { readGitPublishState } from './publish-state';
 
 /** What is said of a checkout that can't be committed as a whole. */
@@ -18,12 +18,17 @@ export interface CommitRefusals {
   detached(): Error;
 }
 
+interface ReadyWorkspace extends GitPublishState {
+  /** Files that may hold secrets, and are not committed. */
+  leftOut: string[];
+}
+
 /** Makes sure that all of a checkout can be committed, and answers what there is to commit. */
 export async function readyWorkspaceForCommit(
   root: string,
   refusals: CommitRefusals,
   gitPath = resolvedGitPath,
-): Promise<GitPublishState> {
+): Promise<ReadyWorkspace> {
   await ensureStarterBaseline(root);
   await ensureProjectGitRepository(root, gitPath);
   const topLevel = await realpath(
@@ -34,8 +39,8 @@ export async function readyWorkspaceForCommit(
   await assertNoGitOperationInProgress(root, message, gitPath).catch((error) => {
     throw messageOf(error) === message ? refusals.operationInProgress() : error;
   });
-  await leaveOutSecrets(root, { gitPath });
+  const leftOut = await leaveOutSecrets(root, { gitPath });
   const state = await readGitPublishState(root, { gitPath });
   if (state.branch === 'HEAD') throw refusals.detached();
-  return state;
+  return { ...state, leftOut };
 }

@@ -1,15 +1,21 @@
+import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
   findMissingIdentityParts,
   GIT_HOOK_TIMEOUT_MS,
+  GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  leaveOutSecrets,
   listWithGit,
+  mayHoldSecrets,
   runGit,
   topLevelOf,
 } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
+import { describeCommitRefusal } from './commit-refusal';
 import { assertExactCommitScope } from './commit-scope';
+import { findInnerRepository } from './inner-repository';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
 
@@ -59,6 +65,14 @@ const NO_IDENTITY =
 const NOTHING_STAGED = 'No staged changes to commit.';
 const CONFLICTS = 'File conflicts must be resolved before continuing.';
 
+/** A clean-up may change tens of thousands of files. */
+const LONG_LISTS = {
+  timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+};
+
+const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
+
 const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
   Boolean(await git('diff', '--name-only', '--diff-filter=U'));
 
@@ -67,9 +81,12 @@ export async function findCommitObstacle(
   checkout: string,
   { stagedOnly, resolveIdentity, ...run }: GitCommitOptions = {},
 ): Promise<string | null> {
-  const git = (...args: string[]) => runGit(args, checkout, run);
+  const patient = { ...run, ...LONG_LISTS };
+  const git = (...args: string[]) => runGit(args, checkout, patient);
   if (!(await findMissingIdentity(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
+  const inner = await findInnerRepository(topLevelOf(checkout), patient, stagedOnly);
+  if (inner) return inner;
   if (stagedOnly) return (await git('diff', '--cached', '--name-only')) ? null : NOTHING_STAGED;
   const status = ['status', '--porcelain', '--ignore-submodules=dirty'];
   return (await git('--no-optional-locks', ...status))
@@ -125,15 +142,20 @@ export async function commitWorkspaceChanges(
 ): Promise<GitCommitResult> {
   const checkout = topLevelOf(project);
   const git = (...args: string[]) => runGit(args, checkout, run);
+  const readHead = () => git('rev-parse', '--revs-only', 'HEAD');
   const listPaths = (...args: string[]) =>
-    listWithGit([...args, '-z'], checkout, { ...run, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
+    listWithGit([...args, '-z'], checkout, { ...run, ...LONG_LISTS });
   const listStaged = () => listPaths('diff', '--cached', '--no-renames', '--name-only');
 
   const identity = await findMissingIdentity(checkout, { ...run, resolveIdentity });
   if (!identity) return refuse(NO_IDENTITY);
   const text = message.trim();
   if (!text) return refuse('Commit message is required. Draft one first or enter it manually.');
-  if (await hasConflicts(git)) throw new Error(CONFLICTS);
+  if (await hasConflicts((...args) => runGit(args, checkout, { ...run, ...LONG_LISTS }))) {
+    throw new Error(CONFLICTS);
+  }
+  const inner = await findInnerRepository(checkout, run, stagedOnly);
+  if (inner) return refuse(inner);
   await removeLegacyHooks((args) => git(...args));
 
   let toStage: string[] = [];
@@ -145,35 +167,70 @@ export async function commitWorkspaceChanges(
     ];
     assertExactCommitScope(scope, [...staged, ...toStage]);
   }
-  const stage = async () => {
-    const sparse = await sparseOption(checkout, run);
-    if (!scope) await git('add', '-A', ...sparse);
-    if (toStage.length === 0) return;
-    // By way of the input: a command line holds only so many paths.
+  const sparse = await sparseOption(checkout, run);
+  // By way of the input: a command line holds only so many paths.
+  const stagePaths = (paths: readonly string[]) => {
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
-    await runGit(['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput], checkout, {
+    return runGit(['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput], checkout, {
       ...run,
-      input: [...new Set(toStage)].join('\0'),
+      input: [...new Set(paths)].join('\0'),
     });
   };
-  const commitStaged = async (): Promise<GitCommitResult> => {
-    const staged = await listStaged();
-    if (staged.length === 0 && !allowEmpty) return refuse(NOTHING_STAGED);
-    if (scope) assertExactCommitScope(scope, staged);
-    if (beforeCommit) await beforeCommit(await git('write-tree'));
+  const stage = async () => {
+    if (!scope) await git('add', '-A', ...sparse);
+    else if (toStage.length > 0) await stagePaths(toStage);
+  };
+  const commitIndex = async (words: string) => {
+    const head = await readHead();
     // Quiet: the list of a first commit's files can be longer than what may be read.
     const empty = allowEmpty ? ['--allow-empty'] : [];
-    await runGit([...identity, 'commit', '--quiet', ...empty, '-m', text], checkout, {
+    await runGit([...identity, 'commit', '--quiet', ...empty, '-m', words], checkout, {
       ...run,
       timeoutMs: run.timeoutMs ?? GIT_HOOK_TIMEOUT_MS,
+    }).catch(async (error) => {
+      // What fails after the commit, such as a slow hook, has left it there.
+      throw (await readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
     });
-    return { success: true, commit: await git('rev-parse', 'HEAD') };
   };
-  if (stagedOnly) return commitStaged();
-  return restoringStaged(checkout, run, async () => {
-    await stage();
-    return commitStaged();
-  });
+  const commitStaged = async (): Promise<string[] | null> => {
+    let staged = await listStaged();
+    // They may have come while the message was drafted.
+    if (staged.some(mayHoldSecrets)) {
+      await leaveOutSecrets(checkout, run);
+      staged = await listStaged();
+    }
+    if (staged.length === 0 && !allowEmpty) return null;
+    if (scope) assertExactCommitScope(scope, staged);
+    if (beforeCommit) await beforeCommit(await git('write-tree'));
+    await commitIndex(text);
+    return staged;
+  };
+  /** Some hooks format files and leave it to the user to stage them. */
+  const commitHookChanges = async (committed: readonly string[]) => {
+    const changed = await listPaths(
+      'diff',
+      '--no-renames',
+      '--ignore-submodules=dirty',
+      '--name-only',
+    );
+    const known = new Set(committed);
+    const byHook = changed.filter((path) => known.has(path));
+    if (byHook.length === 0) return;
+    await stagePaths(byHook);
+    // What the user wanted is done: this may wait for the next time.
+    await commitIndex(HOOK_MESSAGE).catch((error) =>
+      console.warn('[git] what a hook has changed is not committed:', messageOf(error)),
+    );
+  };
+  const committed = stagedOnly
+    ? await commitStaged()
+    : await restoringStaged(checkout, run, async () => {
+        await stage();
+        return commitStaged();
+      });
+  if (!committed) return refuse(NOTHING_STAGED);
+  if (!stagedOnly && !scope && !beforeCommit) await commitHookChanges(committed);
+  return { success: true, commit: await readHead() };
 }
 
 /** The same, after the first commit of a new project. */

@@ -1,11 +1,11 @@
 import { messageOf } from '../../../../../base/common/message-of';
+import { leaveOutSecrets } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
 import { draftForStillChanges } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/kept-message';
-import { leaveOutSecrets } from '../publishing/leave-out-secrets';
 import { assertNoOpenSubmodule } from '../publishing/open-submodule';
 import { readGitPublishState } from '../publishing/publish-state';
 import {
@@ -57,6 +57,6 @@ export async function commitForPr(
   const result = await (message
     ? commit(message)
     : commitWithDraft(root, state, draft, commit)
-  ).catch((error) => refuse(`Nothing was committed. ${messageOf(error)}`));
+  ).catch((error) => refuse(messageOf(error)));
   if (!result.success) throw new Error(result.error);
 }

@@ -82,7 +82,7 @@ export const gitChanges = {
     }),
 
   async runGitAction(conversationId: string, request: HostGitAction) {
-    const { operation, expectedBranch, latestUserText } = request;
+    const { operation, commitMessage, expectedBranch, latestUserText } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.action',
       payload: {
@@ -94,6 +94,7 @@ export const gitChanges = {
         }),
         conversationTitle: request.conversationTitle ?? null,
         ...(latestUserText !== undefined && { latestUserText }),
+        ...(commitMessage && { commitMessage }),
         modelSelection: request.defaultModelSelection ?? null,
       },
       actionPrefix: `git-action-${operation}`,

@@ -111,6 +111,7 @@ export class GitActionService {
         conversationId: before?.id ?? request.conversationId ?? null,
         conversationTitle: before?.title ?? null,
         latestUserText: request.latestUserText ?? null,
+        commitMessage: request.commitMessage ?? null,
         modelSelection: before?.model_selection ?? request.defaultModelSelection ?? null,
       },
       this.options,

@@ -1,9 +1,12 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
+  findLeftOutSecrets,
   GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  leaveOutSecrets,
   runGit,
+  tellOfSecrets,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import { refuse } from '../../../../../shared/ipc-failure';
@@ -20,6 +23,7 @@ import {
 import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
+import { tellOfUnpushedSubmodules } from '../../publishing/unpushed-submodules';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
@@ -36,6 +40,7 @@ export interface GitActionRunRequest {
   conversationTitle: string | null;
   latestUserText: string | null;
   modelSelection: ModelSelection | null;
+  commitMessage?: string | null;
   projectId?: string | null;
   /** Into which the conversation's branch is to go; absent: the repository's own choice. */
   baseBranch?: string | null;
@@ -58,12 +63,20 @@ export interface GitActionRunServices {
 
 const done = (message: string): GitActionResult => ({ success: true, message });
 
+const sentences = (...parts: string[]): string => parts.filter(Boolean).join(' ');
+
+const NOTHING_TO_COMMIT = 'There are no local changes to commit.';
+/** How pull requests refuse a branch on which nothing has happened. */
+const NOTHING_TO_PROPOSE = /^No (?:change evidence|branch changes)/;
+
 const readState = (checkout: string) =>
   readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
 
 /** One action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
+  /** What the user is told of his files with secrets. */
+  private leftOut = '';
 
   constructor(
     private readonly request: GitActionRunRequest,
@@ -73,6 +86,11 @@ class GitActionRun {
   }
 
   async run(): Promise<GitActionResult> {
+    const result = await this.act().catch((error) => refuse(messageOf(error)));
+    return result.success ? result : { ...result, error: await this.explain(result.error) };
+  }
+
+  private async act(): Promise<GitActionResult> {
     const { operation } = this.request;
     if (!this.services.isProjectRootRegistered(this.checkout)) {
       return refuse('Project path is not registered');
@@ -80,12 +98,29 @@ class GitActionRun {
     const { pullRequests } = this.services.gitContextService;
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
-      return withProjectGitLock(this.checkout, async () => this.commitOrPush(await this.ready()));
+      return withProjectGitLock(this.checkout, async () => {
+        await this.leaveOutSecrets();
+        return this.commitOrPush(await this.ready());
+      });
     }
     const state = await this.ready();
     if (operation === 'push-base') return withProjectGitLock(this.checkout, () => this.pushBase());
     if (operation === 'create-pr' && pullRequests) return this.createPr(pullRequests, state);
     return refuse('Unsupported Git action.');
+  }
+
+  private async leaveOutSecrets(): Promise<void> {
+    this.leftOut = tellOfSecrets(await leaveOutSecrets(this.checkout));
+  }
+
+  /** Who finds nothing to be done may wonder about a file that never counts. */
+  private async explain(refusal: string): Promise<string> {
+    const isUnproposed = NOTHING_TO_PROPOSE.test(refusal);
+    if (!this.leftOut && (isUnproposed || refusal === NOTHING_TO_COMMIT)) {
+      this.leftOut = tellOfSecrets(await findLeftOutSecrets(this.checkout));
+    }
+    if (!this.leftOut) return refusal;
+    return sentences(isUnproposed ? 'There is nothing to propose yet.' : refusal, this.leftOut);
   }
 
   /** Fails unless the checkout is on the branch that the user saw. */
@@ -101,10 +136,10 @@ class GitActionRun {
     if (state.hasChanges) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
-      if (!isPush) return done('Committed changes successfully.');
+      if (!isPush) return done(sentences('Committed changes successfully.', this.leftOut));
       return this.push(state, 'Committed and pushed successfully.');
     }
-    if (!isPush) return refuse('There are no local changes to commit.');
+    if (!isPush) return refuse(NOTHING_TO_COMMIT);
     if (!(await this.hasCommitsToPush(state))) {
       return refuse('There are no committed changes to push.');
     }
@@ -121,7 +156,7 @@ class GitActionRun {
 
   /** Null when it is done. */
   private async commit(state: GitPublishState): Promise<GitActionResult | null> {
-    const { conversationTitle, modelSelection, operation } = this.request;
+    const { commitMessage, conversationTitle, modelSelection, operation } = this.request;
     const { ensureStarterBaseline, resolveIdentity } = this.services;
     const stagedOnly = operation === 'commit-staged';
     const options = { stagedOnly, resolveIdentity };
@@ -132,17 +167,16 @@ class GitActionRun {
       conversation_title: conversationTitle,
       model_selection: modelSelection,
     };
-    const result = await commitWithDraft(
-      this.checkout,
-      state,
-      () => draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly }),
-      async (message) => {
-        assertBranchStillMatches(state, await readState(this.checkout));
-        return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
-      },
-      stagedOnly ? 'staged' : 'all',
-      // A hook's words alone don't say what they are about.
-    ).catch((error) => refuse(`Nothing was committed. ${messageOf(error)}`));
+    const commit = async (message: string) => {
+      assertBranchStillMatches(state, await readState(this.checkout));
+      return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
+    };
+    const draft = () =>
+      draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly });
+    const own = commitMessage?.trim();
+    const result = await (own
+      ? commit(own)
+      : commitWithDraft(this.checkout, state, draft, commit, { stagedOnly }));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return null;
@@ -153,7 +187,7 @@ class GitActionRun {
     const result = await pushGitBranch(this.checkout);
     if (!result.success) return result;
     this.forgetWhatWasSeen();
-    return done(message);
+    return done(sentences(message, this.leftOut, await tellOfUnpushedSubmodules(this.checkout)));
   }
 
   /** Of the branch into which the conversation's own is to go; it may be checked out elsewhere. */
@@ -195,9 +229,10 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
-    const { baseBranch = null, projectId = null } = this.request;
+    const { baseBranch = null, commitMessage = null, projectId = null } = this.request;
+    await withProjectGitLock(this.checkout, () => this.leaveOutSecrets());
     const result = await pullRequests.create(this.checkout, {
-      ...{ title: null, body: null, commitMessage: null, branch, projectId },
+      ...{ title: null, body: null, commitMessage, branch, projectId },
       baseBranch: baseBranch || usual || 'main',
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,
@@ -206,7 +241,9 @@ class GitActionRun {
     this.forgetWhatWasSeen();
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
-    return { success: true, pr, message: `${verb} #${pr?.number}: ${pr?.url}` };
+    const notes = sentences(this.leftOut, await tellOfUnpushedSubmodules(this.checkout));
+    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, notes);
+    return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 
   private forgetWhatWasSeen(): void {
@@ -215,13 +252,9 @@ class GitActionRun {
 }
 
 /** Commits, pushes, or takes a pull request further. It never throws. */
-export async function runGitActionForProject(
+export function runGitActionForProject(
   request: GitActionRunRequest,
   services: GitActionRunServices,
 ): Promise<GitActionResult> {
-  try {
-    return await new GitActionRun(request, services).run();
-  } catch (error) {
-    return refuse(messageOf(error));
-  }
+  return new GitActionRun(request, services).run();
 }
