@@ -17,10 +17,11 @@ export interface SearchOutput {
   pathOf: (named: string) => string | null;
 }
 
-/** Where to look: all of a place in the project, or only the files there whose paths match. */
+/** Where to look: all of a place in the project, only the files there whose paths match, or these files. */
 export interface SearchScope {
   path: string;
   glob?: string | undefined;
+  files?: readonly string[];
 }
 
 /**
@@ -47,7 +48,7 @@ export async function searchProject(
   parameters: string[],
   signal: AbortSignal,
 ): Promise<SearchOutput> {
-  const { path, glob } = scope;
+  const { path, glob, files } = scope;
   const root = await realpath(folder);
   const place = await resolveInside(folder, path);
   await stat(place).catch(() => {
@@ -66,7 +67,7 @@ export async function searchProject(
       '--glob=!.git',
       '--',
       // Patterns with folders fit only paths that begin in the project.
-      `./${relative(root, place)}`,
+      ...(files ?? [relative(root, place)]).map((name) => `./${name}`),
     ],
     {
       cwd: root,

@@ -74,12 +74,31 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
   it('ends where an answer is full', async () => {
     await writeFile(join(base, folder, 'many.log'), `${'haystack '.repeat(30)}\n`.repeat(400));
     const found = await search({ query: 'haystack', path: 'many.log', limit: 400 });
-    expect(found[0]).toBe('[There are more matches.]');
+    expect(found).toContainEqual(expect.stringMatching(/^many\.log: \d+$/));
     expect(found.join('\n').length).toBeLessThan(40_100);
   });
 
-  it('stops at the limit and says so', async () => {
-    expect(await search({ query: 'e', limit: 2 })).toHaveLength(3);
+  it('shows a few matches of many files, those first that somebody wrote', async () => {
+    await mkdir(join(base, folder, 'many/app'), { recursive: true });
+    const uses = 'import react\nuse(react)\nreact()\n';
+    for (const name of ['b', 'a']) await writeFile(join(base, folder, `many/app/${name}.ts`), uses);
+    await writeFile(join(base, folder, 'many/package-lock.json'), 'react\n'.repeat(200));
+    const find = async (limit: number) => {
+      const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolUse;
+      const found = await searchTool.run({ query: 'react', path: 'many', limit }, use);
+      return found.text.replaceAll('many/', '').split('\n');
+    };
+    expect(await find(4)).toEqual([
+      ...['app/a.ts:1:import react', 'app/a.ts:2:use(react)'],
+      ...['app/b.ts:1:import react', 'app/b.ts:2:use(react)'],
+      '[There are more matches:]',
+      ...['package-lock.json: 200', 'app/a.ts: 1', 'app/b.ts: 1'],
+    ]);
+    expect((await find(100)).slice(6)).toEqual([
+      ...[1, 2, 3].map((line) => `package-lock.json:${line}:react`),
+      '[There are more matches:]',
+      'package-lock.json: 197',
+    ]);
   });
 
   it('stays in a folder that is a part of something larger', async () => {

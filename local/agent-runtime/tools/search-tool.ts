@@ -1,10 +1,13 @@
 import { z } from 'zod';
 import { defineTool, LONGEST_ANSWER } from './agent-tool';
+import { type ChosenMatches, chooseMatches, type FileMatches, sumMatches } from './choose-matches';
 import { type SearchOutput, searchProject } from './search-program';
 import { textReader, withPlainLineEnds } from './text-form';
 
 const LONGEST_EXCERPT = 300;
 const SHOWN_BEFORE = 100;
+/** Of the files whose matches are only counted. */
+const MOST_NAMED = 100;
 
 /** Text that is no UTF-8 comes as its bytes. */
 const data = z.union([
@@ -64,6 +67,59 @@ function listLines(found: readonly FoundLine[], hasContext: boolean): string[] {
   return shown;
 }
 
+function readCount(record: string, pathOf: SearchOutput['pathOf']): FileMatches[] {
+  const [, named = '', count] = /^(.+):(\d+)\r?$/.exec(record) ?? [];
+  const path = pathOf(named);
+  return path && count ? [{ path, count: Number(count) }] : [];
+}
+
+/** The lines of the matches to show, in the order of their files. */
+async function findLines(
+  folder: string,
+  files: readonly ChosenMatches[],
+  options: readonly string[],
+  signal: AbortSignal,
+): Promise<FoundLine[]> {
+  const room = new Map(files.flatMap(({ path, shown }) => (shown > 0 ? [[path, shown]] : [])));
+  if (room.size === 0) return [];
+  const most = Math.max(...room.values());
+  const { records, pathOf } = await searchProject(
+    folder,
+    { path: '.', files: [...room.keys()] },
+    ['--json', `--max-count=${most}`, ...options],
+    signal,
+  );
+  const places = new Map([...room.keys()].map((path, place) => [path, place]));
+  return records
+    .flatMap((record) => readLine(record, pathOf) ?? [])
+    .filter(({ path, isMatch }) => {
+      const left = room.get(path) ?? 0;
+      if (isMatch) room.set(path, left - 1);
+      return left > 0;
+    })
+    .sort((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
+}
+
+/** Where the matches are that are not shown. */
+function listRest(files: readonly FileMatches[], lines: readonly FoundLine[]): string[] {
+  const shown = new Map<string, number>();
+  for (const { path, isMatch } of lines) {
+    if (isMatch) shown.set(path, (shown.get(path) ?? 0) + 1);
+  }
+  // Files of which nothing was shown say most here.
+  const rest = files
+    .toSorted((a, b) => Number(shown.has(a.path)) - Number(shown.has(b.path)))
+    .map(({ path, count }) => ({ path, count: count - (shown.get(path) ?? 0) }))
+    .filter(({ count }) => count > 0);
+  if (rest.length === 0) return [];
+  const others = rest.slice(MOST_NAMED);
+  return [
+    '[There are more matches:]',
+    ...rest.slice(0, MOST_NAMED).map(({ path, count }) => `${path}: ${count}`),
+    ...(others.length > 0 ? [`[and ${sumMatches(others)} in ${others.length} other files]`] : []),
+  ];
+}
+
 function patternOptions(query: string, isRegex: boolean): string[] {
   if (isRegex) {
     return [...(/\n|\\n/.test(query) ? ['--multiline'] : []), '--engine=auto', `--regexp=${query}`];
@@ -75,7 +131,8 @@ function patternOptions(query: string, isRegex: boolean): string[] {
 
 export const searchTool = defineTool({
   name: 'search_code',
-  description: 'Search the text files of the project, ignored files left out.',
+  description:
+    'Search the text files of the project, ignored files left out. Where there are many matches you get a few of each file, and how many more it has.',
   onlyReads: true,
   input: z.object({
     query: z.string().min(1),
@@ -91,35 +148,29 @@ export const searchTool = defineTool({
     target: path === '.' ? `'${query}'` : `'${query}' in ${path}`,
   }),
   async run(input, { folder, signal }) {
-    const { query, path, path_glob, regex, case_sensitive, context, limit } = input;
-    const { records, isCut, pathOf } = await searchProject(
-      folder,
-      { path, glob: path_glob },
-      [
-        '--json',
-        '--crlf',
-        `--max-count=${limit + 1}`,
-        `--context=${context}`,
-        ...(case_sensitive ? [] : ['--ignore-case']),
-        ...patternOptions(query, regex),
-      ],
-      signal,
+    const { query, path, path_glob: glob, regex, case_sensitive, context, limit } = input;
+    const pattern = [
+      '--crlf',
+      ...(case_sensitive ? [] : ['--ignore-case']),
+      ...patternOptions(query, regex),
+    ];
+    const scope = { path, glob };
+    const counting = ['--count', '--with-filename', ...pattern];
+    const counted = await searchProject(folder, scope, counting, signal);
+    const files = chooseMatches(
+      counted.records.flatMap((record) => readCount(record, counted.pathOf)),
+      limit,
     );
-    const found: FoundLine[] = [];
-    let matches = 0;
-    let hasMore = isCut;
-    for (const record of records) {
-      const line = readLine(record, pathOf);
-      if (line?.isMatch && matches === limit) {
-        hasMore = true;
-        break;
-      }
-      if (line?.isMatch) matches++;
-      if (line) found.push(line);
-    }
-    found.sort((a, b) => (a.path < b.path ? -1 : Number(a.path > b.path)));
+    const found = await findLines(folder, files, [`--context=${context}`, ...pattern], signal);
     const shown = listLines(found, context > 0);
-    if (hasMore || shown.length < found.length) shown.push('[There are more matches.]');
-    return { text: shown.join('\n') || 'No matches.', summary: `${matches} matches` };
+    const rest = listRest(files, found.slice(0, shown.length));
+    const notes = [
+      ...rest,
+      ...(counted.isCut ? ['[The search ended early: there are more.]'] : []),
+    ];
+    return {
+      text: [...shown, ...notes].join('\n') || 'No matches.',
+      summary: `${sumMatches(files)} matches`,
+    };
   },
 });
