@@ -1,4 +1,5 @@
-import { delimiter, dirname, isAbsolute } from 'node:path';
+import { accessSync, constants, statSync } from 'node:fs';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
 import { hookSettings, settingsIn, withGitSettings } from '../../../base/node/git';
 
@@ -17,6 +18,22 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   }
   return folders.join(delimiter);
 }
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** Where a program lies that commands call by its name alone; undefined for one that they don't find. */
+export const findProgram = (name: string, environment = process.env): string | undefined =>
+  searchPath(environment)
+    .split(delimiter)
+    .map((folder) => join(folder, name))
+    .find(isProgram);
 
 /** Nobody sits before an editor that a command opens: it takes the text as it stands. */
 const NO_EDITOR = Object.fromEntries(

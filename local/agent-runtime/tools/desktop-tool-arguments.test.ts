@@ -60,6 +60,21 @@ it.each([
     { previewConfigure: { cwd: '/worktrees/one', command: '/usr/bin/npm' } },
   ],
   [
+    'preview_configure',
+    { command: 'node', args: ['server.js'] },
+    { previewConfigure: { cwd: '/worktrees/one', command: expect.stringMatching(/^\/.*\/node$/) } },
+  ],
+  [
+    'preview_configure',
+    { cwd: './web', command: 'node_modules/.bin/vite' },
+    {
+      previewConfigure: {
+        cwd: '/worktrees/one/web',
+        command: '/worktrees/one/web/node_modules/.bin/vite',
+      },
+    },
+  ],
+  [
     'request_env_values',
     { env_file_path: '/project/.env', vars: [{ name: 'KEY' }, { name: 'PORT', secret: false }] },
     {
@@ -75,4 +90,8 @@ it.each([
   ['preview_run', { restart: true }, { previewRun: { restart: true, conversationId: 'c1' } }],
 ])('%s %j', (name, input, expected) => {
   expect(received(name, input)).toMatchObject(expected);
+});
+
+it('says where the arguments of a preview belong', () => {
+  expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow('into “args”');
 });

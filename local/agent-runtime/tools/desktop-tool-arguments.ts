@@ -1,6 +1,7 @@
-import { isAbsolute, join, relative } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
 import type { ToolUse } from './agent-tool';
-import { isInside } from './contained-path';
+import { findProgram } from './command-environment';
+import { isInside, ToolRefusal } from './contained-path';
 
 type Arguments = Record<string, unknown>;
 
@@ -36,6 +37,19 @@ function inFolder(
   return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
 }
 
+/** The desktop takes whole paths; an agent names a program and its folder as for a command. */
+function previewPlace({ cwd = '.', command }: Arguments, folder: string): Arguments {
+  if (typeof cwd !== 'string' || typeof command !== 'string') return { cwd, command };
+  const place = resolve(folder, cwd);
+  const name = command.trim();
+  if (/[/\\]/.test(name)) return { cwd: place, command: resolve(place, name) };
+  const program = findProgram(name);
+  if (program) return { cwd: place, command: program };
+  throw new ToolRefusal(
+    `There is no program “${name}”. Put its arguments into “args”, and name one of the project's own by its path, such as "node_modules/.bin/vite".`,
+  );
+}
+
 /** Whatever an agent does not call public is none of its business. */
 const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
@@ -66,6 +80,9 @@ export function desktopToolArguments(
   }
   if (use.folder) {
     for (const name of PATHS) if (name in args) args[name] = inFolder(args[name], use);
+  }
+  if (toolName === 'preview_configure' && use.folder) {
+    Object.assign(args, previewPlace(args, use.folder));
   }
   if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
   // The last word on whom the call is for is never the model's.

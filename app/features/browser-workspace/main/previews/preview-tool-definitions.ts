@@ -9,16 +9,16 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
       'Configure and persist the project’s managed UI dev server using a structured command and arguments without a shell. Use when no usable preview is configured; after configuration, run it and verify the rendered page with browser tools.',
     properties: {
       cwd: text(
-        'Absolute working directory inside the project workspace. Resolved through the real filesystem path before use — symlinks must resolve inside the project.',
+        'Working directory, relative to the project. Defaults to the project itself. Symlinks must resolve inside the project.',
       ),
       command: text(
-        'Absolute path to the executable to spawn. When mise is available, use the preview_launcher_path returned by ensure_mise; that launcher already runs mise exec --. No PATH lookup: relative commands are rejected. The command is executed directly, never via a shell — shells and automation launchers (sh, bash, zsh, osascript, …) are rejected by name.',
+        'The program alone, such as "npm", or its path. Its arguments go into args. It is executed directly, never via a shell — shells and automation launchers (sh, bash, zsh, osascript, …) are rejected by name.',
       ),
       args: {
         type: 'array',
         items: { type: 'string' },
         description:
-          'The inspected repository start argv, e.g. ["pnpm", "run", "dev", "--", "--host", "127.0.0.1"]. With preview_launcher_path, do not prefix args with mise or exec --; the launcher owns that wrapper.',
+          'The arguments with which the repository starts its server, e.g. ["run", "dev"].',
       },
       env: {
         type: 'object',
@@ -46,21 +46,19 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
       },
       readiness_timeout_ms: whole('Readiness timeout in milliseconds.'),
     },
-    required: ['cwd', 'command', 'expected_url'],
+    required: ['command', 'expected_url'],
     examples: [
       {
-        cwd: '/Users/me/project',
-        command: '/Users/me/.vostrel/dev-setup/preview-project.sh',
-        args: ['pnpm', 'run', 'dev', '--', '--host', '127.0.0.1'],
-        expected_url: 'http://127.0.0.1:3000',
-        readiness_type: 'http',
+        command: 'npm',
+        args: ['run', 'dev'],
+        expected_url: 'http://localhost:3000',
       },
     ],
   },
   {
     name: 'preview_run',
     description:
-      'Start the configured UI dev server and open its browser tab, or restart it only when requested. Return the actual verified expected_url, including framework-selected ports. Reuse a tracked server or attach an existing server only after exact worktree, launch ancestry, process identity, and HTTP readiness checks. Attachment is identified in logs; restart never terminates an externally launched server. Failures expose generic errors such as preview_port_conflict, plus last_exit_code and logs_tail; no framework-specific recovery metadata is required. Diagnose and recover through the setup workflow. Leave unrelated listeners alone. After ready, verify the rendered page with `browser_snapshot`; include its viewport image for visual changes.',
+      'Start the configured UI dev server and open its browser tab, or restart it only when requested. Return the actual verified expected_url, including framework-selected ports. Reuse a tracked server or attach an existing server only after exact worktree, launch ancestry, process identity, and HTTP readiness checks. Attachment is identified in logs; restart never terminates an externally launched server. Failures expose generic errors such as preview_port_conflict, plus last_exit_code and logs_tail; no framework-specific recovery metadata is required. Leave unrelated listeners alone. After ready, verify the rendered page with `browser_snapshot`; include its viewport image for visual changes.',
     properties: {
       restart: {
         type: 'boolean',

@@ -69,7 +69,7 @@ export class PreviewTools {
     if (!workspace.previewConfig) {
       return answer(workspace, {
         code: 'preview_not_configured',
-        message: 'Preview is not configured.',
+        message: 'Preview is not configured. Describe it with preview_configure first.',
       });
     }
     try {

@@ -27,7 +27,10 @@ export const CANCELLED = browserToolError(
   'Browser operation cancelled.',
 );
 
-export const NOT_OPEN = browserToolError('browser_not_open', 'The target browser tab is not open.');
+export const NOT_OPEN = browserToolError(
+  'browser_not_open',
+  'The target browser tab is not open. Open its page with browser_open.',
+);
 
 export const browserContextError = (
   message = 'Project browser context is unavailable.',
