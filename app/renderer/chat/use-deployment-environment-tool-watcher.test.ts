@@ -3,15 +3,15 @@ import { expect, it, vi } from 'vitest';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
 
-const answer = (...calls: [id: string, status: string, name?: string][]) =>
+const answer = (...calls: [id: string, status: string, name?: string, summary?: string][]) =>
   ({
     type: 'ai',
     timelineBlocks: [
       {
         groups: [
           {
-            tool_calls: calls.map(([tool_call_id, status, tool_name]) => ({
-              ...{ tool_call_id, status },
+            tool_calls: calls.map(([tool_call_id, status, tool_name, summary]) => ({
+              ...{ tool_call_id, status, summary },
               tool_name: tool_name ?? 'update_deployment_environment',
             })),
           },
@@ -35,6 +35,12 @@ it('hears once of what an agent does here, and never of what it did before', () 
   rerender({ chat: 'a', isLoaded: true, rows: [old, done] });
   rerender({ chat: 'a', isLoaded: true, rows: [old, done, answer(['4', 'failed'])] });
   expect(heard.mock.calls).toEqual([['update_deployment_environment']]);
-  rerender({ chat: 'b', isLoaded: true, rows: [answer(['5', 'completed'])] });
+  const publish = 'publish_current_workspace';
+  rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'running', publish])] });
   expect(heard).toHaveBeenCalledOnce();
+  rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'running', publish, 'handed over'])] });
+  rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'completed', publish, 'live'])] });
+  expect(heard.mock.calls.slice(1)).toEqual([[publish]]);
+  rerender({ chat: 'b', isLoaded: true, rows: [answer(['6', 'completed'])] });
+  expect(heard).toHaveBeenCalledTimes(2);
 });

@@ -1,22 +1,27 @@
 import { useEffect, useRef } from 'react';
+import { toolCallsOf } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatest } from '../kit/use-latest';
 import type { DeploymentTool } from '../regions';
-import { completedCallsOf } from './turn-rows';
 
 const TOOLS: readonly DeploymentTool[] = [
   'publish_current_workspace',
   'update_deployment_environment',
 ];
 
-/** What the last turn has done with them; history that is loaded later is no news. */
-const callsOfLastTurn = (rows: readonly TranscriptRow[]) =>
-  completedCallsOf(rows.findLast(({ type }) => type === 'ai')).flatMap(
-    ({ tool_call_id: id, tool_name }) => {
-      const tool = TOOLS.find((name) => name === tool_name);
-      return tool ? [{ id, tool }] : [];
-    },
-  );
+/**
+ * What the last turn has done with them; history that is loaded later is no news. A publish says already
+ * while it goes on that it has begun.
+ */
+function callsOfLastTurn(rows: readonly TranscriptRow[]) {
+  const last = rows.findLast(({ type }) => type === 'ai');
+  const calls = last?.type === 'ai' ? toolCallsOf(last.timelineBlocks ?? []) : [];
+  return calls.flatMap(({ tool_call_id: id, tool_name, status, summary }) => {
+    const hasBegun = status === 'completed' || (status === 'running' && summary !== undefined);
+    const tool = hasBegun && TOOLS.find((name) => name === tool_name);
+    return tool ? [{ id, tool }] : [];
+  });
+}
 
 /** Hears once of each call with which an agent has changed what is published, while one looks on. */
 export function useDeploymentEnvironmentToolWatcher(

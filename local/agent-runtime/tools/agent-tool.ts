@@ -43,6 +43,8 @@ export interface ToolUse {
   changes: ChangedFiles;
   /** What the tool is doing now, in a few words. */
   progress(text: string): void;
+  /** What has come of the call already, while the tool waits for the rest. */
+  announce(summary: string): void;
   /** With which a command signs in to the project's repository, and commits as the user. */
   gitSettingsFor(command: string, folder: string): Promise<NodeJS.ProcessEnv>;
   /** Brings home what a command has merged; answers what keeps the project's folder from it. */

@@ -20,6 +20,31 @@ it('covers all use of pages by one lasting permission, looking at them and each 
   expect(start('dev')).not.toBe(start('other'));
 });
 
+it('tells the model of a page only what has changed, and none of the desktop’s own ids', async () => {
+  const state = {
+    ...{ tabId: 't', projectId: 'p', projectPath: '/p', partition: 'persist:p', isOpen: true },
+    ...{ currentUrl: 'http://localhost/', title: 'Shop', lastChangedAt: '2030-01-01' },
+  };
+  const press = { $case: 'browserPress', browserPress: { success: true, pressed: true, state } };
+  const click = {
+    success: true,
+    clicked: true,
+    state: { ...state, title: 'Cart' },
+    finalUrl: state.currentUrl,
+  };
+  const outcomes = [press, press, { $case: 'browserClick', browserClick: click }];
+  const request = ({ requestId }: { requestId: string }) =>
+    tools.complete(requestId, ToolResult.fromPartial({ outcome: outcomes.shift() as never }));
+  const tools = new DesktopTools({ request } as unknown as EventStream);
+  tools.replace([{ name: 'browser_press', description: '' }]);
+  const use = { callId: 'c', signal: new AbortController().signal } as ToolUse;
+  const read = async () => JSON.parse((await tools.offered[0]?.run({}, use))?.text ?? '');
+  const page = { currentUrl: 'http://localhost/', title: 'Shop' };
+  expect(await read()).toEqual({ success: true, pressed: true, page });
+  expect(await read()).toEqual({ success: true, pressed: true });
+  expect(await read()).toEqual({ success: true, clicked: true, page: { ...page, title: 'Cart' } });
+});
+
 it('tells the user why a call failed in words, and the model all that is known', async () => {
   const state = { phase: 'failed', logsTail: ['Port 4300 is taken.'] };
   const error = { code: 'preview_exited', message: 'The server ended.' };

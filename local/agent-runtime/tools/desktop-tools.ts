@@ -1,11 +1,11 @@
-import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
 import { modelPicture } from '../models/model-picture';
 import { onlyLooks, reachOfDesktopTool } from '../turns/permission-rules';
 import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
-import { shorten } from './agent-tool';
 import { browserCallWords } from './browser-call-words';
 import { ToolRefusal } from './contained-path';
+import { answerOfDesktop, type ToldPages } from './desktop-answer';
 import { desktopToolArguments } from './desktop-tool-arguments';
 
 const TIMEOUT_MS = 300_000;
@@ -22,45 +22,6 @@ interface DesktopToolDefinition {
 
 function isDefinition(value: Record<string, unknown>): boolean {
   return typeof value.name === 'string' && typeof value.description === 'string';
-}
-
-interface ResultContent {
-  success?: boolean;
-  error?: string | { message?: string };
-  state?: { logsTail?: string[] };
-}
-
-/** What the user reads of a failure, with what a preview's server printed last. */
-function reasonOf({ error, state }: ResultContent): string | undefined {
-  const message = typeof error === 'string' ? error : error?.message;
-  return message && [message, ...(state?.logsTail ?? [])].join('\n');
-}
-
-/** The result as the model reads it: its images apart, its bytes left out of the text. */
-function readResult(result: ToolResult | undefined): ToolAnswer {
-  const outcome = result?.outcome;
-  if (!result || !outcome) return { text: 'The desktop gave no result.', failed: true };
-  if (outcome.$case === 'failure') {
-    return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
-  }
-  const files: ToolAnswer['files'] = [];
-  let shown = result;
-  if (outcome.$case === 'browserSnapshot' && outcome.browserSnapshot.imagePng.length > 0) {
-    const data = Buffer.from(outcome.browserSnapshot.imagePng).toString('base64');
-    files.push({ data, mediaType: 'image/png' });
-    const browserSnapshot = { ...outcome.browserSnapshot, imagePng: new Uint8Array() };
-    shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
-  }
-  const { toolCallId: _, ...members } = ToolResult.toJSON(shown) as Record<string, unknown>;
-  const content = Object.values(members)[0] as ResultContent | undefined;
-  // A plain default such as "success: false" is left out of the JSON form.
-  const failed = 'success' in (Object.values(outcome)[1] ?? {}) && content?.success !== true;
-  return {
-    text: shorten(JSON.stringify({ success: !failed, ...content })),
-    files,
-    failed,
-    ...(failed && content && { reason: reasonOf(content) }),
-  };
 }
 
 /** Screens with many pixels give pictures that are larger than models take. */
@@ -102,6 +63,8 @@ function sentence(name: string): { verb: string; target: string } {
 export class DesktopTools {
   readonly #events: EventStream;
   readonly #open = new Map<string, (result: ToolResult | undefined) => void>();
+  /** By conversation. */
+  readonly #told = new Map<string, ToldPages>();
   #tools: AgentTool[] = [];
 
   constructor(events: EventStream) {
@@ -145,7 +108,9 @@ export class DesktopTools {
   async #run(toolName: string, input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer> {
     const { callId, signal } = use;
     const args = desktopToolArguments(toolName, input, use);
-    return readResult(await this.call(toolName, args, callId, signal));
+    const told = this.#told.get(use.conversationId) ?? new Map();
+    this.#told.set(use.conversationId, told);
+    return answerOfDesktop(await this.call(toolName, args, callId, signal), told);
   }
 
   /** Has the desktop run one of its tools, also one that no model is told of. */

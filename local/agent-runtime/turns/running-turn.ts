@@ -22,6 +22,7 @@ import { deploymentEnvironmentTool } from '../tools/deployment-environment-tool'
 import { outlookTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { ProjectTasks } from '../tools/project-tasks';
+import { PUBLISH_TOOL, publishTool } from '../tools/publish-tool';
 import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
@@ -292,7 +293,11 @@ export class RunningTurn {
             deploymentEnvironmentTool(conversation.projectId, requests),
           ]
         : []),
-      ...desktopTools(),
+      ...desktopTools().map((tool) =>
+        tool.name === PUBLISH_TOOL && conversation.projectId
+          ? publishTool(tool, conversation.projectId, requests, this.#around.callDesktop)
+          : tool,
+      ),
       ...(isDelegated ? [] : [this.#delegateTool()]),
     ];
     const room = new ContextRoom({

@@ -130,6 +130,10 @@ async function runWithPermission(
     shown.status_text = text;
     around.onChange();
   };
+  const announce = (summary: string) => {
+    shown.summary = summary;
+    around.onCall(shown);
+  };
   const news: string[] = [];
   if (guest && place && (tool.worksInFolder ?? !onlyLooks(seen.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
@@ -139,7 +143,8 @@ async function runWithPermission(
     const { seesFiles } = around.model;
     const project = place?.project ?? '';
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
-    return { ...whereAndHow, signal, gitSettingsFor, followMerge, timeline, changes, progress };
+    const tell = { timeline, changes, progress, announce };
+    return { ...whereAndHow, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));

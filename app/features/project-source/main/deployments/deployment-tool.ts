@@ -20,7 +20,7 @@ export const createDeploymentToolDefinitions = () => [
   {
     name: 'publish_current_workspace',
     description:
-      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit before deployment. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The desktop captures the registered workspace and the deployment worker owns cloud credentials, Neon, Cloud Build, and Cloud Run. Never ask for or handle production secrets.",
+      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit before deployment. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The answer comes once the app is live, with its address, or the build has failed, with its output, or values of the user are missing. The desktop captures the registered workspace and the deployment worker owns cloud credentials, Neon, Cloud Build, and Cloud Run. Never ask for or handle production secrets.",
     owner: 'desktop' as const,
     capability: {
       type: 'deployment',

@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import { serverSaying, startPublishingService } from '../../cloud/deployments/deployment-fixture';
+import { CloudRequests } from '../cloud/cloud-requests';
+import type { Credentials } from '../credentials';
+import type { AgentTool, ToolUse } from './agent-tool';
+import { PUBLISH_TOOL, publishTool } from './publish-tool';
+
+type Publishing = Awaited<ReturnType<typeof startPublishingService>>;
+
+let publishing: Publishing;
+let requests: CloudRequests;
+beforeAll(async () => {
+  publishing = await startPublishingService();
+  const { token } = publishing.host;
+  requests = new CloudRequests(
+    { current: { version: 1, accessToken: token } } as Credentials,
+    () => {},
+  );
+  requests.baseUrl = publishing.service.address;
+});
+afterAll(() => publishing.close());
+
+/** Publishes as an agent does; the files are what its chat has. */
+async function publish(name: string, files: Record<string, string>, signal = AbortSignal.any([])) {
+  const project = await publishing.open(name);
+  const announced: string[] = [];
+  let runId = '';
+  const tool = publishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
+    const { id, status } = await project.publish(project.commit(files));
+    runId = id;
+    const result = { success: true, deploymentId: id, status };
+    return ToolResult.fromPartial({
+      outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: result },
+    });
+  });
+  const use = { signal, progress() {}, announce: (text: string) => announced.push(text) };
+  const answer = tool.run({}, use as unknown as ToolUse);
+  return { answer, announced, project, run: () => ({ id: runId }) };
+}
+
+it('tells the agent where its app is, or why there is none', async () => {
+  const shop = await publish('Shop', serverSaying('Hello'));
+  const { text } = await shop.answer;
+  const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
+  expect(text).toBe(`The app is published at ${address}.`);
+  expect(address).toContain('//shop.localhost');
+  expect(shop.announced).toEqual(['handed over']);
+
+  const scripts = { build: 'echo The cart is missing; exit 3', start: 'true' };
+  const broken = await publish('Broken', { 'package.json': JSON.stringify({ scripts }) });
+  expect(await broken.answer).toMatchObject({
+    failed: true,
+    text: expect.stringMatching(/^The publish failed \(building\): .*The cart is missing/s),
+  });
+
+  const asking = await publish('Asking', {
+    ...serverSaying('Hello'),
+    '.env.example': 'MAIL_KEY=\n',
+  });
+  expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
+});
+
+it('ends only its waiting when it is stopped', async () => {
+  const controller = new AbortController();
+  const slow = {
+    ...serverSaying('Hello'),
+    'package.json': JSON.stringify({ scripts: { build: 'sleep 2', start: 'node server.js' } }),
+  };
+  const shop = await publish('Slow', slow, controller.signal);
+  await expect.poll(() => shop.announced.length).toBe(1);
+  controller.abort();
+  await expect(shop.answer).rejects.toMatchObject({ name: 'AbortError' });
+  expect((await shop.project.until(shop.run(), 'live')).deployed).toBe(true);
+});

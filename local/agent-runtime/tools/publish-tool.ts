@@ -1,0 +1,97 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { z } from 'zod';
+import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import type { TurnRepositoryOptions } from '../turns/turn-repository';
+import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
+import { answerOfDesktop } from './desktop-answer';
+import { desktopToolArguments } from './desktop-tool-arguments';
+
+export const PUBLISH_TOOL = 'publish_current_workspace';
+
+const ASKED_EVERY_MS = 1_000;
+/** The service may be restarted meanwhile. */
+const PATIENCE_MS = 60_000;
+const LONGEST_OUTPUT = 6_000;
+
+const publishedRun = z.object({
+  id: z.string(),
+  status: z.string(),
+  failure_stage: z.string().nullish(),
+  error: z.string().nullish(),
+  runner_output: z.string().nullish(),
+  cloud_run_uri: z.string().nullish(),
+  /** For whose values the run waits. */
+  input_names: z.array(z.string()).nullish(),
+});
+type PublishedRun = z.output<typeof publishedRun>;
+
+/** How the run ended, or what it waits for; null while it goes on by itself. */
+function outcomeOf(run: PublishedRun): ToolAnswer | null {
+  const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
+  if (status === 'live') {
+    const place = cloud_run_uri ? ` at ${cloud_run_uri}` : '; a newer version has replaced it';
+    return { text: `The app is published${place}.`, summary: 'live' };
+  }
+  if (status === 'cancelled') return { text: 'The user cancelled the publish.', summary: status };
+  if (status === 'failed') {
+    const reason = `The publish failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
+    const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
+    const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
+    return { text, summary: status, reason, failed: true };
+  }
+  if (!input_names?.length) return null;
+  return {
+    text: `The publish waits for values that only the user has: ${input_names.join(', ')}. They are asked for in the panel “Publish”; then it goes on by itself. Tell the user so, and wait for nothing.`,
+    summary: 'waits for values',
+  };
+}
+
+/** The desktop's tool only hands the work over; an agent is also told what became of it. */
+export const publishTool = (
+  tool: AgentTool,
+  projectId: string,
+  requests: Pick<CloudRequests, 'json'>,
+  callDesktop: TurnRepositoryOptions['callDesktop'],
+): AgentTool => {
+  const path = `/deployments?project_id=${encodeURIComponent(projectId)}`;
+
+  async function follow(runId: string, { signal, progress }: ToolUse): Promise<ToolAnswer> {
+    const lost = (text: string) => ({
+      text: `The work was handed over, and is being published. ${text} The panel “Publish” shows how it ends.`,
+      summary: 'handed over',
+    });
+    let heardAt = Date.now();
+    for (;;) {
+      try {
+        const { runs } = await requests.json({ path, signal });
+        const run = z
+          .array(publishedRun)
+          .parse(runs)
+          .find(({ id }) => id === runId);
+        if (!run) return lost('It is not listed any more.');
+        const outcome = outcomeOf(run);
+        if (outcome) return outcome;
+        progress(`Publishing: ${run.status}`);
+        heardAt = Date.now();
+      } catch (error) {
+        if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
+        if (Date.now() - heardAt > PATIENCE_MS) return lost(error.message);
+      }
+      await sleep(ASKED_EVERY_MS, undefined, { signal });
+    }
+  }
+
+  return {
+    ...tool,
+    async run(input, use) {
+      const args = desktopToolArguments(tool.name, input, use);
+      const result = await callDesktop(tool.name, args, use.callId, use.signal);
+      const { outcome } = result ?? {};
+      if (outcome?.$case !== 'publishCurrentWorkspace') return answerOfDesktop(result);
+      const { success, deploymentId } = outcome.publishCurrentWorkspace;
+      if (!success) return answerOfDesktop(result);
+      use.announce('handed over');
+      return await follow(deploymentId, use);
+    },
+  };
+};
