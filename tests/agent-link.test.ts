@@ -238,6 +238,10 @@ it('tells the agent with each prompt on which branch it works, and what has chan
   expect(await submitPrompt(prompt)).toMatchObject({ success: true });
   await eventually(() => expect(providers.requests).toHaveLength(1));
   const read = providers.requests[0]?.body ?? '';
-  expect(read).toContain('State of the checkout when the prompt was sent');
-  for (const fact of ['branch\\":\\"main', 'untracked\\":1', 'DIRTY']) expect(read).toContain(fact);
+  expect(read).toMatch(
+    /State of the checkout when the prompt was sent:\\nBranch: main\\nCommit: \w{10}\\nUncommitted files: 1 untracked\\n/,
+  );
+  await submitPrompt({ ...prompt, clientMessageId: 'm2', message: 'And now?' });
+  await eventually(() => expect(providers.requests).toHaveLength(2));
+  expect(providers.requests[1]?.body.match(/State of the checkout/g)).toHaveLength(1);
 });

@@ -2,10 +2,10 @@ import type {
   SubmitPromptRequest,
   SubmitPromptResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { metadataOfPrompt } from '../../../base/common/prompt-metadata';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { RuntimeFailure } from '../runtime-failure';
+import { type CheckoutState, checkoutStateOf } from '../turns/checkout-state';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
 
 /** Refusals of the service that the desktop has its own words for. */
@@ -67,7 +67,7 @@ export interface PromptSubmissionOptions {
   requests: CloudRequests;
   accountId(): string;
   originRuntimeId(): string;
-  rememberCheckoutState(commandId: string, state: unknown): void;
+  rememberCheckoutState(commandId: string, state: CheckoutState): void;
 }
 
 /** Brings the desktop's prompts to the conversation's actor, which decides when each runs. */
@@ -106,8 +106,7 @@ export class PromptSubmission {
     const { requests, accountId, originRuntimeId, rememberCheckoutState } = this.#options;
     const command = commandOf(request, accountId());
     if (request.promptRuntimeContext) {
-      const state = PromptRuntimeContext.toJSON(request.promptRuntimeContext);
-      rememberCheckoutState(command.command_id, state);
+      rememberCheckoutState(command.command_id, checkoutStateOf(request.promptRuntimeContext));
     }
     const receipt = await requests
       .json({

@@ -1,4 +1,5 @@
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
+import type { CheckoutState } from './checkout-state';
 import { ConversationMemory } from './memory/conversation-memory';
 import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
@@ -12,7 +13,7 @@ export class ConversationTurns {
   readonly #active = new Map<string, { turn: RunningTurn; ended: Promise<void> }>();
   /** By command, until the service has stored the last report. */
   readonly #reporters = new Map<string, TurnReporter>();
-  readonly #checkoutStates = new Map<string, unknown>();
+  readonly #checkoutStates = new Map<string, CheckoutState>();
 
   constructor(around: TurnSurroundings) {
     this.#around = around;
@@ -26,7 +27,7 @@ export class ConversationTurns {
   }
 
   /** What the desktop saw of the checkout when the prompt was sent; the turn's model is told. */
-  rememberCheckoutState(commandId: string, state: unknown): void {
+  rememberCheckoutState(commandId: string, state: CheckoutState): void {
     this.#checkoutStates.set(commandId, state);
     for (const oldest of this.#checkoutStates.keys()) {
       if (this.#checkoutStates.size <= REMEMBERED_CONTEXTS) break;

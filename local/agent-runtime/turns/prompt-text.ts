@@ -24,12 +24,6 @@ function pillText(pill: Pill): string {
   }
 }
 
-/** Commands that begin with `cd` to one of these would leave the place where the chat works. */
-const ABSOLUTE_PATHS = ['resolvedProjectPath', 'repoRoot', 'worktreePath', 'cacheKey'];
-
-const withoutPaths = (state: unknown): string =>
-  JSON.stringify(state, (name, value) => (ABSOLUTE_PATHS.includes(name) ? undefined : value));
-
 /** Begins what somebody else than the user has written. */
 export const GUEST_MARK = '[From a guest of this chat]';
 
@@ -57,16 +51,10 @@ export const isResult = ({ metadata }: ConversationCommand): boolean =>
   metadata.actor_origin === 'delegation_completion';
 
 /** A prompt as the model reads it: the user's words, then what came with them. */
-export function promptText(command: ConversationCommand, checkoutState?: unknown): string {
+export function promptText(command: ConversationCommand, checkoutNews = ''): string {
   if (isResult(command)) return resultText(command);
   const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];
-  return [
-    command.content,
-    ...pills.map((pill) => pillText(pill as Pill)),
-    checkoutState
-      ? `State of the checkout when the prompt was sent:\n${withoutPaths(checkoutState)}`
-      : '',
-  ]
+  return [command.content, ...pills.map((pill) => pillText(pill as Pill)), checkoutNews]
     .filter((part) => part.trim() !== '')
     .join('\n\n');
 }

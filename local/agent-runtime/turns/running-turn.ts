@@ -27,6 +27,7 @@ import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
+import { type CheckoutState, checkoutNews } from './checkout-state';
 import { readConversation } from './conversation-record';
 import { delegateTaskTool } from './delegate-task-tool';
 import { LiveAnswer } from './live-answer';
@@ -173,7 +174,7 @@ export class RunningTurn {
   }
 
   /** Never fails: whatever happens becomes the last report. */
-  async run(before: Promise<void> | undefined, checkoutState: unknown): Promise<void> {
+  async run(before: Promise<void> | undefined, checkout?: CheckoutState): Promise<void> {
     const { signal } = this.#controller;
     this.reporter.begin();
     await before;
@@ -183,7 +184,7 @@ export class RunningTurn {
       signal.addEventListener('abort', giveUp, { once: true });
     });
     try {
-      const refusal = await Promise.race([this.#work(checkoutState), stopped]);
+      const refusal = await Promise.race([this.#work(checkout), stopped]);
       await this.#finish(refusal ? 'failed' : 'completed', refusal);
     } catch (failure) {
       if (signal.reason instanceof StoppedTurn) {
@@ -218,7 +219,7 @@ export class RunningTurn {
   }
 
   /** Does the turn; answers with an error where it cannot even begin. */
-  async #work(checkoutState: unknown): Promise<TurnError | null> {
+  async #work(checkout: CheckoutState = {}): Promise<TurnError | null> {
     const { requests, permissions, paths, attachedTexts, folderTools, desktopTools } = this.#around;
     const { command, history } = this.#start;
     const { command_id, conversation_id, metadata } = command;
@@ -267,12 +268,16 @@ export class RunningTurn {
     await memory.fillIn(history.map((turn) => this.#readPast(turn)));
     const text = chosen.rehearsal
       ? promptText(command)
-      : this.#markGuests(command.author_id, promptText(command, checkoutState));
+      : this.#markGuests(
+          command.author_id,
+          promptText(command, checkoutNews(checkout, memory.checkout)),
+        );
     const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
     const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
-    const answer = await memory.hear(command_id, { role: 'user', content }, rules);
+    const heard = { command_id, message: { role: 'user' as const, content }, checkout };
+    const answer = await memory.hear(heard, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
       return null;

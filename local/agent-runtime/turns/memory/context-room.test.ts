@@ -46,7 +46,7 @@ function roomFor(turnId: string, window = WINDOW): ContextRoom {
 
 /** A turn with one call, each part of the given length. */
 async function addTurn(id: string, textLength: number, resultLength: number): Promise<void> {
-  await memory.hear(id, { role: 'user', content: `Prompt ${id}.` });
+  await memory.hear({ command_id: id, message: { role: 'user', content: `Prompt ${id}.` } });
   const call = { type: 'tool-call' as const, toolCallId: id, toolName: 'read_file', input: {} };
   const text = { type: 'text' as const, text: `Text ${id} ${'t'.repeat(textLength)}` };
   await memory.add({ type: 'said', messages: [{ role: 'assistant', content: [text, call] }] });
@@ -68,7 +68,7 @@ it('goes by what the provider counted in the turn before', async () => {
   await addTurn('a', 100, 29_000);
   const messages = [{ role: 'assistant' as const, content: 'Done.' }];
   await memory.add({ type: 'said', messages, tokens: 6_000 });
-  await memory.hear('b', { role: 'user', content: 'Thanks' });
+  await memory.hear({ command_id: 'b', message: { role: 'user', content: 'Thanks' } });
   await roomFor('b').keep();
   expect(compacted).toEqual([]);
 });
@@ -120,7 +120,7 @@ it('keeps the last plan whole, however often the rest is summed up', async () =>
   }));
   const call = { type: 'tool-call' as const, toolCallId: 'p', toolName: 'update_plan' };
   const messages = [{ role: 'assistant' as const, content: [{ ...call, input: { steps } }] }];
-  await memory.hear('a', { role: 'user', content: 'Prompt a.' });
+  await memory.hear({ command_id: 'a', message: { role: 'user', content: 'Prompt a.' } });
   await memory.add({ type: 'said', messages });
   for (const id of ['b', 'c']) {
     for (const part of [1, 2, 3]) await addTurn(`${id}${part}`, 9_000, 10);
@@ -137,7 +137,7 @@ it('sums up what the service told of turns that ran elsewhere', async () => {
   const ids = ['a', 'b', 'c', 'd', 'e'];
   const answer = 'w'.repeat(6_000);
   await memory.fillIn(ids.map((id) => ({ command_id: id, prompt: `Prompt ${id}.`, answer })));
-  await memory.hear('f', { role: 'user', content: 'Prompt f.' });
+  await memory.hear({ command_id: 'f', message: { role: 'user', content: 'Prompt f.' } });
   await roomFor('f').keep();
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
   expect(told()).toMatch(/Summary \d\..*Prompt e\..*Prompt f\./);

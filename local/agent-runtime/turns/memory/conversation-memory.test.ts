@@ -48,7 +48,7 @@ const result = (toolCallId: string, value: string): ToolResultPart => ({
 
 /** Two steps with calls, whose ids are the same as with some providers, and an answer. */
 async function work(memory: ConversationMemory): Promise<void> {
-  await memory.hear('m1', prompt('Compare them'));
+  await memory.hear({ command_id: 'm1', message: prompt('Compare them') });
   await memory.add({ type: 'said', messages: [says('I read.', 'a', 'b')] });
   await memory.add({ type: 'result', result: result('b', 'two\nlines') });
   await memory.add({ type: 'result', result: result('a', 'a-secret') });
@@ -109,14 +109,16 @@ it('is readable wherever its writing ended, and goes on from there', async () =>
 
 it('hears each prompt once, and knows whether it was answered', async () => {
   const begun = await open();
-  expect(await begun.hear('m1', prompt('Compare them'))).toBeNull();
+  expect(await begun.hear({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
   await begun.add({ type: 'said', messages: [says('I read.', 'a')] });
   const after = await open();
-  expect(await after.hear('m1', prompt('Compare them'))).toBeNull();
+  expect(await after.hear({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
   expect(resultsIn(after.messages()).flat().join()).toContain('interrupted');
   await after.add({ type: 'said', messages: [says('They differ.')] });
   const last = await open();
-  expect(await last.hear('m1', prompt('Compare them'))).toBe('They differ.');
+  expect(await last.hear({ command_id: 'm1', message: prompt('Compare them') })).toBe(
+    'They differ.',
+  );
   expect(last.messages().filter(({ role }) => role === 'user')).toHaveLength(1);
 });
 

@@ -1,16 +1,18 @@
 import { createHash } from 'node:crypto';
 import { type FileHandle, open, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ModelMessage, UserModelMessage } from 'ai';
+import type { ModelMessage } from 'ai';
 import {
   ensurePrivateDirectory,
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../base/node/private-file';
 import type { PastTurn } from '../../../runtime-link';
+import type { CheckoutState } from '../checkout-state';
 import {
   commandsOf,
   finalAnswer,
+  type HeardPrompt,
   type MemoryEntry,
   readEntry,
   rememberedMessages,
@@ -70,6 +72,12 @@ export class ConversationMemory {
     return this.#entries;
   }
 
+  /** What the model was told of the chat's checkout, as far as it still knows. */
+  get checkout(): CheckoutState {
+    const told = this.#entries.findLast((entry) => entry.type === 'heard' && entry.checkout);
+    return (told?.type === 'heard' && told.checkout) || {};
+  }
+
   messages(): ModelMessage[] {
     return rememberedMessages(this.#entries);
   }
@@ -86,16 +94,13 @@ export class ConversationMemory {
    * anybody heard of it: then the work goes on where it stood, or here is its answer. The project's rules
    * come with it when they are new.
    */
-  async hear(
-    commandId: string,
-    message: UserModelMessage,
-    rules: string | null = null,
-  ): Promise<string | null> {
+  async hear(prompt: HeardPrompt, rules: string | null = null): Promise<string | null> {
     const last = this.#entries.findLast((entry) => entry.type === 'heard');
-    if (last?.command_id === commandId) return finalAnswer(this.#entries);
+    if (last?.command_id === prompt.command_id) return finalAnswer(this.#entries);
     const known = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
     if (rules !== null && rules !== known) await this.add({ type: 'rules', text: rules });
-    await this.add({ type: 'heard', command_id: commandId, message });
+    const checkout = { ...this.checkout, ...prompt.checkout };
+    await this.add({ type: 'heard', ...prompt, checkout });
     return null;
   }
 

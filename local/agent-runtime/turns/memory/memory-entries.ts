@@ -8,11 +8,19 @@ import {
 import { z } from 'zod';
 import { withoutLastThoughts } from '../../models/thoughts';
 import { PLAN_TOOL } from '../../tools/outlook-tools';
+import type { CheckoutState } from '../checkout-state';
+
+export interface HeardPrompt {
+  command_id: string;
+  message: UserModelMessage;
+  /** All that the model then knows of the chat's checkout. */
+  checkout?: CheckoutState | undefined;
+}
 
 /** What the runtime keeps of a conversation, in the order in which it came about. */
 export type MemoryEntry =
   /** A prompt, or a message with which the user steered the turn. */
-  | { type: 'heard'; command_id: string; message: UserModelMessage }
+  | ({ type: 'heard' } & HeardPrompt)
   /** A turn that ran elsewhere, as the service tells of it. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
   /** The project's rules from now on; empty where it has none any more. */
@@ -32,7 +40,12 @@ const messageOf = (role: ModelMessage['role']) =>
   });
 
 const entrySchema = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('heard'), command_id: z.string(), message: messageOf('user') }),
+  z.object({
+    type: z.literal('heard'),
+    command_id: z.string(),
+    message: messageOf('user'),
+    checkout: z.record(z.string(), z.string()).optional(),
+  }),
   z.object({
     type: z.literal('told'),
     command_id: z.string(),

@@ -9,7 +9,13 @@ const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).include
 function withoutWords(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   switch (entry.type) {
     case 'heard':
-      return [{ ...entry, message: { role: 'user', content: LEFT_OUT } }];
+      return [
+        {
+          type: 'heard',
+          command_id: entry.command_id,
+          message: { role: 'user', content: LEFT_OUT },
+        },
+      ];
     case 'told':
       return [{ ...entry, prompt: LEFT_OUT, answer: '' }];
     case 'summary':
