@@ -1,11 +1,13 @@
 import { bootstrapGitEnvironment } from '../../../base/node/git';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import { branchChannels } from '../../features/project-source/contract/branches';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import { registerProjectAnew } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
+import { followDueMerges } from '../../features/project-source/main/merged-work/follow-due-merges';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -30,6 +32,7 @@ import type { RuntimeProjectRoots } from '../projects/runtime-project-roots';
 import type { Folders, ProjectAccess, Roots } from '../projects/service';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Service } from '../start/service';
+import { sendToRenderer } from '../window/send-to-renderer';
 import { createCommitIdentity } from './git-identity';
 
 /** Before everything that starts git. */
@@ -82,7 +85,7 @@ export const gitWork: Service<
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
-  create(_context, services) {
+  create({ mainWindow }, services) {
     const { backendLifecycle, conversations, gitContext, projectRoots } = services;
     const roots = services.runtimeProjectRoots;
     return {
@@ -102,6 +105,9 @@ export const gitWork: Service<
       gitContextService: gitContext,
       generateCommitDraft: createCommitDrafts(backendLifecycle.current),
       ensureStarterBaseline,
+      tellUser: (message) => {
+        sendToRenderer(mainWindow.current(), branchChannels.projectFolderNotice, message);
+      },
       resolveIdentity: createCommitIdentity(services),
     };
   },
@@ -116,6 +122,19 @@ interface Work {
 export const gitWorktrees: Service<Unsubscribe, Work> = {
   create: ({ shell }, { gitWork, projectAccess }) =>
     setupGitContextIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), gitWork),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** Lets the projects' own folders follow the merges that the application did not outlive. */
+export const dueMerges: Service<Unsubscribe, Work & Roots> = {
+  create: ({ shell }, { gitWork, projectAccess, projectRoots }) =>
+    onceFoldersAreKnown(shell.channels, projectAccess.folders).handle(
+      branchChannels.followMerges,
+      async () => {
+        const tell = (message: string) => gitWork.tellUser?.(message);
+        for (const folder of projectRoots.values()) await followDueMerges(folder, tell);
+      },
+    ),
   close: (cleanUp) => cleanUp(),
 };
 

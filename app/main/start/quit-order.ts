@@ -11,6 +11,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'gitDiffs',
   'gitFileActions',
   'gitWorktrees',
+  'dueMerges',
   'gitActions',
   'publishingRequests',
   'projectShell',

@@ -31,6 +31,7 @@ import { headlessControl, mockedRuntime } from '../development/service';
 import { diagnosticsConsent, diagnosticsSharing, sidecarLog } from '../diagnostics/service';
 import { pullRequests } from '../git/pull-requests';
 import {
+  dueMerges,
   git,
   gitActions,
   gitContext,
@@ -118,6 +119,7 @@ export const SERVICES = {
   conversations,
   gitWork,
   gitWorktrees,
+  dueMerges,
   publisherOptions,
   publishingRequests,
   hostOperations,

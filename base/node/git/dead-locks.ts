@@ -1,9 +1,9 @@
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { readFileIfPresent } from '../private-file';
-import { linkedGitFolder, topLevelOf } from './repository';
+import { gitFolderOf } from './repository';
 import { listRunningGits } from './running-git';
 
 /** What git locks in its folder, besides the branches; other programs have locks of their own there. */
@@ -35,15 +35,6 @@ export async function removeDeadLock(lock: string): Promise<boolean> {
   // Whoever held it may be done meanwhile, and the lock be another one.
   if (isDead && madeAt(lock) === made) rmSync(lock, { force: true });
   return madeAt(lock) === undefined;
-}
-
-/** Of a checkout, of a folder in one, or of git's own folder; null where there is no repository. */
-function gitFolderOf(folder: string): string | null {
-  const topLevel = topLevelOf(folder);
-  const entry = join(topLevel, '.git');
-  const found = statSync(entry, { throwIfNoEntry: false });
-  if (!found) return null;
-  return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
 const locksIn = async (folder: string): Promise<string[]> =>

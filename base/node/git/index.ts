@@ -36,6 +36,7 @@ export { withProjectGitLock } from './project-git-lock';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
+  gitFolderOf,
   hasGitEntry,
   hasImportableGitRepository,
   initializeGitRepository,

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
@@ -43,6 +43,15 @@ export function topLevelOf(folder: string): string {
     if (hasGitEntry(current)) return current;
     if (dirname(current) === current) return folder;
   }
+}
+
+/** Git's own folder of a checkout, or of a folder in one; null where there is no repository. */
+export function gitFolderOf(folder: string): string | null {
+  const topLevel = topLevelOf(folder);
+  const entry = join(topLevel, '.git');
+  const found = statSync(entry, { throwIfNoEntry: false });
+  if (!found) return null;
+  return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
 const wordsOf = ({ stderr }: CommandResult, otherwise: string) => stderr.trim() || otherwise;

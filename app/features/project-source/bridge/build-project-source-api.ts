@@ -55,6 +55,8 @@ export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
     onCustodyStateChanged: channels.custodyStateChanged,
     registerProjectPath: channels.registerPath,
     disconnectProject: channels.disconnectProject,
+    followMerges: channels.followMerges,
+    onProjectFolderNotice: channels.projectFolderNotice,
     publishCurrentWorkspace: channels.publishWorkspace,
     prepareGithubDeployment: channels.prepareGitHubDeployment,
     getGitDiff: channels.gitDiff,

@@ -1,4 +1,4 @@
-import { request } from '../../../shared/channels/channel';
+import { event, request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ConversationRecord } from './conversation-record';
 import type { GitContext } from './git-context';
@@ -66,6 +66,10 @@ export const branchChannels = {
     'project:git-branch-summary',
     2,
   ),
+  /** Brings to the projects' own folders what was merged while the application ended. */
+  followMerges: request<[], void>('project:follow-merges', 0),
+  /** What has come to such a folder, or why it could not, as a text for the user. */
+  projectFolderNotice: event<string>('project:folder-notice'),
   moveConversationToWorktree: request<
     [request: ConversationWorktreeMoveRequest],
     ConversationMoveResult

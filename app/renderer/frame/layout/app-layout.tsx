@@ -14,6 +14,7 @@ import { LoadedSettingsPage } from '../loaded-settings-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
 import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';
 import type { Confirmation } from '../messages/confirmation';
+import { MergedWorkNotices } from '../messages/merged-work-notices';
 import { WindowAlerts } from '../messages/window-alerts';
 import {
   type createOverlays,
@@ -161,6 +162,7 @@ export function AppLayout({
       <WindowAlerts />
       <Toaster position="bottom-right" />
       <ActionSnackbar />
+      <MergedWorkNotices />
     </CollaboratorRefreshKeyContext>
   );
 }

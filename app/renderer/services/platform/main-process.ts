@@ -132,5 +132,9 @@ export const codeBackups = ():
     >
   | undefined => window.DesktopBridge;
 
+/** What was merged, and the projects' own folders. */
+export const mergedWork = (): Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'> | undefined =>
+  window.DesktopBridge;
+
 /** New versions of the application. */
 export const appUpdates = () => window.DesktopBridge?.updates;

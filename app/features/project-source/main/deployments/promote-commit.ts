@@ -8,6 +8,7 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
+import { noteDueUpdate } from '../merged-work/due-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 
@@ -162,7 +163,10 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
     );
   }
   signal?.throwIfAborted();
-  if (merged !== there) await push(promotion, merged);
+  if (merged !== there) {
+    await noteDueUpdate(promotion.root, branch);
+    await push(promotion, merged);
+  }
   return merged;
 }
 

@@ -1,8 +1,9 @@
 import { parseArgs } from 'node:util';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
-import { checkedOutBranch } from '../workspace/git-context';
+import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
 import type { PullRequests } from '../workspace/observation/pull-requests';
+import { noteDueUpdate } from './due-updates';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
 interface Merge {
@@ -67,6 +68,8 @@ export async function followAgentMerge(
   if (!merge) return run();
   // The command may delete the branch, and switch to another.
   const current = await checkedOutBranch(root);
+  const trunk = await detectDefaultBranch(root);
+  if (trunk) await noteDueUpdate(root, trunk);
   const result = await run();
   if (result.outcome?.$case !== 'repository') return result;
   const { repository } = result.outcome;

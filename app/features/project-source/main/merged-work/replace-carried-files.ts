@@ -50,6 +50,25 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
   return known;
 }
 
+/**
+ * Git was ended while it wrote this very file: it is gone, or has only the beginning of its new version.
+ * The files before it lie there as they are to be.
+ */
+async function isHalfWritten(
+  folder: string,
+  name: string,
+  open: FileVersions,
+  coming: FileVersions,
+): Promise<boolean> {
+  const hasBegun = [...open].some(([other, version]) => coming.get(other) === version);
+  const [there = '', whole = ''] = [open, coming].map((all) => all.get(name)?.split(' ')[1]);
+  if (!hasBegun || /^0+$/.test(there)) return hasBegun;
+  const read = (content: string) =>
+    answerOf(runCheckpointGit(['cat-file', 'blob', content], folder)).catch(() => null);
+  const beginning = await read(there);
+  return beginning !== null && ((await read(whole))?.startsWith(beginning) ?? false);
+}
+
 function listNames(names: readonly string[]): string {
   const [first = '', ...others] = names.map(readablePath);
   return others.length > 0 ? `${first} and ${others.length} more` : first;
@@ -126,16 +145,20 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
 
   const { versions, tree: files } = await storeOpenVersions(folder, names);
-  const replaced = [...versions].filter(([name, version]) => coming.get(name) !== version);
+  let replaced = [...versions].filter(([name, version]) => coming.get(name) !== version);
   const staged = await git(['write-tree']);
   let takeBack = async () => {};
   if (replaced.length > 0) {
     const known = await findMergedBeginnings(folder, git, merged);
-    const changed = replaced.filter(([name, version]) => !known.has(`${name} ${version}`));
-    if (changed.length > 0) {
-      throw new Error(`it has other changes to ${listNames(changed.map(([name]) => name))}.`);
+    const isKnown = ([name, version]: [string, string]) => known.has(`${name} ${version}`);
+    const [changed, ...others] = replaced.filter((file) => !isKnown(file));
+    if (changed) {
+      const isOurs = !others.length && (await isHalfWritten(folder, changed[0], versions, coming));
+      const names = [changed, ...others].map(([name]) => name);
+      if (!isOurs) throw new Error(`it has other changes to ${listNames(names)}.`);
     }
-    takeBack = await keepInStash(git, { head, files, staged });
+    replaced = replaced.filter(isKnown);
+    if (replaced.length > 0) takeBack = await keepInStash(git, { head, files, staged });
   }
   try {
     await git(['update-index', '--add', '--remove', '-z', '--stdin'], names);

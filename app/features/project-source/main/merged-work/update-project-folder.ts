@@ -3,6 +3,7 @@ import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { findCheckout } from '../host-actions/checkout';
 import { readHead } from '../workspace/worktrees/take-over-state';
+import { settleDueUpdate } from './due-updates';
 import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
@@ -15,13 +16,24 @@ type ProjectFolderUpdate =
   /** For the user: why, and what to do. */
   | { isUpdated: false; reason: string; wayOn: string };
 
-const follows = (root: string, commit: string): Promise<boolean> =>
-  succeeds(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+const contains = (root: string, commit: string, other: string): Promise<boolean> =>
+  succeeds(runGit(['merge-base', '--is-ancestor', other, commit], root));
+
+/** Brings the branch that is checked out to the merged commit. Answers the user's files that it replaces. */
+async function moveForward(folder: string, commit: string): Promise<string> {
+  if (await contains(folder, 'HEAD', commit)) return '';
+  if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has commits of its own.');
+  return fastForward(folder, commit).then(
+    () => '',
+    () => replaceCarriedFiles(folder, commit),
+  );
+}
 
 /**
  * Brings what was merged into a branch to the project's own folder, when that branch is checked out
  * there; the merge counts whatever comes of it, so this never throws. The checkout may be any of the
- * project's. The caller must not hold the lock of the project's folder.
+ * project's. The caller must not hold the lock of the project's folder, and tells the user what comes of
+ * it. As long as the branch could not be fetched, the update stays due.
  */
 export async function updateProjectFolder(
   checkout: string,
@@ -36,16 +48,14 @@ export async function updateProjectFolder(
       const merge = `run git merge ${remote.name}/${branch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== branch) {
+        await settleDueUpdate(repoRoot, branch);
         const reason = current ? `it is on the branch ${current}.` : 'it is on no branch.';
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
       }
       let replaced = '';
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
-        if (!(await follows(root, commit))) throw new Error('it has commits of its own.');
-        await fastForward(root, commit).catch(async () => {
-          replaced = await replaceCarriedFiles(root, commit);
-        });
+        replaced = await moveForward(root, commit).finally(() => settleDueUpdate(root, branch));
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];
       if (left) {

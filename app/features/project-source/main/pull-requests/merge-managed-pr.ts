@@ -1,5 +1,6 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
+import { noteDueUpdate } from '../merged-work/due-updates';
 import type { MergePullRequest } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
 import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-request';
@@ -25,6 +26,7 @@ export async function mergeManagedPr(
   if (expectedHead && pr.headSha !== expectedHead) throw new Error(NEW_COMMITS);
   const message = `Merged PR #${number}.`;
   const { headSha = '', headBranch = '', baseBranch = '' } = pr;
+  await noteDueUpdate(host.checkout.root, baseBranch);
   try {
     await host.ask({ action: 'merge', number, method, expected_head: headSha });
     return { success: true, pr: { ...pr, state: 'MERGED' }, message };

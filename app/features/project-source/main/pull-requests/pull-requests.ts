@@ -1,4 +1,5 @@
 import { refuse } from '../../../../shared/ipc-failure';
+import { noteDueUpdate } from '../merged-work/due-updates';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
 import { findPullRequestCustody } from './pull-request-custody';
@@ -47,6 +48,8 @@ export function createPullRequests(hosts: {
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
       if (isForGuest) {
+        // The host hears why before the next chat begins.
+        if (!update.isUpdated) await noteDueUpdate(checkout, base);
         const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
         return { ...merged, message: merged.message + notice };
       }

@@ -2,6 +2,7 @@ import { isCommitId } from '../../../../../../base/common/commit-id';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
+import { noteDueUpdate } from '../../merged-work/due-updates';
 import type { MergePullRequest } from '../../workspace/observation/pull-requests';
 import { NEW_COMMITS } from '../merge-managed-pr';
 import type { GitHubHost } from './github-host';
@@ -32,6 +33,7 @@ export async function mergeGitHubPr(
   const { headSha = '', state } = seen;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
+    await noteDueUpdate(host.root, seen.baseBranch ?? '');
     await host.merge(number, method, headSha);
   }
   // It may wait there for checks, or for others.

@@ -12,6 +12,7 @@ import {
 } from '../../../../../../base/node/git';
 import { DISK_FULL, isAboutFullDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
+import { followDueMerges } from '../../merged-work/follow-due-merges';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
 import { makeFirstCommit } from '../../starters/first-commit';
@@ -45,6 +46,8 @@ export interface WorktreeServices {
   /** Without it an undone worktree stays registered. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
+  /** Of what nobody has asked for just now. */
+  tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
 
@@ -271,6 +274,7 @@ export async function createOrRepairWorktree(
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
   await whenMainIsSetUp(folder);
+  await followDueMerges(folder, (message) => services.tellUser?.(message));
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
   const made: Made = {

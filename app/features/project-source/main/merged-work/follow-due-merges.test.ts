@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextRound, setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
+import { noteDueUpdate, readDueUpdates } from './due-updates';
+import { followDueMerges } from './follow-due-merges';
+
+/** So many and so long that git needs a while for them. */
+const FILES = 3000;
+
+let hosted: HostedChat;
+let project: HostedProject;
+let git: HostedProject['git'];
+let folder: string;
+let first: string;
+let merged: string;
+let told: string[];
+
+beforeAll(async () => {
+  hosted = await openHostedChat();
+  ({ project } = hosted);
+  ({ git, work: folder } = project);
+  first = await project.commit('own.txt', 'as committed');
+  await mkdir(join(folder, 'new'));
+  const names = Array.from({ length: FILES }, (_, number) => join(folder, 'new', `${number}`));
+  await Promise.all(names.map((name) => writeFile(name, name.repeat(100))));
+  await git('add', '-A');
+  merged = await project.commit('a.txt', 'merged');
+  await git('push', '--quiet', 'origin', 'main');
+});
+beforeEach(async () => {
+  told = [];
+  await git('reset', '--quiet', '--hard', first);
+  await git('clean', '--quiet', '-fd');
+  await writeFile(join(folder, 'own.txt'), 'changed since');
+  await noteDueUpdate(folder, 'main');
+});
+afterAll(() => hosted.close());
+
+const follow = () => followDueMerges(folder, (message) => told.push(message));
+
+async function expectFollowed() {
+  expect(told).toEqual([]);
+  expect(await git('rev-parse', 'HEAD')).toBe(merged);
+  expect(await git('status', '--porcelain')).toBe('M own.txt');
+  expect(await readFile(join(folder, 'own.txt'), 'utf8')).toBe('changed since');
+  expect(await readDueUpdates(folder)).toEqual([]);
+}
+
+/** Ends git so long after it has begun to write the merged files. */
+async function interruptGit(afterMs: number): Promise<void> {
+  await git('fetch', '--quiet');
+  const child = spawn('git', ['merge', '--quiet', '--ff-only', 'origin/main'], { cwd: folder });
+  const ended = once(child, 'exit');
+  while (!existsSync(join(folder, 'new')) && child.exitCode === null) await nextRound();
+  await sleep(afterMs);
+  child.kill('SIGKILL');
+  await ended;
+}
+
+it('brings what was merged before the application ended', async () => {
+  await follow();
+  await expectFollowed();
+});
+
+it.each([0, 3, 6, 12])('follows where git was killed %i ms after it began to write', async (ms) => {
+  await interruptGit(ms);
+  await follow();
+  await expectFollowed();
+});
+
+it("says once why it can't, and touches nothing that the user has changed since", async () => {
+  await interruptGit(0);
+  await writeFile(join(folder, 'a.txt'), 'mine');
+  await follow();
+  await follow();
+  expect(told).toEqual([
+    expect.stringMatching(
+      /^Work was merged into main of work\. .* it has other changes to .*, then run git merge origin\/main\.$/,
+    ),
+  ]);
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('mine');
+  expect(await git('rev-parse', 'HEAD')).toBe(first);
+});
+
+it('tries again later where the host does not answer', async () => {
+  const url = await git('config', 'remote.origin.url');
+  await git('config', 'remote.origin.url', url.replace('proj_', 'none_'));
+  await follow();
+  expect(told).toHaveLength(1);
+  await git('config', 'remote.origin.url', url);
+  told = [];
+  await follow();
+  await expectFollowed();
+});

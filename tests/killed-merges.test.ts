@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { runGit } from '../base/node/git/patient-git-fixture';
+import { eventually, WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { openNewChat } from './sidebar-steps';
+import { WorkingApplication } from './working-application';
+
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  working = await WorkingApplication.startInRepository();
+});
+afterEach(() => working.stop());
+
+const press = (name: string | RegExp) => working.page.getByRole('button', { name }).click(WAIT);
+const git = (...args: string[]) => runGit(args, working.project);
+
+/** The machine is lost when the merged files lie in the project's folder, and its branch has yet to move. */
+async function loseWhileFolderFollows(merge: () => Promise<void>, file: string): Promise<void> {
+  const { project, application } = working;
+  const before = await git('rev-parse', 'main');
+  const [hook, reached] = [join(project, '.git/hooks/reference-transaction'), `${project}-reached`];
+  const script = `#!/bin/sh
+[ "$1" = prepared ] && grep -q ' refs/heads/main$' || exit 0
+[ -e ${file} ] && touch ${reached} && sleep 1000
+exit 0
+`;
+  await writeFile(hook, script, { mode: 0o755 });
+  await merge();
+  await eventually(async () => expect(existsSync(reached)).toBe(true));
+  await application.lose();
+  await rm(hook);
+  await rm(reached);
+  expect(await git('rev-parse', 'main')).toBe(before);
+  expect(await git('status', '--porcelain')).toBe(`A  ${file}`);
+}
+
+async function expectFollowed(file: string): Promise<void> {
+  await eventually(async () => expect(await git('status', '--porcelain')).toBe(''));
+  expect(await git('ls-tree', '--name-only', 'main', file)).toBe(file);
+}
+
+it("a project's folder follows each merge, whenever the machine is lost", async () => {
+  await sendPrompt(working.page, 'write index.html: Hello');
+  await working.page.getByText('1 file changed').waitFor(WAIT);
+  await loseWhileFolderFollows(async () => {
+    await press('Publish current workspace');
+    await working.page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
+  }, 'index.html');
+  await working.restart();
+  await expectFollowed('index.html');
+
+  await openNewChat(working.page, 'Full access');
+  await sendPrompt(working.page, 'write shop.txt: open');
+  await working.page.getByText(/^Worked for/).waitFor(WAIT);
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press('Create pull request');
+  await press('Squash and merge');
+  await loseWhileFolderFollows(() => press('Confirm squash and merge'), 'shop.txt');
+  await working.restart();
+  await expectFollowed('shop.txt');
+  expect(await readFile(join(working.project, 'shop.txt'), 'utf8')).toBe('open\n');
+});
