@@ -89,3 +89,20 @@ it.each([
     expect(await window.heldPrompts(former)).toEqual([]);
   },
 );
+
+it('joins a suggested prompt with what was typed a moment before', async () => {
+  const { page } = window;
+  await page.getByRole('button', { name: 'New chat inside this project' }).click();
+  await shows('');
+  await page.locator('.prompt-markdown-editor').click();
+  await page.keyboard.type('A long text');
+  const holds = (start: string) =>
+    eventually(async () => {
+      const text = (await field().textContent()) ?? '';
+      expect([text.slice(0, start.length), text.split('A long text').length]).toEqual([start, 2]);
+    });
+  await page.getByRole('button', { name: 'Give me a tour' }).click();
+  await holds('Give me a tour');
+  await page.getByRole('button', { name: 'Explain how this project' }).click();
+  await holds('Explain the architecture');
+});

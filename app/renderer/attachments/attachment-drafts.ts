@@ -47,8 +47,9 @@ export class AttachmentDrafts implements AccountDraft {
     this.chosen = new ChosenFiles(accountId);
     window.addEventListener('pagehide', this.leave);
     for (const [place, files] of this.chosen.list()) {
-      for (const { filename, pastedText } of files) {
-        if (pastedText === undefined) this.askFor(place, filename);
+      for (const { filename, pastedText, stored } of files) {
+        if (stored) this.restoreQueued(place, stored.conversationId, [stored]);
+        else if (pastedText === undefined) this.askFor(place, filename);
         else this.stage(place, new File([pastedText], filename), true, 'pasted-text');
       }
     }
@@ -103,15 +104,14 @@ export class AttachmentDrafts implements AccountDraft {
   /** Once it is sent, the prompt itself tells which uploads go with it. */
   private keepChosen(): void {
     if (this.isRetired) return;
-    const places = new Map(
-      this.chosen.list().map(([place]) => [place, [] as ComposerAttachment[]]),
-    );
-    for (const { place, item, isNamed, isSubmitted } of this.held.getSnapshot()) {
+    const places = new Map(this.chosen.list().map(([place]) => [place, [] as HeldFile[]]));
+    for (const file of this.held.getSnapshot()) {
+      const { place, item, isSubmitted } = file;
       // The mark on a page comes back without its picture.
-      if (item._source === 'page-mark' || isNamed || (isSubmitted && item.attachment_id)) continue;
-      places.set(place, [...(places.get(place) ?? []), item]);
+      if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
+      places.set(place, [...(places.get(place) ?? []), file]);
     }
-    for (const [place, items] of places) void this.chosen.keep(place, items);
+    for (const [place, files] of places) void this.chosen.keep(place, files);
   }
 
   /** Files of a queued message that was taken back: it may still name them. */

@@ -19,3 +19,19 @@ it('asks again for files that a crash took, and has what was pasted', async () =
   after.stage('new', new File(['y'], 'notes.pdf'), true);
   expect(after.list('new').map(({ status }) => status)).toEqual(['ready', 'ready']);
 });
+
+it('still has the files of a message that was taken back', async () => {
+  const attachment = {
+    ...{ attachment_id: 'att-1', filename: 'plan.png', size: 9, mime_type: 'image/png' },
+    status: 'partial' as const,
+  };
+  const before = new AttachmentDrafts('eve');
+  before.restoreQueued('c1', 'c1', [{ attachment, file: new File(['x'], 'plan.png') }]);
+  await vi.waitFor(() => expect(keptTexts('eve').read('files', 'c1')).toContain('att-1'));
+
+  const after = new AttachmentDrafts('eve');
+  const [plan, ...others] = after.list('c1');
+  expect(others).toEqual([]);
+  expect(plan).toMatchObject({ ...attachment, status: 'ready', processingStatus: 'partial' });
+  expect(await after.prepare('c1', plan ? [plan] : [])).toEqual([plan]);
+});

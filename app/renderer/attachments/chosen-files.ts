@@ -1,14 +1,35 @@
+import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import type { ComposerAttachment } from './composer-attachment';
+
+/** Where the service keeps a file for longer than a window. */
+interface Stored {
+  conversationId: string;
+  attachment: AttachmentRecord;
+}
 
 /** A file that goes with a half-written prompt, as it outlasts the window: its bytes do not. */
 interface ChosenFile {
   filename: string;
   /** What was pasted can't be chosen again. */
   pastedText?: string;
+  /** It came back with a message, and needs no other choice. */
+  stored?: Stored;
 }
 
-async function chosenFile({ filename, _file, _source }: ComposerAttachment): Promise<ChosenFile> {
+interface HeldFile {
+  item: ComposerAttachment;
+  conversationId: string | null;
+  isNamed: boolean;
+}
+
+async function chosenFile({ item, conversationId, isNamed }: HeldFile): Promise<ChosenFile> {
+  const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
+  const { filename, attachment_id } = record;
+  if (isNamed && conversationId && attachment_id) {
+    const attachment = { ...record, attachment_id, status: processingStatus };
+    return { filename, stored: { conversationId, attachment } };
+  }
   return {
     filename,
     ...(_source === 'pasted-text' && _file && { pastedText: await _file.text() }),
@@ -19,7 +40,7 @@ async function chosenFile({ filename, _file, _source }: ComposerAttachment): Pro
 export class ChosenFiles {
   private readonly kept;
   /** Reading a pasted text takes a moment, in which the list may change. */
-  private readonly latest = new Map<string, readonly ComposerAttachment[]>();
+  private readonly latest = new Map<string, readonly HeldFile[]>();
 
   constructor(accountId: string | null) {
     this.kept = keptTexts(accountId ?? '');
@@ -28,10 +49,10 @@ export class ChosenFiles {
   list = (): [place: string, files: ChosenFile[]][] =>
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);
 
-  async keep(place: string, items: readonly ComposerAttachment[]): Promise<void> {
-    this.latest.set(place, items);
-    const files = await Promise.all(items.map(chosenFile));
-    if (this.latest.get(place) !== items) return;
+  async keep(place: string, held: readonly HeldFile[]): Promise<void> {
+    this.latest.set(place, held);
+    const files = await Promise.all(held.map(chosenFile));
+    if (this.latest.get(place) !== held) return;
     this.kept.write('files', place, files.length > 0 ? JSON.stringify(files) : null);
   }
 }

@@ -94,7 +94,7 @@ export function ChatControls(props: ChatControlsProps) {
   if (isTurnActive && !hasWorked) setHasWorked(true);
   const refusal = sendRefusal(sendFacts);
   const fillIn = (prompt: string) => {
-    parts.draft.setDraftForCurrentScope(prompt);
+    parts.draft.offerText(prompt);
     composing.focusComposer();
   };
   const repeatOffer = useRepeatOffer(session, page.availableProviders, fillIn);

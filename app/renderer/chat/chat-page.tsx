@@ -84,7 +84,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   useChatReach(page, {
     pageMarking: session.marking,
     prefillPrompt(text) {
-      parts.draft.setDraftForCurrentScope(text);
+      parts.draft.offerText(text);
       composing.focusComposer();
     },
     askAgent: (prompt) => void session.chat.handleNextAction({ prompt }),

@@ -115,15 +115,14 @@ export function useChatInput(inputs: ChatInputInputs) {
       },
       onSteer: (text: string) => tellRefusal(latest().session.chat.handleSteer(text)),
       onCancel: () => void latest().session.chat.handleCancel(),
-      onModelChange(selection: ModelSelection) {
+      async onModelChange(selection: ModelSelection) {
         const { parts, modelChanged } = latest().session;
         const { modelSelection, handleModelChange } = parts.model;
         const { providers } = parts.reach;
         parts.auto.selectManual();
-        if (parts.arePreferencesResolved && !isSameModel(selection, modelSelection)) {
-          modelChanged(modelLabel(selection, providers), modelProviderOf(selection, providers));
-        }
-        void handleModelChange(selection);
+        const isNews = parts.arePreferencesResolved && !isSameModel(selection, modelSelection);
+        if (!(await handleModelChange(selection)) || !isNews) return;
+        modelChanged(modelLabel(selection, providers), modelProviderOf(selection, providers));
       },
       onPermissionModeChange: (mode) =>
         void latest().session.parts.permission.handlePermissionModeChange(mode),

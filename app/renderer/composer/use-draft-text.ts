@@ -57,8 +57,10 @@ export function useDraftText(
     const before = known.current;
     if (initialDraft === before) return;
     const since = access.read();
-    // The page has not heard yet of what was typed last.
-    if (since !== before && initialDraft.trim()) access.write(`${initialDraft}\n\n${since}`);
+    // The page has not heard yet of what was typed last: only what it puts before that is new.
+    const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
+    const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
+    if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);
     if (since !== before) return;
     known.current = initialDraft;
     setText(initialDraft);

@@ -159,7 +159,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     inputs,
     conversationId,
     transport.activateConversation,
-    operations.sendEnvResumptionMessage,
+    operations.sendHeldPrompt,
   );
 
   return {

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type Database from 'libsql';
 import { createStatements } from '../statements';
 import type { PullRequestState } from './pull-request-moves';
@@ -81,8 +80,7 @@ export function createTaskStore(database: Database.Database, now: () => number) 
        ) ORDER BY position`,
     ),
 
-    add(projectId: string, status: TaskStatus, texts: TaskTexts): Task {
-      const id = `task_${randomUUID()}`;
+    add(projectId: string, id: string, status: TaskStatus, texts: TaskTexts): Task {
       const { sequence, position } = nextIn(projectId);
       const { title, description, acceptance_criteria } = texts;
       insert(

@@ -56,7 +56,9 @@ describe('the tasks of a project', () => {
       version: 1,
       implementation_refs: [],
     });
-    await add('Second');
+    // Whoever did not hear that it was added asks once more.
+    const id = crypto.randomUUID();
+    expect(await add('Second', { id })).toEqual(await add('Second', { id }));
     await move(host, first, 'backlog');
     expect(await titles()).toEqual(['Read notes', 'Second']);
     await move(host, { ...first, version: 2 }, 'done');

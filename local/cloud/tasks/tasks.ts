@@ -18,7 +18,12 @@ import { readTexts, textFields } from './task-texts';
 
 const version = z.object({ expected_version: z.number() });
 const status = z.enum(TASK_STATUSES);
-const createBody = textFields.extend({ title: z.string(), status: status.default('backlog') });
+const createBody = textFields.extend({
+  /** Of whoever may ask again for the same task. */
+  id: optional(z.uuid()),
+  title: z.string(),
+  status: status.default('backlog'),
+});
 const editBody = version.extend({ patch: textFields });
 const moveBody = version.extend({ target_status: status });
 const linkBody = version.extend({
@@ -53,11 +58,17 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
 
       app.post('/projects/:id/tasks', (c) => {
         const { id } = projectOf(c);
-        const { status, ...given } = readBody(c, createBody);
-        const texts = { title: '', description: null, acceptance_criteria: '[]' };
-        return c.json(
-          board.commit('created', () => store.add(id, status, { ...texts, ...readTexts(given) })),
-        );
+        const { id: givenId, status, ...given } = readBody(c, createBody);
+        const taskId = `task_${givenId ?? crypto.randomUUID()}`;
+        const known = store.inProject(taskId, id);
+        if (known) return c.json(board.describe(known));
+        const texts = {
+          title: '',
+          description: null,
+          acceptance_criteria: '[]',
+          ...readTexts(given),
+        };
+        return c.json(board.commit('created', () => store.add(id, taskId, status, texts)));
       });
 
       app.patch('/projects/:id/tasks/:task', (c) => {

@@ -71,8 +71,6 @@ function revealParagraph(written: string): string {
     switch (character) {
       case '\\':
         return /^(?:[!-/:-@[-`{-~]|\n|$)/.test(text.slice(at + 1, at + 2)) ? '\\\\' : character;
-      case '&':
-        return /^&(?:#\w+|lt|gt|quot|amp);/.test(text.slice(at, at + 12)) ? '&amp;' : character;
       case '`':
       case '*':
       case '_':

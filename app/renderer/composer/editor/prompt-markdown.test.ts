@@ -22,6 +22,7 @@ it.each([
   '**bold** and *italic* with ~~struck~~ snake_case_name, 2 * 3 * 4, *.ts and ~/a, ~/b',
   'git@github.com:owner/repo.git',
   'C:\\temp\\new and a & b',
+  '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
   'see [the docs](#part) first',
   'a\n\n\n\nb',
 ])('keeps %j', (markdown) => {
@@ -35,7 +36,7 @@ it.each([
   ['2**3 and 4**5', '2**3 and 4\\*\\*5'],
   ['an `odd` one', 'an \\`odd` one'],
   ['\\d+ or \\.', '\\d+ or \\\\.'],
-  ['&lt;', '&amp;lt;'],
+  ['&lt; in `&gt;` and &#38; &amp;', '&lt; in \\`&gt;` and &#38; &amp;'],
 ])('writes the text %j as %j, which reads the same', (text, markdown) => {
   expect(textOf(text)).toBe(markdown);
   if (text.startsWith('http')) return;

@@ -22,6 +22,12 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       tag: asText,
       table: asText,
       def: asText,
+      // "&lt;" is what somebody typed, and no other character.
+      inlineText(source) {
+        const [raw] = this.rules.inline.text.exec(source) ?? [];
+        if (raw === undefined) return undefined;
+        return { type: 'text', raw, text: raw.replace(/&(?=#?\w+;)/g, '&amp;'), escaped: false };
+      },
       paragraph(source) {
         const [raw] = PARAGRAPH.exec(source) ?? [];
         if (raw === undefined) return undefined;

@@ -161,6 +161,8 @@ export function RichPromptEditor({
       latest().onBlankChange(isBlank(editor.state.doc));
       text.edited(() => markdown.write(editor.getJSON()));
     },
+    // What is pressed elsewhere may concern it.
+    onBlur: () => void text.read(),
   }));
   const editor = useOwnEditor(options);
 

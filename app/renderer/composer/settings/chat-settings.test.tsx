@@ -83,7 +83,7 @@ afterEach(() => {
 
 it('changes the permissions of the running agent first, and those of new chats last', async () => {
   const { shown, live, lines } = openPage(CHAT);
-  let change: Promise<void> | undefined;
+  let change: Promise<unknown> | undefined;
   act(() => {
     change = shown().handlePermissionModeChange('ask_first');
   });
@@ -125,6 +125,30 @@ it('makes the model of a chat that of new chats, once the chat has it', async ()
       { default_model_selection: CLAUDE },
     ]),
   );
+});
+
+it('saves the last of several choices after the running one, and tells which the chat has had', async () => {
+  const more = { ...CLAUDE, effort: 'high' };
+  let refuses = false;
+  const { shown, sent } = openPage(CHAT, ({ method }) => method === 'PATCH' && refuses);
+  const patches = () => sent.filter(({ method }) => method === 'PATCH');
+  const choose = (model: typeof GPT | typeof CLAUDE) => shown().handleModelChange(model);
+  const chosen = () =>
+    act(async () => {
+      const before = patches().length;
+      const first = choose(CLAUDE);
+      await vi.waitFor(() => expect(patches().length).toBeGreaterThan(before));
+      return Promise.all([first, choose(GPT), choose(more)]);
+    });
+  expect(await chosen()).toEqual([true, false, true]);
+  expect(shown().modelSelection).toEqual(more);
+  expect(patches().map(({ body }) => body)).toEqual([
+    { model_selection: CLAUDE },
+    { model_selection: more },
+  ]);
+  refuses = true;
+  expect(await chosen()).toEqual([false, false, false]);
+  expect(shown().modelSelection).toEqual(more);
 });
 
 it('says when a model could not become that of new chats', async () => {

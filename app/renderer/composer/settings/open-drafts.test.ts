@@ -23,3 +23,19 @@ it('takes a draft along when its chat gets a conversation, and waits for its acc
   expect(new OpenDrafts('ben').textOf(NEW_CHAT)).toBe('');
   expect(new OpenDrafts('eve').textOf(CHAT)).toBe('');
 });
+
+it.each<[string, string[], string]>([
+  ['joins what somebody has begun', ['typed', 'offer A'], 'A\n\ntyped'],
+  ['takes the place of its last one only', ['typed', 'offer A', 'offer B'], 'B\n\ntyped'],
+  ['stands once', ['typed', 'offer A', 'offer A'], 'A\n\ntyped'],
+  ['joins one that was changed', ['offer A', 'A, please', 'offer B'], 'B\n\nA, please'],
+  ['stands alone in an empty field', ['offer A', 'offer B'], 'B'],
+])('a text of the window itself %s', (_, steps, expected) => {
+  const drafts = new OpenDrafts('dan');
+  drafts.note(CHAT, '');
+  for (const step of steps) {
+    if (step.startsWith('offer ')) drafts.offer(CHAT, step.slice(6));
+    else drafts.note(CHAT, step);
+  }
+  expect(drafts.textOf(CHAT)).toBe(expected);
+});

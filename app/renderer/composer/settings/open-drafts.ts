@@ -12,6 +12,8 @@ export class OpenDrafts implements AccountDraft {
   private readonly placed = createSnapshotStore(0);
   private readonly tell = () => this.placed.publish((times) => times + 1);
   private lastPut = '';
+  /** What the window itself has last written into a draft, and what else stood there. */
+  private readonly offered = new Map<string, { own: string; rest: string }>();
 
   readonly subscribe = this.placed.subscribe;
 
@@ -40,6 +42,15 @@ export class OpenDrafts implements AccountDraft {
   /** Before what was written since the text was taken. */
   putBack(scopeKey: string, text: string): void {
     this.put(scopeKey, joined(text, this.textOf(scopeKey)));
+  }
+
+  /** The window's own text joins what stands there; of its former one only what nobody changed goes. */
+  offer(scopeKey: string, text: string): void {
+    const held = this.textOf(scopeKey);
+    const last = this.offered.get(scopeKey);
+    const rest = last && joined(last.own, last.rest) === held ? last.rest : held;
+    this.offered.set(scopeKey, { own: text, rest });
+    this.put(scopeKey, joined(text, rest));
   }
 
   /** The chat has got another name. */

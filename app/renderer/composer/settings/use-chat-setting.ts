@@ -60,21 +60,27 @@ export function useChatSetting<Value>({
   const shown = useLatest(conversationId);
   const { chosen = stored, isSaving } = useSyncExternalStore(choice.subscribe, choice.getSnapshot);
 
-  const choose = async (value: Value): Promise<void> => {
-    const { chosen: before = stored, isSaving } = choice.getSnapshot();
-    if (isSaving || isSame(value, before)) return;
+  /** Answers whether the chat has it now, and had another one before. */
+  const choose = async (value: Value): Promise<boolean> => {
+    const { chosen: before = stored } = choice.getSnapshot();
+    if (isSame(value, before)) return false;
     showError(null);
     if (!conversationId) {
       choice.keep(value);
       keep?.(value);
-      return;
+      return true;
     }
     try {
-      await choice.save(value, () => save(conversationId, value, before));
+      return await choice.save(value, stored, async (held) => {
+        if (isSame(value, held)) return false;
+        await save(conversationId, value, held);
+        return true;
+      });
     } catch (error) {
       console.error(failure, error);
       // The user may have gone on to another chat.
       if (shown() === conversationId) showError(messageOf(error) || failure);
+      return false;
     }
   };
 

@@ -23,6 +23,8 @@ export interface ComposerDraft {
   /** For the editor, which shows the text already: the page is not drawn anew. */
   onDraftChange(text: string): void;
   setDraftForCurrentScope(text: string): void;
+  /** For texts of the window itself, which take nobody's words away. */
+  offerText(text: string): void;
   /** Gives the text of a failed send back to the chat that it came from. */
   restoreDraft(scopeKey: string | null, text: string): void;
 }
@@ -60,6 +62,7 @@ export function useComposerDraft({
     currentComposerDraft,
     onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [openDrafts, scopeKey]),
     setDraftForCurrentScope: (text) => openDrafts.put(scopeKey, text),
+    offerText: (text) => openDrafts.offer(scopeKey, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;
       openDrafts.putBack(created ? scopeOf(created) : (key ?? scopeKey), text);

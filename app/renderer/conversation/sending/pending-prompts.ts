@@ -209,6 +209,12 @@ export class PendingPrompts {
     });
   }
 
+  /** Shows a prompt as failed that could not even leave, where no field can take it back. */
+  refuse(command: ActorCommand, error: unknown, origin: PromptOrigin): void {
+    this.begin(command, origin);
+    this.fail(command, error, origin);
+  }
+
   /** The user is done with a prompt that did not arrive. */
   dismiss(command: ActorCommand, origin: PromptOrigin): void {
     this.tell(command, origin, { dismissed: true });

@@ -1,3 +1,4 @@
+import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { leavingDelay, type SendFacts } from './send-obstacles';
 
@@ -13,7 +14,7 @@ export function passGate(gate: SendGate, patienceMs = PATIENCE_MS): Promise<void
     if (!delay()) return resolve();
     const timer = setTimeout(() => {
       stop();
-      reject(new Error(delay()));
+      reject(new RuntimeAdmissionError(delay() ?? ''));
     }, patienceMs);
     const stop = gate.subscribe(() => {
       if (delay()) return;

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import { stubService } from '../../services/cloud/service-fixture';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 import { type control, projection, record } from '../actor/actor-records-fixture';
@@ -348,6 +349,18 @@ describe('stopped on its way', () => {
     expect(actor.held.map(({ content }) => content)).toEqual(['Two']);
     expect(screen.error).toBeNull();
   });
+});
+
+it.each<[string, Error, boolean, string[]]>([
+  ['goes later when something is in its way', new RuntimeAdmissionError('Starting.'), false, []],
+  ['is refused for good', new Error('No such chat.'), true, ['No such chat.']],
+])('a held prompt that %s', async (_, refusal, isDone, reasons) => {
+  const { thread, operations } = openPage({
+    inputs: { beforeSend: () => Promise.reject(refusal) },
+  });
+  expect(await operations.sendHeldPrompt('c1', 'Build a shop', 'first')).toBe(isDone);
+  const held = [...thread.readState().commandsById.values()];
+  expect(held.map(({ submissionFailure }) => submissionFailure?.message)).toEqual(reasons);
 });
 
 it('an edited prompt is the editor’s until it has left, and then the transcript’s', async () => {

@@ -10,7 +10,11 @@ import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PromptSender } from './prompt-sender';
 import { steeringOf, withSteering } from './repeated-turn';
 import type { SendingPage } from './sending-page';
-import { composerShouldRestore, TurnPreparationCancelledError } from './submission-error';
+import {
+  composerShouldRestore,
+  SubmissionError,
+  TurnPreparationCancelledError,
+} from './submission-error';
 
 export type PromptSubmissionInputs = Omit<SendingPage, 'ensureConversation'> &
   OpeningPage & {
@@ -19,7 +23,7 @@ export type PromptSubmissionInputs = Omit<SendingPage, 'ensureConversation'> &
     cancelGeneration(): Promise<void>;
   };
 
-type PromptSubmissionOperations = Pick<
+export type PromptSubmissionOperations = Pick<
   ChatController,
   | 'ensureConversation'
   | 'handleSubmit'
@@ -31,7 +35,10 @@ type PromptSubmissionOperations = Pick<
   | 'dismissPrompt'
   | 'handleResubmitMessage'
   | 'handleCancel'
->;
+> & {
+  /** For a prompt that no field holds. Answers whether it is dealt with; otherwise it may go later. */
+  sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
+};
 
 const NOT_STEERABLE = 'The active turn is not ready to steer yet.';
 const NO_ATTACHMENTS =
@@ -149,6 +156,27 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       });
     }
 
+    async function sendHeldPrompt(
+      conversation_id: string,
+      content: string,
+      command_id: string,
+    ): Promise<boolean> {
+      try {
+        await sendEnvResumptionMessage(conversation_id, content, command_id);
+        return true;
+      } catch (error) {
+        // What has left shows in the chat.
+        if (!composerShouldRestore(error)) return true;
+        if (error instanceof SubmissionError && error.retryable) return false;
+        const { accountId: author_id, prompts, inputs } = page();
+        const about = { command_id, conversation_id, author_id, content, metadata: {} };
+        const command = { ...about, kind: 'send', created_at: new Date().toISOString() } as const;
+        if (error instanceof TurnPreparationCancelledError) inputs.putBack?.(command);
+        else prompts.refuse(command, error, sender.origin);
+        return true;
+      }
+    }
+
     async function repeatTurn({ command }: ActorCommandEntry): Promise<void> {
       const steering = steeringOf(command.command_id, commandsAround(command.command_id));
       const isUsers = isUserVisibleCommand(command);
@@ -200,6 +228,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       handleSubmit,
       handleSteer,
       sendEnvResumptionMessage,
+      sendHeldPrompt,
       async handleQuickAction({ action, prompt }, answer) {
         const pill = page().inputs.pills?.quoteAnswer({ action, ...answer });
         if (!pill) return;

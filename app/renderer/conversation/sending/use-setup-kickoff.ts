@@ -1,7 +1,6 @@
 import { useEffect, useReducer, useRef } from 'react';
 import type { SetupKickoff } from '../../regions';
-import type { ChatController } from '../chat-controller';
-import { composerShouldRestore } from './submission-error';
+import type { PromptSubmissionOperations } from './use-prompt-submission';
 
 export interface SetupKickoffInputs {
   setupKickoff?: SetupKickoff | null;
@@ -13,14 +12,14 @@ export interface SetupKickoffInputs {
 const AGAIN_AFTER_MS = 2000;
 
 /**
- * Sends what a new project's first chat begins with. It is let go only once it has left: what keeps it
- * back right after a start goes away by itself, and what becomes of it then the chat shows.
+ * Sends what a new project's first chat begins with. It is let go only once it has left or was refused
+ * for good: what keeps it back right after a start goes away by itself. The rest the chat shows.
  */
 export function useSetupKickoff(
   { setupKickoff, setupKickoffReady, onSetupKickoffHandled }: SetupKickoffInputs,
   pageConversationId: string | null,
   activateConversation: (conversationId: string) => void,
-  send: ChatController['sendEnvResumptionMessage'],
+  send: PromptSubmissionOperations['sendHeldPrompt'],
 ): void {
   const handled = useRef<string | null>(null);
   const [failures, countFailure] = useReducer((count: number) => count + 1, 0);
@@ -31,10 +30,9 @@ export function useSetupKickoff(
     if (conversationId !== pageConversationId || handled.current === attempt) return;
     handled.current = attempt;
     activateConversation(conversationId);
-    const letGo = () => onSetupKickoffHandled?.(conversationId, clientMessageId);
-    send(conversationId, message, clientMessageId).then(letGo, (error) => {
-      if (!composerShouldRestore(error)) return letGo();
-      setTimeout(countFailure, AGAIN_AFTER_MS);
+    void send(conversationId, message, clientMessageId).then((isDone) => {
+      if (isDone) onSetupKickoffHandled?.(conversationId, clientMessageId);
+      else setTimeout(countFailure, AGAIN_AFTER_MS);
     });
   }, [
     setupKickoff,

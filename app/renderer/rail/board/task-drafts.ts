@@ -6,7 +6,15 @@ import type { TaskEdit } from './task-edit';
 
 type Named = Pick<Task, 'id' | 'projectId'>;
 
+/** A title on its way to the board. */
+export interface NewTask {
+  id: string;
+  title: string;
+}
+
 const NEW_TASK = 'new';
+const LEAVING = 'leaving';
+const NONE: NewTask[] = [];
 
 /** They go with the project. */
 const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
@@ -29,6 +37,14 @@ export const taskDrafts = {
   keepNewTitle: (projectId: string, title: string): void =>
     write({ id: NEW_TASK, projectId }, title.trim() ? title : null),
 
+  leaving(projectId: string): NewTask[] {
+    const text = keptTexts().read('task', placeOf({ id: LEAVING, projectId }));
+    return text ? JSON.parse(text) : NONE;
+  },
+
+  keepLeaving: (projectId: string, tasks: NewTask[]): void =>
+    write({ id: LEAVING, projectId }, tasks.length > 0 ? JSON.stringify(tasks) : null),
+
   edit(task: Named): TaskEdit | null {
     const text = keptTexts().read('task', placeOf(task));
     return text ? JSON.parse(text) : null;
@@ -42,6 +58,6 @@ export const taskDrafts = {
     const places = keptTexts()
       .list('task')
       .flatMap(([place]) => (place.endsWith(end) ? place.slice(0, -end.length) : []));
-    return places.findLast((id) => id !== NEW_TASK) ?? null;
+    return places.findLast((id) => id !== NEW_TASK && id !== LEAVING) ?? null;
   },
 };

@@ -54,9 +54,18 @@ export function stubTasks(...tasks: WireTask[]) {
     return { task };
   }
 
+  function add({ body }: SentRequest) {
+    const { id, title } = body as { id: string; title: string };
+    const known = board.tasks.find((task) => task.id === id);
+    const task = known ?? wireTask(board.tasks.length + 1, { id, title });
+    if (!known) board.tasks.push(task);
+    return { ...task };
+  }
+
   const service = stubService(async (request) => {
     if (board.isAway) throw new TypeError('Failed to fetch');
     if (request.path.endsWith('/reconcile-pr-state')) return { committed: false, results: [] };
+    if (request.path.endsWith('/tasks') && request.method === 'POST') return add(request);
     if (request.method !== 'GET') return change(request);
     await board.listing;
     const project = request.path.split('/')[2];

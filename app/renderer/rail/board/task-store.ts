@@ -16,7 +16,7 @@ import {
   type TasksByStatus,
   takeListed,
 } from './task';
-import { taskDrafts } from './task-drafts';
+import { type NewTask, taskDrafts } from './task-drafts';
 import { tasksApi } from './tasks-api';
 
 export interface TaskBoardState {
@@ -121,14 +121,13 @@ export class TaskStore {
     if (this.getState().loadError) void this.load(false);
   };
 
-  /** Fails with the reason, for whoever has the title. */
-  async createTask(title: string): Promise<void> {
-    const { visit } = this;
-    if (!visit) return;
+  /** Fails with the reason, for whoever has the title. Another project may be on screen by then. */
+  async createTask(projectId: string, given: NewTask): Promise<void> {
     this.set({ changeError: null });
-    const task = await tasksApi.create(visit.projectId, title);
+    const task = await tasksApi.create(projectId, given);
+    if (this.visit?.projectId !== projectId) return;
     const others = this.getState().tasks.filter(({ id }) => id !== task.id);
-    this.changed(visit, inOrder([...others, task]));
+    this.changed(this.visit, inOrder([...others, task]));
   }
 
   async updateTask(task: Task, patch: TaskPatch): Promise<boolean> {

@@ -3,6 +3,7 @@ import { apiPath } from '../../services/cloud/request';
 import { apiJson, jsonRequest } from '../../services/session/api-fetch';
 import { readArchivedTask, readReconciliation, readTask, readTaskList } from './read-tasks';
 import type { Task, TaskPatch, TaskStatus } from './task';
+import type { NewTask } from './task-drafts';
 
 const tasksOf = (projectId: string) => apiPath`/projects/${projectId}/tasks`;
 const pathOf = ({ projectId, id }: Task) => apiPath`/projects/${projectId}/tasks/${id}`;
@@ -30,8 +31,9 @@ export const tasksApi = {
   list: async (projectId: string, signal: AbortSignal) =>
     readTaskList(await apiJson(`${tasksOf(projectId)}?limit=200`, { signal })),
 
-  create: async (projectId: string, title: string) =>
-    readTask(await apiJson(tasksOf(projectId), jsonRequest('POST', { title }))),
+  /** The same one again is the same task. */
+  create: async (projectId: string, task: NewTask) =>
+    readTask(await apiJson(tasksOf(projectId), jsonRequest('POST', task))),
 
   update: async (task: Task, patch: TaskPatch) =>
     readTask(

@@ -7,10 +7,11 @@ import {
   screen,
   within,
 } from '@testing-library/react';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { TASK_DRAG_TYPE } from './task-card';
+import { taskDrafts } from './task-drafts';
 import { stubTasks, wireTask } from './task-fixture';
 import { TaskStore } from './task-store';
 import { TasksBoard } from './tasks-board';
@@ -143,17 +144,40 @@ it('keeps the title of a new task until it is added or given up', async () => {
   expect(field()).toBeNull();
 });
 
-it('sends a title once and tells of its refusal, though another tool was shown meanwhile', async () => {
-  const { sent, reopen } = await showBoard();
-  fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));
+describe('a title that was entered', () => {
   const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: /new task/ });
-  fireEvent.change(field(), { target: { value: 'Once' } });
-  fireEvent.keyDown(field(), { key: 'Enter' });
-  reopen();
-  fireEvent.keyDown(field(), { key: 'Enter' });
-  await screen.findByRole('alert');
-  expect(field().value).toBe('Once');
-  expect(sent.filter(({ method }) => method === 'POST')).toHaveLength(1);
+  const type = (value: string) => fireEvent.change(field(), { target: { value } });
+  const enter = () => fireEvent.keyDown(field(), { key: 'Enter' });
+
+  it('is sent once, and comes back refused before what was typed since', async () => {
+    const { board, reopen } = await showBoard();
+    fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));
+    board.isAway = true;
+    type('Once');
+    enter();
+    type('Next');
+    reopen();
+    await screen.findByRole('alert');
+    expect(field().value).toBe('Once\nNext');
+    board.isAway = false;
+    type('Once');
+    enter();
+    type('Next');
+    await within(column('Backlog')).findByText('Once');
+    expect(field().value).toBe('Next');
+    expect(board.tasks.map(({ title }) => title)).toEqual(['Once']);
+  });
+
+  it('is one task though the window was lost before it heard so', async () => {
+    const { board, reopen } = await showBoard();
+    const lost = { id: 'given', title: 'Once' };
+    board.tasks.push(wireTask(1, lost));
+    taskDrafts.keepLeaving('shop', [lost]);
+    reopen();
+    await vi.waitFor(() => expect(taskDrafts.leaving('shop')).toEqual([]));
+    expect(field().value).toBe('');
+    expect(board.tasks).toHaveLength(1);
+  });
 });
 
 it('ends editing with the first Escape, and closes the task with the second', async () => {

@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
@@ -65,7 +66,12 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   const { tasks, loaded, isRead, busyTaskIds } = board;
   // Whoever was interrupted while writing finds it as it was left.
   const [selectedId, setSelectedId] = useState(() => taskDrafts.begunTaskId(projectId));
-  const [isAdding, setIsAdding] = useState(() => taskDrafts.newTitle(projectId) !== '');
+  const [isAsked, setIsAdding] = useState(() => taskDrafts.leaving(projectId).length > 0);
+  const hasTitle = useSyncExternalStore(
+    taskDrafts.subscribe,
+    () => taskDrafts.newTitle(projectId) !== '',
+  );
+  const isAdding = isAsked || hasTitle;
   useFocusAfter(isAdding);
   const drawerId = useId();
   const element = useRef<HTMLDivElement>(null);
@@ -162,7 +168,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
               {status === 'backlog' && isAdding && (
                 <NewTaskField
                   projectId={projectId}
-                  onAdd={(title) => store.createTask(title)}
+                  onAdd={(task) => store.createTask(projectId, task)}
                   onClose={() => setIsAdding(false)}
                 />
               )}

@@ -29,6 +29,8 @@ const CHIP_ICON_SIZE = 14;
 interface MarkdownContentProps extends Partial<MarkdownOptions> {
   content: string;
   size?: 'sm' | 'xs';
+  /** By a user, in the composer. */
+  isTyped?: boolean;
   /** Asked in place of the project's folder on this computer. */
   fileExists?: FileExistence;
 }
@@ -58,6 +60,7 @@ interface MarkdownPieceProps {
   index: number;
   text: string;
   isStructured: boolean;
+  isTyped: boolean;
   options: MarkdownOptions;
   fileExists: FileExistence | undefined;
   links: LinksOfPieces;
@@ -67,6 +70,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
   index,
   text,
   isStructured,
+  isTyped,
   options,
   fileExists,
   links,
@@ -74,8 +78,8 @@ const MarkdownPiece = memo(function MarkdownPiece({
   const { variant, projectPath } = options;
   const showsPictures = options.Picture !== undefined;
   const tree = useMemo(
-    () => parseMarkdown(normalizeMarkdown(text, isStructured)),
-    [text, isStructured],
+    () => parseMarkdown(normalizeMarkdown(text, isStructured), isTyped),
+    [text, isStructured, isTyped],
   );
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
   const namesakes = useNamesakes(index, tree, existingPaths, links);
@@ -106,6 +110,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
 export const MarkdownContent = memo(function MarkdownContent({
   content,
   size = 'sm',
+  isTyped = false,
   isGrowing: isGrowingNow = false,
   fileExists,
   variant = 'chat',
@@ -173,6 +178,7 @@ export const MarkdownContent = memo(function MarkdownContent({
               index={index}
               text={piece}
               isStructured={isStructured}
+              isTyped={isTyped}
               options={options}
               fileExists={fileExists}
               links={links}

@@ -4,8 +4,15 @@ import remarkParse from 'remark-parse';
 import { type Processor, unified } from 'unified';
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze();
+const typedParser = unified()
+  .data('micromarkExtensions', [{ disable: { null: ['characterReference'] } }])
+  .use(remarkParse)
+  .use(remarkGfm)
+  .freeze();
 
-export const parseMarkdown = (text: string): Root => parser.parse(text);
+/** Where somebody typed it, "&lt;" stands for itself. */
+export const parseMarkdown = (text: string, isTyped = false): Root =>
+  (isTyped ? typedParser : parser).parse(text);
 
 /** Has the renderer take a parsed text instead of parsing it again; it changes its own copy. */
 export const parsedPlugin = (tree: Root) =>

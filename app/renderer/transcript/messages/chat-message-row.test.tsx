@@ -69,6 +69,11 @@ const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', {
 afterEach(cleanup);
 
 describe('a prompt', () => {
+  it('reads as it was typed', () => {
+    render(row({ ...prompt, content: 'Write &lt; in **HTML**' }));
+    expect(screen.getByText(/Write/).textContent).toBe('Write &lt; in HTML');
+  });
+
   it('is edited in its place, and stays there until it was taken', async () => {
     const user = userEvent.setup();
     const onResubmitMessage = vi.fn().mockRejectedValueOnce(new Error('Refused'));

@@ -46,7 +46,7 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
           'user_message',
         )}
       >
-        <MarkdownContent content={content} />
+        <MarkdownContent content={content} isTyped />
       </div>
       {isTall && (
         <button
