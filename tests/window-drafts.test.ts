@@ -93,8 +93,9 @@ it.each([
 it('joins a suggested prompt with what was typed a moment before', async () => {
   const { page } = window;
   await page.getByRole('button', { name: 'New chat inside this project' }).click();
-  await shows('');
-  await page.locator('.prompt-markdown-editor').click();
+  await page.getByRole('button', { name: 'Give me a tour' }).waitFor();
+  await field().fill('');
+  await field().click();
   await page.keyboard.type('A long text');
   const holds = (start: string) =>
     eventually(async () => {
