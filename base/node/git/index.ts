@@ -4,6 +4,7 @@ export {
   readCheckoutFolders,
 } from './checkout-folders';
 export { removeDeadLock, removeDeadLocks, removeDeadLocksIn } from './dead-locks';
+export { excludeFromGit } from './exclude-from-git';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   ignoreRuleFor,

@@ -1,5 +1,4 @@
-import { appendFile, mkdir } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { excludeFromGit } from './exclude-from-git';
 import { ignoreRuleFor, splitList } from './git-lists';
 import { topLevelOf } from './repository';
 import {
@@ -19,9 +18,6 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
     await listWithGit([...list, '-z'], root, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS, ...run })
   ).filter(mayHoldSecrets);
 
-const excludesOf = async (root: string, run: GitRunOptions) =>
-  resolve(root, await runGit(['rev-parse', '--git-path', 'info/exclude'], root, run));
-
 /**
  * Keeps new files with the user's secrets out of the next commit, and out of the list of changes, also
  * when they are staged. What the history has already stays there. Answers those that it has not left
@@ -39,10 +35,7 @@ export async function leaveOutSecrets(folder: string, run: GitRunOptions = {}): 
     await runGit(unstage, root, { ...run, input: staged.join('\0') });
   }
   const secrets = [...untracked, ...staged];
-  if (secrets.length === 0) return [];
-  const path = await excludesOf(root, run);
-  await mkdir(dirname(path), { recursive: true });
-  await appendFile(path, `\n${secrets.map(ignoreRuleFor).join('\n')}\n`);
+  if (secrets.length > 0) await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
   return secrets;
 }
 

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { SIGN_IN_TOKEN } from '../../../base/common/git-token-form';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
+import { leaveOutSecretsBefore } from './left-out-secrets';
 import type { ProjectTask } from './project-task';
 import type { ProjectTasks } from './project-tasks';
 
@@ -101,6 +102,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       async run(input, { folder, chatId, signal, progress, gitSettingsFor, followMerge }) {
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
+        const leftOut = await leaveOutSecretsBefore(command, folder);
         signal.throwIfAborted();
         const request = { command, description, folder, conversationId: chatId, gitSettings };
         if (input.run_in_background) {
@@ -127,7 +129,8 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         if (outcome) await task.stop();
         signal.throwIfAborted();
         const { text, ...answer } = report(task, outcome === 'timeout');
-        return { ...answer, text: [text, await followMerge(command)].filter(Boolean).join('\n') };
+        const parts = [text, leftOut, await followMerge(command)];
+        return { ...answer, text: parts.filter(Boolean).join('\n') };
       },
     }),
     defineTool({

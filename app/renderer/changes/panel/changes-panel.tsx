@@ -112,7 +112,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   async function run(operation: GitOperation) {
     setOutcome(null);
     const next = await runGitAction(operation, { commitMessage: message.trim() });
-    if (next?.ok) setMessage('');
+    if (next?.ok && operation !== 'push-base') setMessage('');
     const created = next?.ok && operation === 'create-pr' && next.pullRequest;
     if (created) linked.showCreated(created);
     if (!created || next?.hasMoreToDo) setOutcome(next);

@@ -12,7 +12,7 @@ import { refuse } from '../../../../shared/ipc-failure';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
-import { tellOfUnpushedSubmodules } from '../publishing/unpushed-submodules';
+import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
@@ -79,7 +79,7 @@ async function publish(
     const [deployment, folder, submodules] = await Promise.all([
       sent.deployment,
       updateProjectFolder(workspace, sent.branch),
-      tellOfUnpushedSubmodules(workspace),
+      tellWhatOthersLack(workspace),
     ]);
     if (typeof deployment.id !== 'string') {
       throw new Error('The deployment service did not create a run.');

@@ -18,7 +18,7 @@ import { createGitCommit } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
 import { readGitPublishState } from '../publishing/publish-state';
 import { pushGitBranch } from '../publishing/push';
-import { tellOfUnpushedSubmodules } from '../publishing/unpushed-submodules';
+import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { type GithubPublishState, resolveGithubPublishState, TRUNKS } from './github-publish-state';
@@ -230,7 +230,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const notices = [tellOfSecrets(state.leftOut), await tellOfUnpushedSubmodules(root)];
+  const notices = [tellOfSecrets(state.leftOut), await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
     ...{ repositoryFullName, branch, commit, createdCommit, leftBehind },

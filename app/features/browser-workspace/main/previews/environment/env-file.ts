@@ -7,9 +7,16 @@ import {
   OPEN_AS_IT_IS,
   sameFileIdentity,
 } from '../../../../../../base/node/file-identity';
-import { runGitCommand } from '../../../../../../base/node/git';
+import {
+  excludeFromGit,
+  hasGitEntry,
+  runGitCommand,
+  topLevelOf,
+} from '../../../../../../base/node/git';
 import { discardUnfinishedWrites } from '../../../../../../base/node/guarded-file';
 import { statusOf } from '../../../../../../base/node/status-of';
+
+const UNFINISHED = '.env*.tmp-*';
 
 export const MOST_ENV_FILE_BYTES = 262_144;
 
@@ -159,6 +166,9 @@ export async function writeEnvFileSecure(
   const changed = (how: string) =>
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
   await discardUnfinishedWrites(target);
+  const folder = dirname(target);
+  // Until the file is whole, its values lie in one of another name, also when this process is killed.
+  if (hasGitEntry(topLevelOf(folder))) await excludeFromGit(folder, [UNFINISHED]);
   const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
     const status = await statusOf(target);

@@ -8,6 +8,7 @@ import { InTurn } from '../../../../../../base/common/in-turn';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
+import { discardUnfinishedWrites } from '../../../../../../base/node/guarded-file';
 import { emptyBrowserError } from '../../../contract/browser-url';
 import type {
   AskedEnvRequest,
@@ -90,6 +91,17 @@ export class EnvVarRequestStore {
       const isWhole = isBoundedText(conversationId) && isBoundedText(requestId);
       if (version !== 1 || !isWhole || !Array.isArray(written) || !Array.isArray(skipped)) continue;
       this.resumptions.set(requestId, resumption);
+    }
+  }
+
+  /** Whoever was killed while it wrote an answer has left its values beside the file. */
+  async discardUnfinishedAnswers(): Promise<void> {
+    for (const { conversationId, envFilePath } of [...this.requests.values()]) {
+      const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
+      const path = await resolveSecureEnvPath(root, envFilePath).catch(() => null);
+      if (!path) continue;
+      const ofProject = await this.options.projectFileOf(path);
+      for (const file of [path, ofProject?.path]) if (file) await discardUnfinishedWrites(file);
     }
   }
 

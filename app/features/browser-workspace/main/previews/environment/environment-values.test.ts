@@ -121,6 +121,20 @@ describe('values that an agent asked for', () => {
     );
   });
 
+  it('are never seen by git, and gone at the next start, where a kill has left them', async () => {
+    await ask([KEY]);
+    await answer({ KEY: 'first' });
+    await ask([KEY]);
+    await service.dispose();
+    const left = [worktree, project].map((place) => join(place, '.env.tmp-99999999-1-a'));
+    for (const path of left) writeFileSync(path, 'KEY=second');
+    for (const place of [worktree, project]) {
+      expect(await runGit(['status', '--porcelain'], place)).toBe('');
+    }
+    start();
+    await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
+  });
+
   it('are not hidden from the host’s guests by a mark that no longer holds', async () => {
     await markGuestWorktree(worktree);
     await ask([KEY]);

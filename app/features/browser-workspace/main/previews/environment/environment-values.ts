@@ -55,6 +55,7 @@ export class EnvironmentValues {
 
   hydrate({ pendingEnvRequests, pendingEnvResumptions, secretSources }: SavedEnvRecords): void {
     this.requests.hydrate(pendingEnvRequests, pendingEnvResumptions);
+    void this.requests.discardUnfinishedAnswers();
     this.sources.hydrate(secretSources);
   }
 

@@ -23,7 +23,7 @@ import {
 import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
-import { tellOfUnpushedSubmodules } from '../../publishing/unpushed-submodules';
+import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
@@ -187,7 +187,7 @@ class GitActionRun {
     const result = await pushGitBranch(this.checkout);
     if (!result.success) return result;
     this.forgetWhatWasSeen();
-    return done(sentences(message, this.leftOut, await tellOfUnpushedSubmodules(this.checkout)));
+    return done(sentences(message, this.leftOut, await tellWhatOthersLack(this.checkout)));
   }
 
   /** Of the branch into which the conversation's own is to go; it may be checked out elsewhere. */
@@ -241,7 +241,7 @@ class GitActionRun {
     this.forgetWhatWasSeen();
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
-    const notes = sentences(this.leftOut, await tellOfUnpushedSubmodules(this.checkout));
+    const notes = sentences(this.leftOut, await tellWhatOthersLack(this.checkout));
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }

@@ -1,0 +1,35 @@
+import { join } from 'node:path';
+import { messageOf } from '../../../../../base/common/message-of';
+import { quoteForShell } from '../../../../../base/common/quote-for-shell';
+import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import { listSubmodules } from './inner-repository';
+
+/** A repository that somebody has committed by hand, or an agent with git itself. */
+async function tellOfBarePointer(root: string): Promise<string> {
+  const words = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
+  const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(words) ?? [];
+  if (!path) return '';
+  return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
+}
+
+/**
+ * What a merge names without bringing it along: repositories without an address, and commits of
+ * submodules that their own origin does not have. Sentences for the user, who may or may not push there;
+ * empty where others get everything.
+ */
+export async function tellWhatOthersLack(root: string): Promise<string> {
+  const notes = [await tellOfBarePointer(root)];
+  for (const path of await listSubmodules(root)) {
+    const folder = join(root, path);
+    if (!hasGitEntry(folder)) continue;
+    const commit = await runGit(['rev-parse', '--verify', `HEAD:${path}`], root).catch(() => '');
+    const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
+    if (!commit || !(await runGit(missing, folder).catch(() => ''))) continue;
+    const branch = await runGit(['symbolic-ref', '--short', 'HEAD'], root).catch(() => 'main');
+    const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
+    notes.push(
+      `The submodule “${path}” is at a commit that only this computer has, so nobody else can fetch it. To push it, run ${push}`,
+    );
+  }
+  return notes.filter(Boolean).join('\n');
+}

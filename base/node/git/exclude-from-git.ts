@@ -1,0 +1,23 @@
+import { appendFile, mkdir } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { readFileIfPresent } from '../private-file';
+import { type GitRunOptions, runGit } from './run-git';
+
+/** Adds rules by which git overlooks files on this computer alone, whatever the project itself ignores. */
+export async function excludeFromGit(
+  folder: string,
+  rules: readonly string[],
+  run: GitRunOptions = {},
+): Promise<void> {
+  const path = resolve(
+    folder,
+    await runGit(['rev-parse', '--git-path', 'info/exclude'], folder, run),
+  );
+  const before = (await readFileIfPresent(path)) ?? '';
+  const present = new Set(before.split('\n'));
+  const missing = rules.filter((rule) => !present.has(rule));
+  if (missing.length === 0) return;
+  await mkdir(dirname(path), { recursive: true });
+  const start = before === '' || before.endsWith('\n') ? '' : '\n';
+  await appendFile(path, `${start}${missing.join('\n')}\n`);
+}
