@@ -4,9 +4,9 @@ import { z } from 'zod';
 import { SIGN_IN_TOKEN } from '../../../base/common/git-token-form';
 import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { leaveOutSecretsBefore } from './left-out-secrets';
 import type { ProjectTask } from './project-task';
 import type { ProjectTasks } from './project-tasks';
+import { readyForGit } from './ready-for-git';
 
 /** A longer command goes on in the background, unless the agent says how long to wait. */
 const USUAL_WAIT_MS = 120_000;
@@ -102,7 +102,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       async run(input, { folder, chatId, signal, progress, gitSettingsFor, followMerge }) {
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
-        const leftOut = await leaveOutSecretsBefore(command, folder);
+        const leftOut = await readyForGit(command, folder);
         signal.throwIfAborted();
         const request = { command, description, folder, conversationId: chatId, gitSettings };
         if (input.run_in_background) {

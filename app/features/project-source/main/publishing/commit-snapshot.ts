@@ -10,21 +10,17 @@ import {
   splitList,
   topLevelOf,
 } from '../../../../../base/node/git';
-import { isNothingThere } from '../../../../../base/node/status-of';
 import { refusalOfInnerRepository } from './inner-repository';
 
 const READ_TIMEOUT_MS = 60_000;
 const FILES_AT_ONCE = 16;
+const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
 
-/** What a commit would hold of a file. Its name comes as bytes, which need not be text. */
+/** What a commit would hold of a file that is there. Its name comes as bytes, which need not be text. */
 async function versionOf(root: string, name: string, isNew: boolean): Promise<string> {
   const bytes = Buffer.from(name, 'latin1');
   const path = Buffer.concat([Buffer.from(join(root, '/')), bytes]);
-  const status = await lstat(path).catch((error) => {
-    if (isNothingThere(error) && !isNew) return null;
-    throw error;
-  });
-  if (!status) return 'deleted';
+  const status = await lstat(path);
   if (status.isDirectory()) {
     if (isNew) throw new Error(refusalOfInnerRepository(bytes.toString().replace(/\/$/, '')));
     return runGit(['rev-parse', '--verify', 'HEAD'], path.toString());
@@ -49,9 +45,10 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
       encoding: 'latin1',
     });
   const orNothing = (answer: Promise<string>) => answer.catch(() => '');
-  const [index, changed, others, head, branch] = await Promise.all([
+  const [index, deleted, changed, others, head, branch] = await Promise.all([
     git('ls-files', '--stage', '-z'),
-    git('diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'),
+    git(...LIST_CHANGED, '--diff-filter=D'),
+    git(...LIST_CHANGED, '--diff-filter=d'),
     git('ls-files', '--others', '--exclude-standard', '-z'),
     orNothing(git('rev-parse', '--verify', '--quiet', 'HEAD')),
     orNothing(git('symbolic-ref', '--quiet', '--short', 'HEAD')),
@@ -65,7 +62,7 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
     await versionOf(root, name, isNew),
   ]);
   return createHash('sha256')
-    .update(JSON.stringify([head, branch, index, versions]))
+    .update(JSON.stringify([head, branch, index, deleted, versions]))
     .digest('hex');
 }
 

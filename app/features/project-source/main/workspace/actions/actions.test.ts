@@ -466,7 +466,7 @@ describe('texts about changes', () => {
   it('tell a model of the branch without colours and signatures, whatever the user has set', async () => {
     const signer = join(project, '.git', 'signer');
     const signature = '-----BEGIN PGP SIGNATURE-----\n-----END PGP SIGNATURE-----';
-    const script = `#!/bin/sh\necho '[GNUPG:] SIG_CREATED D' >&2\necho '${signature}'`;
+    const script = `#!/bin/sh\ncat > /dev/null\necho '[GNUPG:] SIG_CREATED D' >&2\necho '${signature}'`;
     await writeFile(signer, script, { mode: 0o755 });
     await git('config', 'gpg.program', signer);
     await git('checkout', '-qb', 'work');

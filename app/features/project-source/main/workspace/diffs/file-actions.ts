@@ -6,7 +6,7 @@ import {
 } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';
-import { sparseOption } from '../../publishing/commit';
+import { sparseOption } from '../../publishing/workspace-commit';
 import { normaliseRelativeGitPath } from './relative-git-path';
 
 const GIT_ACTION_TIMEOUT_MS = 60_000;

@@ -1,0 +1,278 @@
+import { appendFile, mkdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
+import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { EventStream } from '../../../../../local/agent-runtime/event-stream';
+import type { ToolUse } from '../../../../../local/agent-runtime/tools/agent-tool';
+import { ProjectTasks } from '../../../../../local/agent-runtime/tools/project-tasks';
+import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../../local/cloud/test-service';
+import { GitHub, hasGh } from '../../../../../tests/github/github';
+import type { GitOperation } from '../../contract/git-actions';
+import { createGitHubCommands } from '../custody/github/github-commands';
+import { publishCurrentWorkspace } from '../deployments/publish-current-workspace';
+import { syncGithubRepository } from '../github-sync/sync-github-repository';
+import { commitFile, makeRepository } from '../project-fixture';
+import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
+import { runGitActionForProject } from '../workspace/actions/run-git-action';
+import { stageProjectFile } from '../workspace/diffs/file-actions';
+import type { GitContextService } from '../workspace/observation/git-context-service';
+import { openGitHubHome } from './github-home-fixture';
+
+const it = test.runIf(hasGh);
+
+let github: GitHub;
+let service: TestService;
+let owner: TestCaller;
+let home: string;
+const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
+let uninstall: () => void;
+let count = 0;
+
+beforeAll(async () => {
+  github = await GitHub.start();
+  service = await startTestService();
+  owner = await service.signIn('host');
+  home = await openGitHubHome(github);
+  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
+  uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  for (const method of ['error', 'info', 'warn'] as const)
+    vi.spyOn(console, method).mockReturnValue();
+});
+afterAll(async () => {
+  uninstall();
+  await service.close();
+  await github.stop();
+  vi.unstubAllEnvs();
+  await rm(home, { recursive: true, force: true });
+});
+
+interface Place {
+  name: string;
+  folder: string;
+  git(...args: string[]): Promise<string>;
+}
+
+/** A checkout on the branch "idea" of a project on GitHub. */
+async function openProject(): Promise<Place> {
+  count += 1;
+  const name = `shop-${count}`;
+  const folder = join(home, name);
+  await mkdir(folder);
+  await makeRepository(folder);
+  await github.createRepository(`ada/${name}`);
+  const git = (...args: string[]) => runGit(args, folder);
+  await git('remote', 'add', 'origin', `https://github.com/ada/${name}.git`);
+  await git('push', '-q', 'origin', 'main');
+  await git('checkout', '-qb', 'idea');
+  return { name, folder, git };
+}
+
+const drafts = {
+  generateCommitDraft: async () => ({ message: 'Drafted' }),
+  generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+};
+
+interface Outcome {
+  isDone: boolean;
+  /** To the user, or to the agent. */
+  said: string;
+}
+
+type Road = (place: Place) => Promise<Outcome>;
+
+const action =
+  (operation: GitOperation): Road =>
+  async ({ folder }) => {
+    const writing = { ...drafts, getAllowedProjectRoots: () => [folder] };
+    const pullRequests = createGitHubPullRequests({ commands, writing });
+    const result = await runGitActionForProject(
+      {
+        ...{ operation, projectPath: folder, expectedBranch: 'idea', baseBranch: 'main' },
+        ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+        modelSelection: null,
+      },
+      {
+        ...writing,
+        isProjectRootRegistered: () => true,
+        gitContextService: { pullRequests, invalidate() {} } as unknown as GitContextService,
+      },
+    );
+    return { isDone: result.success, said: result.success ? result.message : result.error };
+  };
+
+const ROADS: Record<string, Road> = {
+  'Commit changes': action('commit'),
+  'Commit staged': async (place) => {
+    await stageProjectFile(place.folder, 'readme.md');
+    await place.git('add', '-A');
+    return action('commit-staged')(place);
+  },
+  'Create pull request': action('create-pr'),
+  'Sync GitHub': ({ name, folder }) =>
+    syncGithubRepository(folder, {
+      ...{ commands, knownRepository: `ada/${name}`, repositoryName: name },
+      assertCurrent() {},
+    }).then(
+      ({ notice = '' }) => ({ isDone: true, said: notice }),
+      (error: Error) => ({ isDone: false, said: error.message }),
+    ),
+  async Publish({ folder }) {
+    const { id } = await owner.json<{ id: string }>('POST', '/projects', {
+      ...{ name: 'Shop', source_provider: 'github' },
+      checkout: {
+        ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
+        ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+      },
+    });
+    const result = await publishCurrentWorkspace(
+      { projectId: id, projectPath: folder },
+      {
+        apiBaseUrl: service.address,
+        isProjectRootRegistered: () => true,
+        getAccessToken: async () => owner.token,
+        getDeviceId: () => 'desk',
+        getSourceStorageProvider: async () => 'github',
+        openExternal: async () => {},
+        registerRepository: async () => {},
+        commands,
+        pullRequests: { findMerged: async () => null },
+        getManagedGitConnection: async () => {
+          throw new Error('This project is on GitHub.');
+        },
+      },
+    );
+    return { isDone: result.success, said: result.success ? (result.notice ?? '') : result.error };
+  },
+  async 'the agent'({ folder }) {
+    const tasks = new ProjectTasks(new EventStream((text) => text), join(home, 'output'));
+    const shell = createShellTools(tasks).find(({ name }) => name === 'project_shell');
+    const around = {
+      ...{ conversationId: 'c', folder, signal: AbortSignal.any([]) },
+      ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
+    };
+    const command = 'git add -A && git commit -qm "Save"';
+    const answer = await shell?.run({ command }, around as unknown as ToolUse);
+    return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };
+  },
+};
+
+const BY_AGENT = 'the agent';
+const FOR_OTHERS = ['Create pull request', 'Sync GitHub', 'Publish'];
+
+interface Repository {
+  prepare(place: Place): Promise<unknown>;
+  /** What the user has to hear; by default that all went well. */
+  told?(road: string): RegExp;
+  /** Where git goes its own way, whoever uses it. */
+  except?: string;
+  /** What "git show" says of files in the commit; null where nothing may be committed. */
+  committed: Record<string, string | RegExp> | null;
+}
+
+const refusedBy =
+  (hook: string) =>
+  async ({ folder }: Place) => {
+    await writeFile(join(folder, 'a.txt'), 'draft\n');
+    const path = join(folder, '.git/hooks/pre-commit');
+    await writeFile(path, `#!/bin/sh\n${hook}\n`, { mode: 0o755 });
+  };
+
+async function makeInner(folder: string): Promise<void> {
+  await mkdir(folder);
+  await makeRepository(folder);
+}
+
+const REPOSITORIES: Record<string, Repository> = {
+  'with a file that holds keys': {
+    async prepare({ folder }) {
+      await writeFile(join(folder, 'a.txt'), 'one\n');
+      await writeFile(join(folder, '.env'), 'KEY=secret\n');
+    },
+    told: () => /“\.env” was left out/,
+    committed: { '': /a\.txt\nreadme\.md$/, 'a.txt': 'one' },
+  },
+  'with a lock that a killed git has left': {
+    async prepare({ folder }) {
+      await writeFile(join(folder, 'a.txt'), 'one\n');
+      await writeFile(join(folder, '.git/index.lock'), '');
+      await utimes(join(folder, '.git/index.lock'), 1e9, 1e9);
+    },
+    committed: { 'a.txt': 'one' },
+  },
+  'with a hook that formats files and does not stage them': {
+    except: BY_AGENT,
+    prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
+    committed: { 'a.txt': 'done' },
+  },
+  'with a hook that needs packages': {
+    prepare: refusedBy('lint-staged'),
+    told: (road) =>
+      road === BY_AGENT
+        ? /not found/
+        : /^Nothing was committed\. .*not found\. Ask the agent to install the project's packages\.$/s,
+    committed: null,
+  },
+  'with a commit in a submodule that only this computer has': {
+    async prepare({ folder, name, git }) {
+      const origin = join(home, `${name}-part`);
+      await makeInner(origin);
+      const local = ['-c', 'protocol.file.allow=always'];
+      await git(...local, 'submodule', '--quiet', 'add', origin, 'part');
+      await git('commit', '-qm', 'Add a part');
+      await commitFile(join(folder, 'part'), 'new.txt', 'new');
+    },
+    told: (road) => (FOR_OTHERS.includes(road) ? /“part” is at a commit.*git -C .* push/s : /^/),
+    committed: { '': /part/ },
+  },
+  'with another repository among its files': {
+    prepare: ({ folder }) => makeInner(join(folder, 'inner')),
+    except: BY_AGENT,
+    told: () => /“inner” is a Git repository of its own/,
+    committed: null,
+  },
+  'of which 26,000 files were deleted': {
+    async prepare({ git, folder }) {
+      const blob = await git('hash-object', '-w', 'readme.md');
+      const long = 'a-folder-with-quite-a-long-name/and-another-one-that-is-not-much-shorter';
+      const lines = Array.from({ length: 26_000 }, (_, n) => `100644 ${blob}\t${long}/${n}.txt\n`);
+      await runGit(['update-index', '--index-info'], folder, { input: lines.join('') });
+      await git('commit', '-qm', 'Many');
+      await git('push', '-q', 'origin', 'idea:main');
+    },
+    committed: { '': /^readme\.md$/ },
+  },
+  'with names that are no text': {
+    async prepare({ folder }) {
+      const names = [Buffer.from('gr\xfcn.txt', 'latin1'), '-q.txt', 'a "b"\n.txt'];
+      for (const name of names) {
+        await writeFile(Buffer.concat([Buffer.from(`${folder}/`), Buffer.from(name)]), 'one\n');
+      }
+    },
+    committed: { '': /gr\\374n\.txt/, './-q.txt': 'one' },
+  },
+};
+
+describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
+  const roads = Object.entries(ROADS).filter(([road]) => road !== repository.except);
+  it.each(roads)('comes home by “%s”', async (road, take) => {
+    const place = await openProject();
+    await repository.prepare(place);
+    const before = await place.git('rev-parse', 'HEAD');
+    const { isDone, said } = await take(place);
+    expect({ isDone, said }).toEqual({
+      isDone: repository.committed !== null,
+      said: expect.stringMatching(repository.told?.(road) ?? /^/),
+    });
+    if (!repository.committed) expect(await place.git('rev-parse', 'HEAD')).toBe(before);
+    for (const [path, content] of Object.entries(repository.committed ?? {})) {
+      const show = path ? ['show', `HEAD:${path}`] : ['ls-tree', '-r', '--name-only', 'HEAD'];
+      expect(await place.git(...show)).toMatch(content);
+    }
+  });
+});

@@ -1,0 +1,164 @@
+import { messageOf } from '../../../../../base/common/message-of';
+import {
+  GIT_HOOK_TIMEOUT_MS,
+  GIT_LIST_MAX_OUTPUT_BYTES,
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  type GitRunOptions,
+  leaveOutSecrets,
+  listWithGit,
+  mayHoldSecrets,
+  runGit,
+} from '../../../../../base/node/git';
+import type { GitCommitOptions } from './commit';
+import { describeCommitRefusal } from './commit-refusal';
+import { assertExactCommitScope } from './commit-scope';
+
+/** A clean-up may change tens of thousands of files. */
+export const LONG_LISTS = {
+  timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+};
+
+const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
+
+/** Outside a sparse checkout git adds files only when it is told to. */
+export const sparseOption = async (
+  checkout: string,
+  run: GitRunOptions = {},
+): Promise<string[]> => {
+  const setting = ['config', '--bool', 'core.sparseCheckout'];
+  const isSparse = await runGit(setting, checkout, run).catch(() => '');
+  return isSparse === 'true' ? ['--sparse'] : [];
+};
+
+/** One commit of a checkout that can be committed. */
+export class WorkspaceCommit {
+  private readonly run: GitRunOptions;
+
+  constructor(
+    private readonly checkout: string,
+    private readonly message: string,
+    /** The settings that git lacks of its user. */
+    private readonly identity: readonly string[],
+    private readonly options: GitCommitOptions,
+  ) {
+    const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, ...run } = options;
+    this.run = run;
+  }
+
+  /** The commit's id; null when there was nothing to commit. */
+  async make(): Promise<string | null> {
+    const { changedFiles: scope, stagedOnly, beforeCommit } = this.options;
+    const unstaged = stagedOnly ? await this.listUnstaged() : [];
+    const committed = stagedOnly
+      ? await this.commitStaged()
+      : await this.restoringStaged(async () => {
+          await this.stage();
+          return this.commitStaged();
+        });
+    if (!committed) return null;
+    // Whoever names the files, or the tree, wants no other.
+    if (!scope && !beforeCommit) await this.commitHookChanges(committed, unstaged);
+    return this.readHead();
+  }
+
+  private git = (...args: string[]) => runGit(args, this.checkout, this.run);
+
+  private readHead = () => this.git('rev-parse', '--revs-only', 'HEAD');
+
+  private listPaths = (...args: string[]) =>
+    listWithGit([...args, '-z'], this.checkout, { ...this.run, ...LONG_LISTS });
+
+  private listStaged = () => this.listPaths('diff', '--cached', '--no-renames', '--name-only');
+
+  private listUnstaged = () =>
+    this.listPaths('diff', '--no-renames', '--ignore-submodules=dirty', '--name-only');
+
+  private async stage(): Promise<void> {
+    const { changedFiles: scope } = this.options;
+    if (!scope) {
+      await this.git('add', '-A', ...(await sparseOption(this.checkout, this.run)));
+      return;
+    }
+    const toStage = [
+      ...(await this.listPaths('diff', '--no-renames', '--name-only')),
+      ...(await this.listPaths('ls-files', '--others', '--exclude-standard')),
+    ];
+    assertExactCommitScope(scope, [...(await this.listStaged()), ...toStage]);
+    if (toStage.length > 0) await this.stagePaths(toStage);
+  }
+
+  private async stagePaths(paths: readonly string[]): Promise<void> {
+    const sparse = await sparseOption(this.checkout, this.run);
+    // By way of the input: a command line holds only so many paths.
+    const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+    const add = ['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput];
+    const input = [...new Set(paths)].join('\0');
+    await runGit(add, this.checkout, { ...this.run, input });
+  }
+
+  /** Answers the files of the commit; null when there are none. */
+  private async commitStaged(): Promise<string[] | null> {
+    const { changedFiles: scope, allowEmpty, beforeCommit } = this.options;
+    let staged = await this.listStaged();
+    // They may have come while the message was drafted.
+    if (staged.some(mayHoldSecrets)) {
+      await leaveOutSecrets(this.checkout, this.run);
+      staged = await this.listStaged();
+    }
+    if (staged.length === 0 && !allowEmpty) return null;
+    if (scope) assertExactCommitScope(scope, staged);
+    if (beforeCommit) await beforeCommit(await this.git('write-tree'));
+    await this.commitIndex(this.message);
+    return staged;
+  }
+
+  private async commitIndex(message: string): Promise<void> {
+    const head = await this.readHead();
+    const empty = this.options.allowEmpty ? ['--allow-empty'] : [];
+    // Quiet: the list of a first commit's files can be longer than what may be read.
+    const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
+    const timeoutMs = this.run.timeoutMs ?? GIT_HOOK_TIMEOUT_MS;
+    await runGit(commit, this.checkout, { ...this.run, timeoutMs }).catch(async (error) => {
+      // What fails after the commit, such as a slow hook, has left it there.
+      throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
+    });
+  }
+
+  /** Some hooks format files, and leave it to the user to stage them. */
+  private async commitHookChanges(
+    committed: readonly string[],
+    unstaged: readonly string[],
+  ): Promise<void> {
+    const isOpen = new Set(unstaged);
+    const wasWhole = new Set(committed.filter((path) => !isOpen.has(path)));
+    const changed = (await this.listUnstaged()).filter((path) => wasWhole.has(path));
+    if (changed.length === 0) return;
+    try {
+      await this.stagePaths(changed);
+      await this.commitIndex(HOOK_MESSAGE);
+    } catch (error) {
+      // What the user wanted is done: this may wait for the next time.
+      console.warn('[git] what a hook has changed is not committed:', messageOf(error));
+    }
+  }
+
+  /** When nothing comes of the commit, the user's own choice of what is staged stands again. */
+  private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
+    // Whoever cancels the commit doesn't cancel this.
+    const { env, gitPath } = this.run;
+    const timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS;
+    const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath, timeoutMs });
+    const readHead = () => git('rev-parse', '--revs-only', 'HEAD');
+    const [head, tree] = [await readHead(), await git('write-tree')];
+    const restore = async () => {
+      if ((await readHead()) === head) await git('read-tree', '-m', tree);
+    };
+    try {
+      return await commit();
+    } catch (error) {
+      await restore().catch((reason) => console.warn('[git] staged changes not restored', reason));
+      throw error;
+    }
+  }
+}
