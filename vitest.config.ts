@@ -6,6 +6,7 @@ const expect = { poll: { timeout: PATIENCE_MS } };
 
 export default defineConfig({
   test: {
+    globalSetup: 'tests/own-home.ts',
     projects: [
       {
         test: {

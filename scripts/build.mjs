@@ -19,6 +19,7 @@ import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { packStarters } from './pack-starters.mjs';
+import { setUp } from './setup.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const outputFolder = join(root, 'dist', 'release');
@@ -393,6 +394,7 @@ export async function build(names = Object.keys(targets), tell = () => {}) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  setUp();
   const names = process.argv.slice(2);
   await build(names.length > 0 ? names : undefined).catch((error) => {
     console.error(error.message);

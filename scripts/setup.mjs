@@ -1,5 +1,5 @@
-// Installs what is missing on this machine: the first step of `npm start` and `npm test`. It uses
-// nothing but Node.js, since it brings everything else.
+// Installs what is missing on this machine: the first step of `npm start`, `npm test` and `npm run build`.
+// It uses nothing but Node.js, since it brings everything else.
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { arePackagesInstalled, installPackages } from './setup/packages.mjs';

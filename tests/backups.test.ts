@@ -28,8 +28,7 @@ afterAll(async () => {
 
 /** What a user would type in a terminal. */
 async function type(command: string, folder: string): Promise<string> {
-  const { GIT_SSL_CAINFO: _ofThisMachine, ...inherited } = process.env;
-  const env = { ...inherited, HOME: application.home, GIT_TERMINAL_PROMPT: '0' };
+  const env = { ...process.env, HOME: application.home, GIT_TERMINAL_PROMPT: '0' };
   const { stdout } = await promisify(execFile)('sh', ['-c', command], { cwd: folder, env });
   return stdout.trim();
 }
