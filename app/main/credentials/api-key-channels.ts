@@ -14,7 +14,7 @@ export interface ApiKeyIpcOptions {
   >;
   sessionCredentials: Pick<SessionCredentials, 'reload'>;
   /** Brings what is saved now to the agent runtime, when there is one. */
-  refreshRuntimeCredentials: (options?: { retryOnFailure: boolean }) => Promise<void>;
+  refreshRuntimeCredentials: () => Promise<void>;
 }
 
 /** The window's way to the saved API keys, which never lead back to it. */
@@ -43,9 +43,7 @@ export function setupApiKeyIpc(
       const accountId = requireAccount();
       await store.deleteLocalProviderCredential(accountId, provider);
       await sessionCredentials.reload(accountId);
-      await refreshRuntimeCredentials({ retryOnFailure: true }).catch((error) => {
-        console.warn('Saved provider credential deletion; runtime refresh will retry:', error);
-      });
+      await refreshRuntimeCredentials();
       return { success: true };
     }),
   );

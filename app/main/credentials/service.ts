@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { CleanUps } from '../../../base/common/clean-ups';
+import { withDeadline } from '../../../base/common/deadline';
+import { messageOf } from '../../../base/common/message-of';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 import { resolveAccountId } from '../../shared/access-token';
 import {
@@ -42,6 +44,17 @@ import { createSealedSecrets } from './sealed-secrets';
 import { SessionCredentials } from './session-credentials';
 import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
 
+/** The agents' programs are asked for their sign-ins, and some take their time. */
+const DETECTION_PATIENCE_MS = 2000;
+
+/** Whether two detections say the same, whenever that was. */
+const isSameDetection = (...detections: (MachineCredentialDetection | null)[]): boolean => {
+  const said = detections.map((detection) =>
+    JSON.stringify(detection, (name, value) => (name === 'checked_at' ? undefined : value)),
+  );
+  return new Set(said).size === 1;
+};
+
 /** With what the user's agents can be paid, as far as this computer knows. */
 export interface AccountCredentials {
   currentAccountId: () => string | null;
@@ -63,10 +76,11 @@ export interface AccountCredentials {
   getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
   /** What the link to the agent runtime asks for. */
   forRuntime: NonNullable<BackendConfig['credentials']>;
-  /** Brings a change to the agent runtime, when there is one. */
-  refreshRuntimeCredentials: (
-    options?: Parameters<Backend['refreshCredentials']>[0],
-  ) => Promise<void>;
+  /**
+   * Brings a change to the agent runtime, when there is one. The change stands whatever becomes of that:
+   * a delivery that fails is tried again.
+   */
+  refreshRuntimeCredentials: (options?: { forceMachineRecheck: boolean }) => Promise<void>;
 }
 
 interface AccountCredentialNeeds {
@@ -85,7 +99,10 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     ) => {
       const backend = services.backendLifecycle.current();
       // A runtime that is only starting gets them with its configuration.
-      if (backend?.isSidecarReady()) await backend.refreshCredentials(options);
+      if (!backend?.isSidecarReady()) return;
+      await backend.refreshCredentials({ ...options, retryOnFailure: true }).catch((error) => {
+        console.warn('[credentials] The agents get the change later:', messageOf(error));
+      });
     };
     const homeFolder = shell.application.homeFolder();
     const folders = createAccountFolders(homeFolder);
@@ -93,11 +110,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({
       discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
-      onChanged: () => {
-        refreshRuntimeCredentials({ forceMachineRecheck: false }).catch((error) => {
-          console.warn('[credentials] Could not refresh runtime model availability.', error);
-        });
-      },
+      onChanged: () => void refreshRuntimeCredentials({ forceMachineRecheck: false }),
     });
     const sessionCredentials = new SessionCredentials(store, openRouterModels);
     const machineCredentials = new MachineCredentials(homeFolder, files);
@@ -166,12 +179,21 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Keys reach the runtime also when nothing can be found out about this computer.
+        // Keys reach the runtime also when nothing can be found out about this computer, or not soon.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
-          const found = await detectOrRemember(accountId, (runtimeEnv) =>
+          const detection = detectOrRemember(accountId, (runtimeEnv) =>
             machineCredentials.getMachineCredentials(accountId, runtimeEnv, force),
           );
+          const soon = withDeadline(() => detection, DETECTION_PATIENCE_MS, 'Still looking.');
+          const found = await soon.catch(async () => {
+            const saved = accountId ? await files.readMachineDetectionState(accountId) : null;
+            void detection.then((late) => {
+              if (isSameDetection(late, saved)) return;
+              return refreshRuntimeCredentials({ forceMachineRecheck: false });
+            });
+            return saved;
+          });
           return found ?? emptyMachineCredentialState();
         },
         getLocalProviderCredentialSnapshot: async () => {
@@ -226,13 +248,8 @@ export const providerSignInRequests: Service<
         service: codexOAuth,
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
-        async onChanged(accountId) {
-          // While the agents' programs are still on their way, nobody is there who has to hear of it.
-          const env = await accountCredentials.getRuntimeEnv().catch(() => null);
-          if (!env) return;
-          await accountCredentials.machineCredentials.getMachineCredentials(accountId, env, true);
-          await refreshRuntimeCredentials({ forceMachineRecheck: false });
-        },
+        // This is among what a detection depends on: the next one looks anew by itself.
+        onChanged: () => refreshRuntimeCredentials({ forceMachineRecheck: false }),
       }),
       setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {
         signIn: 'OpenRouter OAuth',

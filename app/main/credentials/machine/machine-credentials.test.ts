@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -177,6 +177,25 @@ it('looks once for all who ask, and again when anything has changed', async () =
   await ask(true);
   expect(requests).toBe(3);
   expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
+});
+
+it('asks a program once more at most that writes to its own file at each start', async () => {
+  const log = join(home, 'starts');
+  await installClaude(
+    `echo >> ${log}; echo >> ${join(home, '.claude.json')}; echo '{"loggedIn":true}'`,
+  );
+  const starts = async () => (await readFile(log, 'utf8')).length;
+  const machine = detector();
+  const first = machine.getMachineCredentials('ann', env);
+  // Whoever asks while it runs waits for the same answer.
+  await vi.waitFor(starts);
+  const found = await Promise.all([first, machine.getMachineCredentials('ann', env)]);
+  expect(new Set(found).size).toBe(1);
+  expect(found[0].claude.valid).toBe(true);
+  for (let request = 0; request < 3; request++) {
+    expect(await machine.getMachineCredentials('ann', env)).toBe(found[0]);
+  }
+  expect(await starts()).toBe(2);
 });
 
 it('is detected though nothing can be kept', async () => {

@@ -8,9 +8,15 @@ import { claudeCredentialFiles, claudeTokens, detectClaude } from './detect-clau
 import { codexAuthPath, detectCodex, readCodexSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
 
+/** Digests of all that a detection depends on. */
+interface Grounds {
+  /** Claude Code writes to its files also when it is only asked. */
+  claudeFiles: string;
+  others: string;
+}
+
 interface Detection {
-  /** Of all that the detection depends on. */
-  key: string;
+  grounds: Grounds;
   value: MachineCredentialDetection | null;
   pending: Promise<MachineCredentialDetection> | null;
   consecutiveDiscoveryFailures: number;
@@ -39,16 +45,16 @@ export class MachineCredentials {
     env: Environment,
     force = false,
   ): Promise<MachineCredentialDetection> {
-    const key = await this.machineDetectionKey(accountId, env);
-    const known = this.machineDetections.get(accountId);
-    const isSame = known?.key === key;
-    if (isSame && known.pending) return known.pending;
-    const failures = isSame ? known.consecutiveDiscoveryFailures : 0;
-    if (isSame && !force && known.value) {
+    const grounds = await this.readGrounds(accountId, env);
+    const latest = this.machineDetections.get(accountId);
+    const known = latest?.grounds.others === grounds.others ? latest : null;
+    if (known?.pending) return known.pending;
+    const failures = known?.consecutiveDiscoveryFailures ?? 0;
+    if (!force && known?.value && known.grounds.claudeFiles === grounds.claudeFiles) {
       if (canReuseMachineDetection(known.value, Date.now(), failures)) return known.value;
     }
     const detection: Detection = {
-      key,
+      grounds,
       value: null,
       pending: null,
       consecutiveDiscoveryFailures: failures,
@@ -76,11 +82,19 @@ export class MachineCredentials {
     detection: Detection,
   ): Promise<MachineCredentialDetection> {
     const found = await this.detectMachineCredentials(accountId, env);
+    let grounds = await this.readGrounds(accountId, env);
+    if (grounds.claudeFiles !== detection.grounds.claudeFiles) {
+      // Somebody may have signed in meanwhile, or the program has written there itself. It would do so
+      // each time: what it says now counts for the files as it leaves them.
+      found.claude = await detectClaude(env, this.homeFolder);
+      grounds = await this.readGrounds(accountId, env);
+    }
     // Signed in or out meanwhile: what was found is of before.
-    if ((await this.machineDetectionKey(accountId, env)) !== detection.key) {
+    if (grounds.others !== detection.grounds.others) {
       detection.pending = null;
       return this.getMachineCredentials(accountId, env);
     }
+    detection.grounds = grounds;
     const { model_discovery_status: status } = found.codex;
     detection.consecutiveDiscoveryFailures =
       status === 'failed' || status === 'cached'
@@ -111,18 +125,24 @@ export class MachineCredentials {
     };
   }
 
-  private async machineDetectionKey(accountId: string | null, env: Environment): Promise<string> {
-    const digest = createHash('sha256');
-    digest.update(JSON.stringify(await readCodexSignIn(accountId, env)));
+  private async readGrounds(accountId: string | null, env: Environment): Promise<Grounds> {
+    const digestOf = async (paths: string[], ...texts: string[]) => {
+      const digest = createHash('sha256');
+      for (const text of texts) digest.update(text);
+      for (const path of paths) {
+        digest.update(path).update(await readFile(path).catch(() => 'unavailable'));
+      }
+      return digest.digest('hex');
+    };
     const settings = Object.entries({ ...env, ...claudeTokens(env) });
-    digest.update(JSON.stringify(settings.sort(([one], [other]) => one.localeCompare(other))));
-    const files = [codexAuthPath(env, this.homeFolder), ...claudeCredentialFiles(this.homeFolder)];
-    const contents = await Promise.all(
-      files.map((path) => readFile(path).catch(() => 'unavailable')),
-    );
-    for (const [place, content] of contents.entries()) {
-      digest.update(files[place] ?? '').update(content);
-    }
-    return digest.digest('hex');
+    const [claudeFiles, others] = await Promise.all([
+      digestOf(claudeCredentialFiles(this.homeFolder)),
+      digestOf(
+        [codexAuthPath(env, this.homeFolder)],
+        JSON.stringify(await readCodexSignIn(accountId, env)),
+        JSON.stringify(settings.sort(([one], [other]) => one.localeCompare(other))),
+      ),
+    ]);
+    return { claudeFiles, others };
   }
 }
