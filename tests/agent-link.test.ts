@@ -183,21 +183,19 @@ it('drafts pull requests, proves itself and readies a move to the cloud', async 
   expect(await runtime.prepareCloudHandoff('origin-1')).toBe(1);
 });
 
-it('gives up after five starts in vain, until the user wants it again', async () => {
+it('starts a runtime that ends at once for as long as it does, and says why it is missing', async () => {
   const program = join(folder, 'program');
-  await writeFile(program, '#!/bin/sh\nexit 1\n');
+  await writeFile(program, '#!/bin/sh\necho No room >&2\nexit 1\n');
   await chmod(program, 0o755);
   await link({}, program);
-  const tries = [1, 2, 3, 4, 5].map((attempt) => `try ${attempt}`);
-  await eventually(() => expect(heard.filter((news) => news !== 'gone')).toEqual(tries));
-  await eventually(() => expect(heard.filter((news) => news === 'gone')).toHaveLength(6));
+  await eventually(() => expect(heard).toContain('try 3'));
   expect(backend.getRuntimeAvailability()).toMatchObject({
-    phase: 'unavailable',
     connected: false,
+    missingLink: { name: 'runtime', hasFailed: true, reason: 'No room' },
   });
   await writeFile(program, `#!/bin/sh\nexec "${RUNTIME_PROGRAM}" "$@"\n`);
-  await backend.retryRuntime();
   await connected();
+  expect(backend.getRuntimeAvailability().missingLink).toBeNull();
 });
 
 it('leaves no process behind when the account goes while it starts', async () => {

@@ -23,6 +23,7 @@ export const READY_BACKEND: BackendStatus = {
   hostActionsState: 'idle',
   hostActionsError: null,
   hostActionsNextRetryAt: null,
+  missingLink: null,
 };
 
 type Handler = (...args: unknown[]) => unknown;

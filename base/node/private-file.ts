@@ -21,7 +21,7 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
   }
   const status = lstatSync(folder);
   if (!status.isDirectory() || (uid !== undefined && status.uid !== uid)) {
-    throw new Error(`"${folder}" belongs to somebody else. Remove it and start again.`);
+    throw new Error(`"${folder}" belongs to somebody else. Remove it, then try again.`);
   }
   if ((status.mode & 0o777) !== OWNER_ONLY_FOLDER) chmodSync(folder, OWNER_ONLY_FOLDER);
 }

@@ -1,67 +1,29 @@
-export interface ProcessRecoveryPolicy {
-  /** Restarts within the window. */
-  maxAttempts: number;
-  retryWindowMs: number;
-  baseDelayMs: number;
-  maxDelayMs: number;
-  /** After so long a life the next failure is a new one. */
-  stableResetMs: number;
-}
+import { retryDelay } from '../../base/common/retry-delay';
 
-export const DEFAULT_PROCESS_RECOVERY_POLICY: ProcessRecoveryPolicy = {
-  maxAttempts: 5,
-  retryWindowMs: 60_000,
-  baseDelayMs: 500,
-  maxDelayMs: 5000,
-  stableResetMs: 30_000,
-};
+/** After so long a life the next failure is a new one. */
+const STABLE_MS = 30_000;
 
-const RETIREMENT_MS = 750;
-
-/** The window holds all attempts, however long each takes to fail. */
-export function resolveProcessRecoveryPolicy(
-  startupTimeoutMs: number,
-  commandTimeoutMs: number,
-  overrides: Partial<ProcessRecoveryPolicy> = {},
-): ProcessRecoveryPolicy {
-  const policy = { ...DEFAULT_PROCESS_RECOVERY_POLICY, ...overrides };
-  const longestAttempt = startupTimeoutMs + commandTimeoutMs + policy.maxDelayMs + RETIREMENT_MS;
-  const retryWindowMs = Math.max(policy.retryWindowMs, policy.maxAttempts * longestAttempt);
-  return { ...policy, retryWindowMs };
-}
-
-/** Counts the restarts of one run of failures. */
-export class RestartBudget {
-  private attempts: number[] = [];
+/** Says when a process that ended is started again: at once the first time, then ever later. */
+export class RestartPace {
+  private attempt = 0;
   private lastReadyAt: number | null = null;
 
-  constructor(
-    private readonly policy: ProcessRecoveryPolicy,
-    private readonly now: () => number = Date.now,
-  ) {}
+  constructor(private readonly now: () => number = Date.now) {}
 
   noteReady(): void {
     this.lastReadyAt = this.now();
   }
 
   reset(): void {
-    this.attempts = [];
+    this.attempt = 0;
   }
 
-  /** The next restart, or null when there were enough. */
-  next(): { attempt: number; delayMs: number } | null {
-    const { maxAttempts, retryWindowMs, baseDelayMs, maxDelayMs, stableResetMs } = this.policy;
-    const now = this.now();
+  next(): { attempt: number; delayMs: number } {
     // Only the first restart after a success: the later ones of a run all count.
-    if (this.lastReadyAt !== null) {
-      if (now - this.lastReadyAt >= stableResetMs) this.reset();
-      this.lastReadyAt = null;
-    }
-    this.attempts = this.attempts.filter((time) => time >= now - retryWindowMs);
-    if (this.attempts.length >= maxAttempts) return null;
-    this.attempts.push(now);
-    const attempt = this.attempts.length;
-    const delayMs = attempt === 1 ? 0 : Math.min(baseDelayMs * 2 ** (attempt - 2), maxDelayMs);
-    return { attempt, delayMs };
+    if (this.lastReadyAt !== null && this.now() - this.lastReadyAt >= STABLE_MS) this.reset();
+    this.lastReadyAt = null;
+    this.attempt += 1;
+    const { attempt } = this;
+    return { attempt, delayMs: attempt === 1 ? 0 : retryDelay(attempt - 1) };
   }
 }

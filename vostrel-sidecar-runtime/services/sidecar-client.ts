@@ -1,10 +1,6 @@
 import { type ClientReadableStream, type ServiceError, status } from '@grpc/grpc-js';
 import type { RuntimeEvent } from '../proto/generated/vostrel/local_runtime';
-import {
-  type ProcessRecoveryPolicy,
-  RestartBudget,
-  resolveProcessRecoveryPolicy,
-} from './process-recovery';
+import { RestartPace } from './process-recovery';
 import { SidecarCalls } from './sidecar-calls';
 import { SidecarCommandError, toSidecarError } from './sidecar-errors';
 import type { SidecarRuntimeStatus } from './sidecar-runtime-status';
@@ -33,8 +29,6 @@ export interface SidecarClientEvents extends SupervisorEvents {
   event: [SidecarEvent];
   eventStreamInterrupted: [];
   processRestartScheduled: [{ attempt: number; delayMs: number }];
-  /** It was started often enough in vain. */
-  processUnavailable: [SidecarStatusSnapshot];
 }
 
 const DEFAULT_STARTUP_TIMEOUT_MS = 5000;
@@ -59,7 +53,7 @@ const ROUTES = new Map<
 export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private readonly supervisor: SidecarSupervisor;
   private readonly startupTimeoutMs: number;
-  private readonly restarts: RestartBudget;
+  private readonly restarts = new RestartPace();
   private connectPromise: Promise<void> | null = null;
   private eventStream: ClientReadableStream<RuntimeEvent> | null = null;
   private reconnectTimer: NodeJS.Timeout | null = null;
@@ -73,16 +67,11 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private restartTimer: NodeJS.Timeout | null = null;
   private stopping = false;
 
-  constructor(
-    private readonly config: SidecarClientConfig,
-    recovery: Partial<ProcessRecoveryPolicy> = {},
-  ) {
-    const commandTimeoutMs = config.commandTimeoutMs || DEFAULT_COMMAND_TIMEOUT_MS;
-    super(config.socketPath, commandTimeoutMs, () => this.isReady());
-    this.startupTimeoutMs = config.startupTimeoutMs || DEFAULT_STARTUP_TIMEOUT_MS;
-    this.restarts = new RestartBudget(
-      resolveProcessRecoveryPolicy(this.startupTimeoutMs, commandTimeoutMs, recovery),
+  constructor(private readonly config: SidecarClientConfig) {
+    super(config.socketPath, config.commandTimeoutMs || DEFAULT_COMMAND_TIMEOUT_MS, () =>
+      this.isReady(),
     );
+    this.startupTimeoutMs = config.startupTimeoutMs || DEFAULT_STARTUP_TIMEOUT_MS;
     this.supervisor = new SidecarSupervisor(config);
     this.supervisor.on('status', (snapshot) => this.emit('status', snapshot));
     this.supervisor.on('sidecarLog', (chunk) => this.emit('sidecarLog', chunk));
@@ -288,10 +277,6 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private scheduleProcessRestart(): void {
     if (this.stopping || this.restartTimer || this.isReady()) return;
     const restart = this.restarts.next();
-    if (!restart) {
-      this.emit('processUnavailable', this.getStatusSnapshot());
-      return;
-    }
     this.emit('processRestartScheduled', restart);
     this.restartTimer = setTimeout(() => {
       this.restartTimer = null;

@@ -1,6 +1,6 @@
 import { Metadata, status } from '@grpc/grpc-js';
 import { expect, it } from 'vitest';
-import { DEFAULT_PROCESS_RECOVERY_POLICY, RestartBudget } from './process-recovery';
+import { RestartPace } from './process-recovery';
 import { toSidecarError } from './sidecar-errors';
 
 const UNKNOWN = 'The prompt submission outcome is not yet known.';
@@ -73,20 +73,20 @@ it.each<[string, keyof typeof status, Record<string, string>, object, object]>([
   expect(error.message).not.toContain('secret');
 });
 
-it('a runtime is started five times in vain, and again after it has lived', () => {
+it('a runtime is started again for as long as it fails, and at once after it has lived', () => {
   let now = 1000;
-  const budget = new RestartBudget(DEFAULT_PROCESS_RECOVERY_POLICY, () => now);
+  const pace = new RestartPace(() => now);
   const next = () => {
     now += 100;
-    return budget.next()?.delayMs;
+    return pace.next().delayMs;
   };
-  budget.noteReady();
+  pace.noteReady();
   now += 40_000;
-  expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 500, 1000, 2000, 4000, undefined]);
+  expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 8000, 8000]);
   // A short life is part of the same run.
-  budget.noteReady();
-  expect(next()).toBeUndefined();
-  budget.noteReady();
+  pace.noteReady();
+  expect(next()).toBe(8000);
+  pace.noteReady();
   now += 30_000;
   expect(next()).toBe(0);
 });

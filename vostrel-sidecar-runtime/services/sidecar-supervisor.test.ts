@@ -64,9 +64,30 @@ it('says how a process ended that nobody asked to', async () => {
   );
   expect(supervisor.getStatusSnapshot().lastError).toHaveLength(2000 + 36);
   expect(heard).toEqual(['starting', 'error', 'exit 3']);
-  const missing = new SidecarSupervisor({ command: '/no', args: [], env: {}, socketPath });
-  await expect(missing.start(never)).rejects.toThrow('ENOENT');
-  expect(missing.getStatusSnapshot().status).toBe('error');
+});
+
+it('says that the system starts no process, and keeps it in mind while it tries again', async () => {
+  const command = join(folder, 'program');
+  const supervisor = new SidecarSupervisor({ command, args: [], env: {}, socketPath });
+  supervisors.push(supervisor);
+  const heard: unknown[] = [];
+  supervisor.on('status', ({ status, lastError }) => heard.push([status, lastError]));
+  await expect(supervisor.start(never)).rejects.toThrow('ENOENT');
+  // This one the system refuses at once, and not a moment later.
+  await symlink(command, command);
+  await expect(supervisor.start(never)).rejects.toThrow('ELOOP');
+  await rm(command);
+  await writeFile(command, '#!/bin/sh\nsleep 60\n', { mode: 0o755 });
+  await supervisor.start(ready);
+  const [missing, refused] = [`spawn ${command} ENOENT`, 'spawn ELOOP'];
+  expect(heard).toEqual([
+    ['starting', null],
+    ['error', missing],
+    ['starting', missing],
+    ['error', refused],
+    ['starting', refused],
+    ['ready', null],
+  ]);
 });
 
 it('retires a process that never became ready, and starts none beside it', async () => {

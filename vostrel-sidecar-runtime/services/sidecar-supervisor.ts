@@ -20,6 +20,7 @@ export interface SidecarStatusSnapshot {
   status: SidecarProcessStatus;
   socketPath: string;
   pid: number | null;
+  /** Why the last process ended or never started; null once one is ready. */
   lastError: string | null;
 }
 
@@ -126,16 +127,17 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     this.processEpoch += 1;
     const epoch = this.processEpoch;
     const isOvertaken = () => this.processEpoch !== epoch;
-    this.setStatus('starting', 'spawn_requested');
+    this.setStatus('starting', 'spawn_requested', this.lastError);
+    let started: ReturnType<SidecarSupervisor['spawnChild']>;
     try {
       await removeStaleUnixSocket(this.config.socketPath);
+      if (isOvertaken()) throw cancelled();
+      started = this.spawnChild();
     } catch (error) {
-      if (!isOvertaken()) this.setStatus('error', 'socket_cleanup_failed', messageOf(error));
+      if (!isOvertaken()) this.setStatus('error', 'start_refused', messageOf(error));
       throw error;
     }
-    if (isOvertaken()) throw cancelled();
-
-    const { child, ended } = this.spawnChild();
+    const { child, ended } = started;
     const probe = waitForReady().then(
       () => null,
       (error: unknown) => (error instanceof Error ? error : new Error(String(error))),
@@ -162,17 +164,6 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       windowsHide: true,
     });
     this.process = child;
-    const secretPipe = child.stdio[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
-    // A process that could not start, or ends at once, says so itself.
-    secretPipe?.on('error', () => {}).end(this.callSecret);
-    for (const stream of ['stdout', 'stderr'] as const) {
-      child[stream]?.on('data', (chunk: Buffer) => {
-        if (stream === 'stderr') {
-          this.recentStderr = (this.recentStderr + chunk).slice(-RECENT_STDERR_LENGTH);
-        }
-        this.emit('sidecarLog', { stream, chunk, capturedAt: Date.now() });
-      });
-    }
     const ended = new Promise<Error>((resolve) => {
       child.on('error', (error) => {
         resolve(error);
@@ -183,6 +174,18 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       });
       child.once('exit', (code, signal) => resolve(this.childExited(child, { code, signal })));
     });
+    // Where the system has no descriptors left, the process has no pipes at all.
+    const secretPipe = child.stdio?.[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
+    // A process that could not start, or ends at once, says so itself.
+    secretPipe?.on('error', () => {}).end(this.callSecret);
+    for (const stream of ['stdout', 'stderr'] as const) {
+      child[stream]?.on('data', (chunk: Buffer) => {
+        if (stream === 'stderr') {
+          this.recentStderr = (this.recentStderr + chunk).slice(-RECENT_STDERR_LENGTH);
+        }
+        this.emit('sidecarLog', { stream, chunk, capturedAt: Date.now() });
+      });
+    }
     return { child, ended };
   }
 

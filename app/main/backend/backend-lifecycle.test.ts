@@ -21,6 +21,7 @@ function createSession(start: (attempt: number) => void | Promise<void> = () => 
       const link = {
         isOpen: true,
         isReady: () => link.isOpen,
+        recover: async () => {},
         shutdown: async () => {
           link.isOpen = false;
         },
@@ -69,12 +70,26 @@ it('builds a link anew when the user signed out and in while the first was start
   await vi.waitFor(() => expect(open()).toEqual([false, true]));
 });
 
-it('tries a link that did not start again with the next token, and not before', async () => {
-  const { assign, open } = createSession((attempt) => {
-    if (attempt === 1) throw new Error('No runtime.');
+it('tries a link that did not start again by itself, and at once when the user wants it', async () => {
+  const { lifecycle, assign, open } = createSession((attempt) => {
+    if (attempt < 3) throw new Error(`No runtime ${attempt}.`);
   });
   await assign('ada');
   expect(open()).toHaveLength(1);
+  expect(lifecycle.getFailure()).toBe('No runtime 1.');
+  expect(lifecycle.current()).toBeNull();
+  await vi.waitFor(() => expect(open()).toHaveLength(2));
+  await lifecycle.recover();
+  expect(open()).toHaveLength(3);
+  expect(lifecycle.getFailure()).toBeNull();
+});
+
+it('builds no link any more once the application quits', async () => {
+  const { lifecycle, assign, open } = createSession(() => {
+    throw new Error('No runtime.');
+  });
   await assign('ada');
-  expect(open()).toHaveLength(2);
+  await lifecycle.close();
+  await lifecycle.recover().catch(() => {});
+  expect(open()).toHaveLength(1);
 });

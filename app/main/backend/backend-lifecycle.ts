@@ -1,11 +1,14 @@
+import { RetrySchedule } from '../../../base/node/retry-schedule';
 import { resolveAccountId } from '../../shared/access-token';
 import { backendChannels } from '../../shared/channels/backend';
+import { failureOf } from '../../shared/ipc-failure';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
 
 /** What the lifecycle needs to know of the link to the agent runtime. */
 export interface BackendLink {
   isReady(): boolean;
+  recover(): Promise<void>;
   shutdown(): Promise<void>;
   refreshAuthenticationCredentials(): Promise<void>;
   refreshToolCatalog(reason: string): Promise<void>;
@@ -14,13 +17,16 @@ export interface BackendLink {
 export interface BackendLifecycleOptions<Link extends BackendLink> {
   getAccessToken: () => string | null;
   getMainWindow: WindowGetter;
+  /** Asks the cloud service at once for the access token that is missing. */
+  renewSignIn?: () => Promise<unknown>;
   /**
    * Builds the link for the account that is signed in, and hands it over by `hold` before it waits
-   * for the runtime.
+   * for the runtime. Where it fails, it is tried again.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
   /** Called for the account that was and for the one that is; null is nobody. */
   onAccountChanged?: (accountId: string | null) => void;
+  onLinkFailed?: () => void;
   /** The account's link is about to end: what it asked of the user concerns nobody any more. */
   onLinkGone?: () => void;
   /** Takes the place of all of this while the runtime's channels are played. */
@@ -29,6 +35,12 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
 
 export interface BackendLifecycle<Link extends BackendLink> {
   current(): Link | null;
+  /** Why the link could not be built the last time; null while nothing speaks against it. */
+  getFailure(): string | null;
+  /** The user's own wish, or the computer's after it slept: whatever is missing is tried at once. */
+  recover(): Promise<void>;
+  /** For good. */
+  close(): Promise<void>;
   /** Called inside each change of the access token. */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;
@@ -41,8 +53,10 @@ export interface BackendLifecycle<Link extends BackendLink> {
 export function createBackendLifecycle<Link extends BackendLink>({
   getAccessToken,
   getMainWindow,
+  renewSignIn = async () => {},
   initializeBackend,
   onAccountChanged,
+  onLinkFailed,
   onLinkGone,
   emitMockedRuntimeReady,
 }: BackendLifecycleOptions<Link>): BackendLifecycle<Link> {
@@ -50,6 +64,9 @@ export function createBackendLifecycle<Link extends BackendLink>({
   let isInitialized = false;
   let isInitializing = false;
   let lastAccessTokenAccountChanged = false;
+  let isClosed = false;
+  let failure: string | null = null;
+  const retry = new RetrySchedule();
 
   const toolCatalog = createAccountToolCatalogRefreshController({
     getBackend: () => backend,
@@ -62,6 +79,8 @@ export function createBackendLifecycle<Link extends BackendLink>({
     // Emptied first: whoever looks from now on finds no link to an account that is gone.
     backend = null;
     isInitialized = false;
+    failure = null;
+    retry.reset();
     if (!link) return;
     onLinkGone?.();
     console.info('[auth] Shutting down desktop backend:', reason);
@@ -74,10 +93,12 @@ export function createBackendLifecycle<Link extends BackendLink>({
   };
 
   const initialize = async () => {
+    if (isInitializing || isInitialized || isClosed || !getAccessToken()) return;
     isInitializing = true;
     let built: Link | null = null;
     try {
       await initializeBackend((link) => {
+        if (isClosed) throw new Error('The application is quitting.');
         built = link;
         backend = link;
       });
@@ -85,20 +106,43 @@ export function createBackendLifecycle<Link extends BackendLink>({
         await shutdownBackendAfterAuthCleared('access token cleared during initialization');
       } else if (backend?.isReady()) {
         isInitialized = true;
+        failure = null;
+        retry.reset();
         await toolCatalog.afterBackendInitialized(
           'access-token-changed-during-backend-initialization',
         );
       }
     } catch (error) {
       console.error('Backend initialisation failed:', error);
+      failure = failureOf(error, 'Something unexpected happened.').error;
+      onLinkFailed?.();
+      // One that is only half there can't be gone on with.
+      if (built && built === backend) backend = null;
     }
     isInitializing = false;
+    if (isInitialized || isClosed || !getAccessToken()) return;
     // Signed out and in again meanwhile: the link that was built is gone, and nobody builds another.
-    if (built && built !== backend && getAccessToken()) void initialize();
+    if (failure === null && built !== backend) void initialize();
+    else retry.schedule(initialize);
   };
 
   return {
     current: () => backend,
+    getFailure: () => failure,
+    async recover() {
+      if (!getAccessToken()) await renewSignIn();
+      else if (backend && isInitialized) await backend.recover();
+      else {
+        retry.reset();
+        await initialize();
+        if (failure !== null) throw new Error(failure);
+      }
+    },
+    async close() {
+      isClosed = true;
+      retry.reset();
+      await backend?.shutdown();
+    },
     handleDesktopAccessTokenAssigned(previous, next) {
       const [before, now] = [resolveAccountId(previous), resolveAccountId(next)];
       lastAccessTokenAccountChanged = before !== now;

@@ -5,7 +5,6 @@ import {
   DesktopToolBridge,
   type LocalToolExecutor,
 } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
-import type { ProcessRecoveryPolicy } from 'vostrel-sidecar-runtime/services/process-recovery';
 import {
   SidecarClient,
   type SidecarClientConfig,
@@ -15,7 +14,6 @@ import {
   createSidecarReadinessError,
   SIDECAR_AUTH_REQUIRED_CODE,
 } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
-import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import type {
   SidecarExit,
   SidecarLogChunk,
@@ -33,14 +31,13 @@ import {
   type LocalProviderCredentialSnapshot,
   type MachineCredentialState,
 } from './credentials/credential-records';
-import { RetrySchedule } from './credentials/retry-schedule';
 import {
   type CloudCredentials,
-  isRetryable,
   RuntimeCredentialSynchronizer,
 } from './credentials/runtime-credential-synchronizer';
 import type { DesktopToolDefinition } from './desktop-tools';
 import { HostActionLink, type HostActionLinkOptions } from './host-actions/host-action-link';
+import { firstMissingLink } from './missing-link';
 import {
   normalizeSidecarPermissionPrompt,
   SIDECAR_CORRELATION_PREFIX,
@@ -53,13 +50,13 @@ import {
   type RuntimeAvailability,
   type RuntimeSessionIdentity,
 } from './runtime-availability';
+import { RuntimeLife } from './runtime-life';
 
 export interface BackendConfig {
   mode: string;
   apiBaseUrl: string;
   cloud: CloudCredentials;
   sidecar: SidecarClientConfig;
-  runtimeRecovery?: Partial<ProcessRecoveryPolicy>;
   sessionStorage: SessionStorage;
   /** Absent while the desktop keeps no keys. */
   credentials?: {
@@ -67,7 +64,8 @@ export interface BackendConfig {
     getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
     writeMachineCacheState?: CredentialManagerOptions['writeMachineCacheState'];
   };
-  initialProjectPathsProvider?: () => Promise<Iterable<string> | null>;
+  /** All folders that agents may work in; it fails while they can't be read. */
+  initialProjectPathsProvider?: () => Promise<Iterable<string>>;
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
   /** What the conversation's other participants may have done on this computer. */
@@ -90,8 +88,6 @@ export interface BackendEvents {
   sidecarLogEnd: [];
 }
 
-const SLOW_STATUS_MS = 100;
-
 const isTaskEvent = (event: unknown): event is TaskEvent =>
   isRecord(event) && isRecord(event.event);
 
@@ -99,15 +95,6 @@ const isCancellation = ({ requestId, toolCallId, reason }: SidecarEvent) =>
   typeof requestId === 'string' &&
   typeof toolCallId === 'string' &&
   (reason === 'cancelled' || reason === 'timeout');
-
-const whatMatters = (status: SidecarRuntimeStatus | null) =>
-  JSON.stringify([
-    status?.phase,
-    status?.reasonCode,
-    status?.attempt,
-    status?.nextRetryAt,
-    status?.runtimeGeneration,
-  ]);
 
 /**
  * The one owner of the link to the agent runtime, for one signed-in account. It starts the runtime,
@@ -122,16 +109,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private readonly hostActions: HostActionLink;
   private initialized = false;
   private shuttingDown = false;
-  private runtimeBootstrap: Promise<void> | null = null;
-  /** This process of the runtime has taken a configuration. */
-  private isConfigured = false;
-  private readonly configureRetry = new RetrySchedule();
-  /** Reports are applied one after the other. */
-  private statusQueue: Promise<unknown> = Promise.resolve();
-  /** Moves with each life of the runtime's process: what was noted before is dropped. */
-  private lifecycleEpoch = 0;
-  private runtimeStatus: SidecarRuntimeStatus | null = null;
-  private hasRuntimeBeenReady = false;
+  private readonly runtime: RuntimeLife;
 
   constructor(private readonly config: BackendConfig) {
     super();
@@ -165,6 +143,21 @@ export class Backend extends EventEmitter<BackendEvents> {
       isProjectRootRegistered: config.isProjectRootRegistered,
       onError: (error) => this.report(error),
     });
+    this.runtime = new RuntimeLife({
+      preparation: [
+        // First of all: a prompt may wait for this runtime, and would be told that its project is missing.
+        { link: 'folders', bring: (assertCurrent) => this.sendProjectPaths(assertCurrent) },
+        { link: 'application', bring: () => this.configureSidecarRuntime() },
+      ],
+      isShuttingDown: () => this.shuttingDown,
+      onChange: (isReconnected) => {
+        const isReady = this.runtime.getReport()?.phase === 'ready';
+        this.hostActions.follow(isReady ? this.runtime.getIdentity() : null);
+        if (isReconnected) this.emit('reconnected');
+        this.emitReadiness();
+      },
+      onError: (error) => this.report(error),
+    });
     this.hostActions = new HostActionLink({
       ...config.hostActions,
       isConnected: () => !this.shuttingDown && this.getRuntimeAvailability().connected,
@@ -179,13 +172,22 @@ export class Backend extends EventEmitter<BackendEvents> {
   getSidecarClient = (): SidecarClient | null => this.client;
 
   getRuntimeAvailability = (): RuntimeAvailability => {
-    const { state, available, lastError, nextRetryAt } = this.hostActions.getStatus();
+    const hostActions = this.hostActions.getStatus();
+    const { state, available, lastError, nextRetryAt } = hostActions;
+    const process = this.client?.getStatusSnapshot() ?? { status: 'error', lastError: null };
+    const report = this.runtime.getReport();
     return {
       ...deriveRuntimeAvailability(
-        this.client?.getStatusSnapshot().status ?? 'error',
-        this.runtimeStatus,
+        process.status,
+        report,
         Boolean(this.sessionStorage?.getSessionId()),
       ),
+      missingLink: firstMissingLink({
+        process,
+        preparation: this.runtime.getMissing(),
+        report,
+        hostActions: this.config.hostActions?.requestCredential ? hostActions : null,
+      }),
       hostActionsState: state,
       hostActionsAvailable: available,
       hostActionsError: lastError,
@@ -194,10 +196,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   };
 
   /** Of the last runtime that reported; null while it has no session. */
-  getRuntimeSessionIdentity = (): RuntimeSessionIdentity | null => {
-    const { runtimeId = '', runtimeGeneration = 0 } = this.runtimeStatus ?? {};
-    return runtimeId && runtimeGeneration > 0 ? { runtimeId, generation: runtimeGeneration } : null;
-  };
+  getRuntimeSessionIdentity = (): RuntimeSessionIdentity | null => this.runtime.getIdentity();
 
   /** Does not wait for the runtime, which starts meanwhile. */
   async initialize(): Promise<void> {
@@ -224,34 +223,28 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    this.lifecycleEpoch += 1;
-    this.configureRetry.reset();
-    this.credentialSynchronizer.reset();
-    // First of all: what these still ask the user is nobody's to see but this account's.
-    this.desktopToolBridge.abortAll();
-    await this.hostActions.stop();
+    // From here on no operation is taken. Those that run are waited for once no agent works any more.
+    this.forgetRuntime();
     await this.client?.stop();
     this.client = null;
     this.desktopToolBridge.clearCancellations();
     this.sessionStorage = null;
-    this.runtimeBootstrap = null;
-    await this.statusQueue;
-    this.runtimeStatus = null;
-    this.hasRuntimeBeenReady = false;
+    await this.runtime.end();
+    await this.hostActions.stop();
     this.initialized = false;
     this.shuttingDown = false;
   }
 
-  async onSystemResume(): Promise<void> {
-    await Promise.all([this.retryRuntime(), this.hostActions.onSystemResume()]);
+  /** The user's own wish, or the computer's after it slept: nothing waits for its next turn. */
+  async recover(): Promise<void> {
+    await Promise.all([this.recoverRuntime(), this.hostActions.checkNow()]);
   }
 
-  /** The user's own wish, or the computer's after it slept. */
-  async retryRuntime(): Promise<void> {
+  private async recoverRuntime(): Promise<void> {
     if (!this.client) throw createSidecarReadinessError('Local runtime is unavailable');
     if (!this.client.isReady()) return this.client.recoverLocalProcess();
-    if (!this.isConfigured) return this.bootstrapSidecarRuntime();
-    const { phase, reasonCode } = this.runtimeStatus ?? {};
+    if (this.runtime.getMissing()) return this.runtime.prepare();
+    const { phase, reasonCode } = this.runtime.getReport() ?? {};
     if (phase === 'auth_required' || reasonCode === CREDENTIAL_REFRESH_PENDING) {
       await this.credentialSynchronizer.updateCredentials(true);
       return;
@@ -268,7 +261,7 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async refreshAuthenticationCredentials(): Promise<void> {
     // Without a configuration there is nothing to bring up to date.
-    if (this.isSidecarReady() && !this.isConfigured) return this.bootstrapSidecarRuntime();
+    if (this.isSidecarReady() && this.runtime.getMissing()) return this.runtime.prepare();
     await this.credentialSynchronizer.refreshAuthenticationCredentials();
   }
 
@@ -380,7 +373,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   private createSidecarClient(): SidecarClient {
-    const client = new SidecarClient(this.config.sidecar, this.config.runtimeRecovery);
+    const client = new SidecarClient(this.config.sidecar);
     client.on('error', (error) => {
       console.error('[Backend] SidecarClient error:', error.message);
     });
@@ -388,13 +381,9 @@ export class Backend extends EventEmitter<BackendEvents> {
       if (status !== 'ready') this.forgetRuntime();
       this.emitReadiness();
     });
-    client.on('runtimeStatus', (status) => this.queueRuntimeStatus(status));
-    client.on('localReady', () => {
-      void this.loadInitialSidecarProjectPaths();
-      this.bootstrapSidecarRuntime().catch(() => {});
-    });
+    client.on('runtimeStatus', (report) => this.runtime.receive(report));
+    client.on('localReady', () => this.runtime.prepare().catch(() => {}));
     client.on('processRestartScheduled', ({ attempt }) => this.emit('reconnecting', attempt));
-    client.on('processUnavailable', this.emitReadiness);
     client.on('exit', (exit) => this.sidecarExited(exit));
     client.on('sidecarLog', (chunk) => this.emit('sidecarLog', chunk));
     client.on('sidecarLogEnd', () => this.emit('sidecarLogEnd'));
@@ -423,20 +412,14 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   private forgetRuntime(): void {
-    this.lifecycleEpoch += 1;
-    this.isConfigured = false;
-    // The next process must not wait for the configuration of this one.
-    this.runtimeBootstrap = null;
-    this.configureRetry.reset();
+    this.runtime.begin();
     this.credentialSynchronizer.reset();
+    // What these still ask the user is nobody's to see but this account's.
     this.desktopToolBridge.abortAll();
-    this.runtimeStatus = null;
     this.hostActions.follow(null);
   }
 
   private sidecarExited({ code, signal }: SidecarExit): void {
-    this.desktopToolBridge.abortAll();
-    this.runtimeStatus = null;
     console.warn('[Backend] SidecarClient exited', { code, signal });
     if (!this.shuttingDown) {
       this.emit('disconnect');
@@ -463,79 +446,16 @@ export class Backend extends EventEmitter<BackendEvents> {
     this.emit('sidecarEvent', event);
   }
 
-  private queueRuntimeStatus(status: SidecarRuntimeStatus): void {
-    const epoch = this.lifecycleEpoch;
-    const arrivedAt = performance.now();
-    this.statusQueue = this.statusQueue.then(() => {
-      if (this.shuttingDown || this.lifecycleEpoch !== epoch) return;
-      try {
-        this.applyRuntimeStatus(status);
-      } catch (error) {
-        console.error('[Backend] failed to apply sidecar runtime status', error);
-        this.report(error as Error);
-      }
-      const delayMs = Math.round(performance.now() - arrivedAt);
-      if (delayMs >= SLOW_STATUS_MS) {
-        const { phase } = status;
-        console.warn('[Backend] Slow runtime status propagation', { phase, delayMs });
-      }
-    });
-  }
-
-  private applyRuntimeStatus(status: SidecarRuntimeStatus): void {
-    const before = this.runtimeStatus;
-    this.runtimeStatus = status;
-    this.hostActions.follow(status.phase === 'ready' ? this.getRuntimeSessionIdentity() : null);
-    if (status.phase === 'ready') {
-      if (this.hasRuntimeBeenReady && before?.phase !== 'ready') this.emit('reconnected');
-      this.hasRuntimeBeenReady = true;
-    }
-    if (whatMatters(before) !== whatMatters(status)) {
-      console.info('[Backend] sidecar backend session status', {
-        phase: status.phase,
-        reasonCode: status.reasonCode,
-        retryable: status.retryable,
-        attempt: status.attempt,
-        nextRetryAt: status.nextRetryAt,
-        lastReadyAt: status.lastReadyAt,
-        runtimeGeneration: status.runtimeGeneration,
-      });
-    }
-    this.emitReadiness();
-  }
-
-  /** Until this process has its configuration, which nothing else would bring, it is tried again. */
-  private bootstrapSidecarRuntime(): Promise<void> {
-    if (this.runtimeBootstrap) return this.runtimeBootstrap;
-    const epoch = this.lifecycleEpoch;
-    const bootstrap = this.configureSidecarRuntime()
-      .then(() => this.configureRetry.reset())
-      .catch((error) => {
-        console.error('[Backend] failed to configure local sidecar runtime', messageOf(error));
-        if (this.lifecycleEpoch === epoch && isRetryable(error)) {
-          this.configureRetry.schedule(() => this.bootstrapSidecarRuntime().catch(() => {}));
-        }
-        throw error;
-      })
-      .finally(() => {
-        if (this.runtimeBootstrap === bootstrap) this.runtimeBootstrap = null;
-      });
-    this.runtimeBootstrap = bootstrap;
-    return bootstrap;
-  }
-
   private async configureSidecarRuntime(): Promise<void> {
     const originRuntimeId = this.sessionStorage?.getSessionId();
     if (this.shuttingDown || !this.isSidecarReady() || !originRuntimeId) {
       throw this.credentialSynchronizer.configureError({ status: 'no_credentials' });
     }
-    const epoch = this.lifecycleEpoch;
     await this.credentialSynchronizer.configureRuntime(async () => ({
       apiBaseUrl: this.config.apiBaseUrl,
       originRuntimeId,
       additionalTools: await this.additionalToolDefinitions(),
     }));
-    if (this.lifecycleEpoch === epoch) this.isConfigured = true;
   }
 
   private async additionalToolDefinitions(): Promise<Record<string, unknown>[]> {
@@ -548,15 +468,9 @@ export class Backend extends EventEmitter<BackendEvents> {
     }
   }
 
-  private async loadInitialSidecarProjectPaths(): Promise<void> {
-    const epoch = this.lifecycleEpoch;
-    const isCurrent = () =>
-      this.lifecycleEpoch === epoch && !this.shuttingDown && this.isSidecarReady();
-    try {
-      const paths = await this.config.initialProjectPathsProvider?.();
-      if (paths && isCurrent()) await this.client?.replaceProjectPaths(paths);
-    } catch (error) {
-      console.error('[Backend] Initial project discovery failed:', messageOf(error));
-    }
+  private async sendProjectPaths(assertCurrent: () => void): Promise<void> {
+    const paths = await this.config.initialProjectPathsProvider?.();
+    assertCurrent();
+    if (paths) await this.client?.replaceProjectPaths(paths);
   }
 }

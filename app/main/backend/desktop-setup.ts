@@ -8,13 +8,13 @@ export interface DesktopSetup {
   reportProviders(status: DesktopSetupStatus): void;
   providerRuntimesInstalled(): void;
   providerSetupFailed(error: unknown): void;
-  backendInitialized(): void;
-  backendFailed(): void;
+  /** Whether it worked or not: what agents lack from here on, the window tells beside the prompt. */
+  backendTried(): void;
 }
 
 /**
  * How far this computer is on the way to running agents: the provider runtimes have to be
- * installed, and the agent runtime has to have started once.
+ * installed, and the link to the agent runtime has to have been tried.
  */
 export function createDesktopSetup(
   channels: DesktopShell['channels'],
@@ -23,15 +23,14 @@ export function createDesktopSetup(
 ): DesktopSetup {
   let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
   let runtimesReady = !isPackaged;
-  let backendReady = false;
-  let backendHasFailed = false;
+  let isBackendTried = false;
 
   const setStatus = (status: DesktopSetupStatus) => {
     current = status;
     sendToRenderer(getMainWindow(), desktopSetupChannels.onStatus, status);
   };
   const finishIfReady = () => {
-    if (runtimesReady && backendReady && current.phase !== 'ready') {
+    if (runtimesReady && isBackendTried && current.phase !== 'ready') {
       setStatus({ ...current, phase: 'ready' });
     }
   };
@@ -39,10 +38,7 @@ export function createDesktopSetup(
   channels.handle(desktopSetupChannels.getStatus, () => current);
 
   return {
-    reportProviders(status) {
-      // The user must go on seeing that the agents cannot run.
-      if (!backendHasFailed) setStatus(status);
-    },
+    reportProviders: setStatus,
     providerRuntimesInstalled() {
       runtimesReady = true;
       finishIfReady();
@@ -51,13 +47,9 @@ export function createDesktopSetup(
       console.error('[provider-setup] Setup stopped:', error);
       setStatus({ ...current, phase: 'error' });
     },
-    backendInitialized() {
-      backendReady = true;
+    backendTried() {
+      isBackendTried = true;
       finishIfReady();
-    },
-    backendFailed() {
-      backendHasFailed = true;
-      setStatus({ ...current, phase: 'error' });
     },
   };
 }

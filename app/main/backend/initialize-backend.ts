@@ -10,7 +10,11 @@ import { messageOf } from '../../../base/common/message-of';
 import type { Environment } from '../../../base/common/setting-names';
 import { resolvedGitPath } from '../../../base/node/git';
 import { decodeJwtExpiryMs, resolveAccountId } from '../../shared/access-token';
-import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
+import {
+  type BackendStatus,
+  backendChannels,
+  sidecarChannels,
+} from '../../shared/channels/backend';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -23,7 +27,6 @@ import type { DesktopTools } from './desktop-tools';
 import type { HostActionLinkOptions } from './host-actions/host-action-link';
 import { createHostActionCredentialRequest } from './host-actions/request-host-action-credential';
 import type { Permissions } from './permissions';
-import { mapBackendStatus } from './runtime-availability';
 
 const DEVELOPMENT_STARTUP_TIMEOUT_MS = 30_000;
 const PACKAGED_STARTUP_TIMEOUT_MS = 60_000;
@@ -38,7 +41,8 @@ interface InitializeBackendOptions {
   permissions: Permissions;
   getMainWindow: WindowGetter;
   getBackend: () => Backend | null;
-  loadProjectPaths: () => Promise<Iterable<string> | null>;
+  getStatus: () => BackendStatus;
+  loadProjectPaths: () => Promise<Iterable<string>>;
   isProjectRootRegistered: (path: string) => boolean;
   registerDesktopDevice: () => Promise<void>;
   desktopTools: DesktopTools;
@@ -48,13 +52,6 @@ interface InitializeBackendOptions {
   /** The runtime's process has ended, whatever it was at. */
   onRuntimeLost: () => void;
 }
-
-export const statusOf = (backend: Backend | null) =>
-  mapBackendStatus({
-    ready: backend?.isReady(),
-    mode: backend?.getConfig().mode,
-    runtime: backend?.getRuntimeAvailability(),
-  });
 
 /** The sign-in as the agent runtime is given it. */
 function cloudCredentials(supervisor: DesktopSessionSupervisor) {
@@ -86,11 +83,11 @@ function cloudCredentials(supervisor: DesktopSessionSupervisor) {
 
 /** What the runtime says reaches the window, its questions by way of the broker. */
 function forwardEvents(backend: Backend, options: InitializeBackendOptions): void {
-  const { getMainWindow, permissions, desktopSetup, getBackend } = options;
+  const { getMainWindow, permissions, desktopSetup, getBackend, getStatus } = options;
   const window = getMainWindow;
   const isCurrent = () => getBackend() === backend;
   backend.on('ready', () => {
-    desktopSetup.backendInitialized();
+    desktopSetup.backendTried();
     sendToRenderer(window(), backendChannels.onReady);
   });
   backend.on('error', (error) => {
@@ -112,11 +109,11 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     sendToRenderer(window(), backendChannels.onReconnected);
   });
   backend.on('sidecarReadiness', () => {
-    sendToRenderer(window(), backendChannels.onRuntimeAvailability, statusOf(getBackend()));
+    sendToRenderer(window(), backendChannels.onRuntimeAvailability, getStatus());
     options.registerDesktopDevice().catch((error) => console.warn('[Device]', messageOf(error)));
   });
   backend.on('hostActionAvailability', () => {
-    sendToRenderer(window(), backendChannels.onRuntimeAvailability, statusOf(getBackend()));
+    sendToRenderer(window(), backendChannels.onRuntimeAvailability, getStatus());
   });
   backend.on('taskEvent', (event) => sendToRenderer(window(), backendChannels.onTaskEvent, event));
   backend.on('permissionRequest', (prompt: PermissionPrompt) => {
@@ -167,7 +164,7 @@ export async function initializeBackend(
   getRuntimeEnvironment: RuntimeEnvironment,
   hold: (backend: Backend) => void,
 ): Promise<void> {
-  const { app, env, sessionSupervisor, desktopSetup } = options;
+  const { app, env, sessionSupervisor } = options;
   const toolEnvironment = await getRuntimeEnvironment();
   if (!sessionSupervisor.getAccessToken()) return;
   if (process.platform === 'win32') {
@@ -221,11 +218,6 @@ export async function initializeBackend(
   });
   hold(backend);
   forwardEvents(backend, options);
-  try {
-    await backend.initialize();
-    console.info('Backend initialized successfully');
-  } catch (error) {
-    console.error('Failed to initialize backend:', error);
-    desktopSetup.backendFailed();
-  }
+  await backend.initialize();
+  console.info('Backend initialized successfully');
 }

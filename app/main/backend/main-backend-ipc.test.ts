@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { createSidecarReadinessError } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import { makeFolder } from '../../features/project-source/main/project-fixture';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
 import { credentialChannels } from '../../shared/channels/credentials';
@@ -13,6 +14,7 @@ import { createDesktopTools, type DesktopToolDefinition } from './desktop-tools'
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { normalizeSidecarPermissionPrompt } from './normalize-permission-prompt';
 import { createPermissions, type Permissions } from './permissions';
+import { mapBackendStatus } from './runtime-availability';
 
 let shell: MemoryShell;
 let permissions: Permissions;
@@ -33,6 +35,10 @@ beforeEach(async () => {
   onTestFinished(
     setupMainBackendIpc(shell.channels, {
       getBackend: () => backend as unknown as Backend | null,
+      getStatus: () => mapBackendStatus({}),
+      recover: async () => {
+        throw createSidecarReadinessError('Still away.');
+      },
       hostCommands: {
         submitPrompt: notUsed,
         cancelConversation: notUsed,

@@ -6,7 +6,7 @@ import {
 } from '../../features/project-source/main/files/allowed-file';
 import type { AllowedRoot } from '../../features/project-source/main/files/allowed-roots';
 import { overwriteOpenedFile } from '../../features/project-source/main/files/overwrite-file';
-import { backendChannels } from '../../shared/channels/backend';
+import { type BackendStatus, backendChannels } from '../../shared/channels/backend';
 import { credentialChannels, type ProviderId } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
@@ -25,7 +25,6 @@ import {
 } from './channels/permission-channels';
 import { handleTaskChannels, type TaskChannelOptions } from './channels/task-channels';
 import type { DesktopTools } from './desktop-tools';
-import { statusOf } from './initialize-backend';
 import { getReadySidecarClient } from './ready-sidecar-client';
 import { validateProviderKey } from './validate-provider-key';
 
@@ -33,6 +32,7 @@ export interface MainBackendIpcOptions
   extends PermissionChannelOptions,
     ConversationChannelOptions,
     TaskChannelOptions {
+  getStatus: () => BackendStatus;
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   createDesktopToolDefinitions: DesktopTools['createDesktopToolDefinitions'];
   /** Fails when nobody is signed in. */
@@ -52,7 +52,7 @@ export function setupMainBackendIpc(
     return remove;
   };
 
-  handle(backendChannels.getStatus, () => statusOf(getBackend()));
+  handle(backendChannels.getStatus, options.getStatus);
 
   handle(backendChannels.getTools, async () => {
     if (!readyBackend(getBackend())) return { ...refuse('Backend not ready'), tools: [] };

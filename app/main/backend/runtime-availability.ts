@@ -1,5 +1,10 @@
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
-import type { BackendStatus, HostActionsState, RuntimePhase } from '../../shared/channels/backend';
+import type {
+  BackendStatus,
+  HostActionsState,
+  MissingLink,
+  RuntimePhase,
+} from '../../shared/channels/backend';
 
 /** One session of the agent runtime with the cloud service; each new one counts further. */
 export interface RuntimeSessionIdentity {
@@ -27,6 +32,7 @@ export interface RuntimeAvailability {
   hostActionsState: HostActionsState;
   hostActionsError: string | null;
   hostActionsNextRetryAt: string | null;
+  missingLink: MissingLink | null;
 }
 
 export const DEFAULT_RUNTIME_AVAILABILITY: RuntimeAvailability = {
@@ -46,6 +52,7 @@ export const DEFAULT_RUNTIME_AVAILABILITY: RuntimeAvailability = {
   hostActionsState: 'idle',
   hostActionsError: null,
   hostActionsNextRetryAt: null,
+  missingLink: null,
 };
 
 /** The runtime runs on its own credentials again only after new ones have come. */
@@ -115,10 +122,12 @@ export function mapBackendStatus({
   ready = false,
   mode = 'unknown',
   runtime,
+  missingLink = runtime?.missingLink ?? null,
 }: {
   ready?: boolean;
   mode?: string;
   runtime?: RuntimeAvailability | null;
+  missingLink?: MissingLink | null;
 }): BackendStatus {
   const availability = runtime ?? DEFAULT_RUNTIME_AVAILABILITY;
   return {
@@ -140,5 +149,6 @@ export function mapBackendStatus({
     hostActionsState: availability.hostActionsState,
     hostActionsError: availability.hostActionsError,
     hostActionsNextRetryAt: availability.hostActionsNextRetryAt,
+    missingLink,
   };
 }

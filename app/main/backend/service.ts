@@ -22,6 +22,7 @@ import type { SessionStorage } from '../session/session-storage';
 import type { Service, StartupContext } from '../start/service';
 import type { Backend } from './backend';
 import { type BackendLifecycle, createBackendLifecycle } from './backend-lifecycle';
+import { readBackendStatus } from './backend-status';
 import { type ConversationCalls, createConversationCalls } from './conversation-calls';
 import { createDesktopSetup, type DesktopSetup } from './desktop-setup';
 import { createDesktopTools, type DesktopToolGroup, type DesktopTools } from './desktop-tools';
@@ -128,6 +129,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
         void services.agentRepositories.host.dispose();
         void closeRepositoryApplications();
       },
+      renewSignIn: () => services.sessionSupervisor.retryNow(),
+      onLinkFailed: () => services.desktopSetup.backendTried(),
       onLinkGone: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>
         initializeBackend(
@@ -137,6 +140,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             env,
             getMainWindow: mainWindow.current,
             getBackend: lifecycle.current,
+            getStatus: () => readBackendStatus(lifecycle, services.sessionSupervisor),
             sessionStorage: services.sessionStorage,
             sessionSupervisor: services.sessionSupervisor,
             desktopSetup: services.desktopSetup,
@@ -158,12 +162,12 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
     });
     return lifecycle;
   },
-  close: (lifecycle) => lifecycle.current()?.shutdown(),
+  close: (lifecycle) => lifecycle.close(),
 };
 
 export const wakeRecovery: Service<Unsubscribe, { backendLifecycle: BackendLifecycle<Backend> }> = {
   create: ({ shell }, { backendLifecycle }) =>
-    setupBackendWakeRecovery(shell.power, backendLifecycle.current),
+    setupBackendWakeRecovery(shell.power, backendLifecycle.recover),
   close: (stop) => stop(),
 };
 
@@ -212,6 +216,7 @@ export const mainBackendRequests: Service<
     github: GitHub;
     permissions: Permissions;
     projectRoots: ProjectRootRegistry;
+    sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
   create({ shell }, services) {
@@ -220,6 +225,8 @@ export const mainBackendRequests: Service<
     const promptContextService = conversations.promptContext;
     return setupMainBackendIpc(shell.channels, {
       getBackend,
+      getStatus: () => readBackendStatus(backendLifecycle, services.sessionSupervisor),
+      recover: backendLifecycle.recover,
       permissions,
       promptContextService,
       hostCommands: createHostCommandService({ getBackend, promptContextService }),

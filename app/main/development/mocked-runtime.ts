@@ -48,6 +48,7 @@ export function mockedE2eRuntimeStatus(env: Environment = process.env): BackendS
     hostActionsState: 'idle',
     hostActionsError: null,
     hostActionsNextRetryAt: null,
+    missingLink: null,
   };
 }
 

@@ -1,9 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import {
-  type AccessTokenManagerOptions,
-  createAccessTokenManager,
-  jitteredRetryDelayMs,
-} from './access-token-manager';
+import { type AccessTokenManagerOptions, createAccessTokenManager } from './access-token-manager';
 import { createToken } from './test-tokens';
 
 beforeEach(() => {
@@ -89,18 +85,22 @@ describe('trouble that may pass', () => {
     expect(await manager.refreshAccessToken({ force: true })).toMatchObject({
       status: 'transient',
       reason: 'Come back later.',
-      retryAt: Date.now() + 5000,
+      retryAt: Date.now() + 1000,
     });
     expect(await manager.refreshAccessToken({ force: true })).toMatchObject({
       reason: 'Authentication refresh is waiting to retry.',
     });
     expect(await manager.refreshAccessToken()).toMatchObject({ status: 'ok' });
     expect(state.requests).toBe(1);
-    await vi.advanceTimersByTimeAsync(5000);
+    await vi.advanceTimersByTimeAsync(1000);
     expect(state.requests).toBe(2);
-    await vi.advanceTimersByTimeAsync(9999);
+    await vi.advanceTimersByTimeAsync(1999);
     expect(state.requests).toBe(2);
-    await vi.advanceTimersByTimeAsync(1 + 20_000);
+    // Whoever wants it now does not wait for the next turn.
+    manager.forgetWait();
+    await manager.refreshAccessToken({ force: true });
+    expect(state.requests).toBe(3);
+    await vi.advanceTimersByTimeAsync(1000);
     expect(state.requests).toBe(4);
     expect(manager.getState()).toMatchObject({ consecutiveFailures: 0, nextRetryAt: 0 });
   });
@@ -157,15 +157,6 @@ describe('the end of a session', () => {
       status: 'no_session',
     });
   });
-});
-
-it.each([
-  [0, 4000],
-  [1, 5000],
-  [7, 5000],
-  [Number.NaN, 4000],
-])('spreads retries: a draw of %d waits %i ms', (drawn, expected) => {
-  expect(jitteredRetryDelayMs(5000, () => drawn)).toBe(expected);
 });
 
 it('tries again in time when the clock is set back meanwhile', async () => {

@@ -1,5 +1,6 @@
 import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
+import { jitteredRetryDelayMs, retryDelay } from '../../../base/common/retry-delay';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { SESSION_EXPIRED } from '../../shared/sentences';
@@ -20,8 +21,6 @@ export interface AccessTokenManagerOptions {
   random?: () => number;
   /** A token counts as fresh while it expires later than this from now. */
   refreshSkewMs?: number;
-  retryBaseMs?: number;
-  retryMaxMs?: number;
   requestTimeoutMs?: number;
   onAccessTokenChanged?: (token: string, generation: number) => void | Promise<void>;
   onAuthExpired?: (reason: string) => void | Promise<void>;
@@ -40,6 +39,8 @@ export interface AccessTokenRefreshOutcome {
 
 export interface AccessTokenManager {
   refreshAccessToken(options?: { force?: boolean }): Promise<AccessTokenRefreshOutcome>;
+  /** What has failed may work now: the next refresh does not wait for its turn. */
+  forgetWait(): void;
   /** The refresh under way, if any; waiting for it starts none. */
   refreshUnderWay(): Promise<unknown> | null;
   getState(): {
@@ -54,35 +55,18 @@ export interface AccessTokenManager {
   resetForSessionChange(): void;
 }
 
-const JITTER_RATIO = 0.2;
 const WAITING_TO_RETRY = 'Authentication refresh is waiting to retry.';
 const KEY_STORE_AWAY = {
   failure: 'refresh_token_storage_unavailable',
   reason: 'Saved session storage is temporarily unavailable.',
 };
 
-/** Between 80 and 100 % of the delay, so that many clients do not return at once. */
-export function jitteredRetryDelayMs(delayMs: number, random: () => number): number {
-  if (delayMs <= 0) return 0;
-  const drawn = random();
-  const share = Number.isFinite(drawn) ? Math.min(1, Math.max(0, drawn)) : 0;
-  const jittered = Math.round(delayMs * (1 - JITTER_RATIO + JITTER_RATIO * share));
-  return Math.min(delayMs, Math.max(1, jittered));
-}
-
-const retryDelays =
-  ({ random = Math.random, retryBaseMs = 5000, retryMaxMs = 60_000 }: AccessTokenManagerOptions) =>
-  (consecutiveFailures: number) =>
-    jitteredRetryDelayMs(
-      Math.min(retryBaseMs * 2 ** (consecutiveFailures - 1), retryMaxMs),
-      random,
-    );
-
 /** Renews the access token: one request at a time, retried by itself while the trouble may pass. */
 export function createAccessTokenManager(options: AccessTokenManagerOptions): AccessTokenManager {
   const {
     readRefreshToken,
     nowMs = Date.now,
+    random = Math.random,
     refreshSkewMs = 120_000,
     onAuthExpired = () => {},
   } = options;
@@ -97,7 +81,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
   const retries = createRetrySchedule({
     nowMs,
-    delayAfter: retryDelays(options),
+    delayAfter: (failures) => jitteredRetryDelayMs(retryDelay(failures), random),
     onDue(force) {
       if (expiryReason !== null) return;
       flight
@@ -213,6 +197,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         return refresh(force);
       });
     },
+    forgetWait: retries.clear,
     refreshUnderWay: () => flight.current(),
     getState: () => ({
       consecutiveFailures: retries.consecutiveFailures(),

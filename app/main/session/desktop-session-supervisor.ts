@@ -133,6 +133,12 @@ export class DesktopSessionSupervisor {
   acquireAccessToken = (): Promise<DesktopSessionSnapshot> => this.refreshSession(false);
   retryAuthentication = (): Promise<DesktopSessionSnapshot> => this.refreshSession(true);
 
+  /** The user wants it now, or the computer has slept: earlier failures say nothing any more. */
+  retryNow(): Promise<DesktopSessionSnapshot> {
+    this.tokens.forgetWait();
+    return this.retryAuthentication();
+  }
+
   /** A request was refused; only the token that is still held is worth renewing for it. */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
     // One under way may bring its successor.

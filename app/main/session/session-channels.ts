@@ -23,7 +23,7 @@ export function setupDesktopSessionIpc(
     channels.handle(authChannels.reportUnauthorized, (_sender, generation) =>
       supervisor.reportUnauthorized(generation),
     ),
-    channels.handle(authChannels.retrySession, () => supervisor.retryAuthentication()),
+    channels.handle(authChannels.retrySession, () => supervisor.retryNow()),
     channels.handle(authChannels.resumeSession, () => supervisor.acquireAccessToken()),
     channels.handle(authChannels.logout, () => supervisor.logout()),
     channels.handle(authChannels.updateUser, (_sender, user) => {

@@ -47,6 +47,12 @@ it('says nothing where nothing is wrong, and everything in its order', () => {
   ]);
 });
 
+it('tells once that the service is away', () => {
+  const runtimeStatus = { message: 'Away. Vostrel keeps trying.', tone: 'warning' } as const;
+  const alerts = buildChatAlerts({ ...NOTHING, conversationError: 'Away.', runtimeStatus });
+  expect(alerts.map(({ id }) => id)).toEqual(['runtime-status']);
+});
+
 it('tries again only those files that the window still holds', () => {
   const retried: string[] = [];
   const [alert] = buildChatAlerts({

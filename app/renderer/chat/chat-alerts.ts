@@ -78,7 +78,8 @@ function attachmentError({ failedAttachments, onRetryAttachment }: AlertSources)
 export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
   const { conversationError, runtimeStatus, modelChange, partialAttachments } = sources;
   const alerts: (ChatAlert | null)[] = [
-    conversationError === null
+    // A service that is away keeps the chat from being read as well as the agents from working.
+    conversationError === null || runtimeStatus?.message.includes(conversationError)
       ? null
       : {
           id: 'conversation-error',

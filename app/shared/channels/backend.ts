@@ -19,7 +19,16 @@ export type RuntimePhase =
   | 'stopping';
 
 export type HostActionsState =
-  'idle' | 'connecting' | 'connected' | 'reconnecting' | 'retrying' | 'failed' | 'stopped';
+  'idle' | 'connecting' | 'connected' | 'reconnecting' | 'retrying' | 'stopped';
+
+/** Something that agents need, which is looked for again and again. */
+export interface MissingLink {
+  name: 'application' | 'runtime' | 'folders' | 'cloud-service' | 'host-operations';
+  /** False while it is only on its way. */
+  hasFailed: boolean;
+  /** What went wrong, as far as there is more to say than that. */
+  reason: string | null;
+}
 
 /** Whether agents can work on this computer, and what is in the way. Times are ISO texts. */
 export interface BackendStatus {
@@ -43,6 +52,8 @@ export interface BackendStatus {
   hostActionsState: HostActionsState;
   hostActionsError: string | null;
   hostActionsNextRetryAt: string | null;
+  /** The first of all that agents need which is not there. */
+  missingLink: MissingLink | null;
 }
 
 export const sidecarChannels = {

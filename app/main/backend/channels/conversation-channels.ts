@@ -8,6 +8,8 @@ import { attempt, NOT_READY, readyBackend, refuse } from './answers';
 
 export interface ConversationChannelOptions {
   getBackend: () => Backend | null;
+  /** Whatever agents lack is tried again at once. */
+  recover: () => Promise<void>;
   hostCommands: HostCommandService;
   promptContextService: Pick<PromptContextService, 'prefetch'>;
 }
@@ -15,13 +17,9 @@ export interface ConversationChannelOptions {
 /** Prompts, and what else the window asks of the runtime for a conversation. */
 export function handleConversationChannels(
   handle: ChannelRegistry['handle'],
-  { getBackend, hostCommands, promptContextService }: ConversationChannelOptions,
+  { getBackend, recover, hostCommands, promptContextService }: ConversationChannelOptions,
 ): void {
-  handle(sidecarChannels.recoverRuntime, async () => {
-    const backend = readyBackend(getBackend());
-    if (!backend) return { ...refuse('Backend not ready', NOT_READY), admissionRejected: true };
-    return attempt(() => backend.retryRuntime(), 'Failed to recover runtime');
-  });
+  handle(sidecarChannels.recoverRuntime, () => attempt(recover, 'Failed to recover runtime'));
   handle(sidecarChannels.submitPrompt, (_sender, payload) => hostCommands.submitPrompt(payload));
   handle(sidecarChannels.settlePromptSubmission, (_sender, ids) => {
     const conversationId = String(ids?.conversationId ?? '').trim();

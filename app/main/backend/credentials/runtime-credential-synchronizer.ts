@@ -6,13 +6,13 @@ import {
 import { createFence } from '../../../../base/common/fence';
 import { messageOf } from '../../../../base/common/message-of';
 import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { RetrySchedule } from '../../../../base/node/retry-schedule';
 import { decodeJwtExpiryMs } from '../../../shared/access-token';
 import {
   emptyProviderSnapshot,
   type LocalProviderCredentialSnapshot,
   type MachineCredentialState,
 } from './credential-records';
-import { RetrySchedule } from './retry-schedule';
 
 export interface CloudCredentialSnapshot {
   accessToken: string | null;

@@ -25,9 +25,7 @@ const REFRESH_LEAD_MS = 34_000;
 const SHORTEST_REFRESH_MS = 1000;
 const LONGEST_REFRESH_MS = 2 ** 31 - 1;
 
-/** Another request would bring the same again. */
-const invalid = (what: string) =>
-  Object.assign(new Error(`Host-action NATS ${what}`), { retryable: false });
+const invalid = (what: string) => new Error(`Host-action NATS ${what}`);
 const included = (what: string) => invalid(`credentials included ${what}.`);
 
 const isText = (value: unknown): value is string => typeof value === 'string';

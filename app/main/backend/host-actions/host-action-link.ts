@@ -43,8 +43,6 @@ function logChange(before: HostActionResponderStatus, now: HostActionResponderSt
   const say = (what: string) => `[host-actions:nats] ${what}`;
   if (state === 'retrying' && lastError !== before.lastError) {
     console.warn(say('responder unavailable; retry scheduled'), lastError, nextRetryAt);
-  } else if (state === 'failed' && before.state !== state) {
-    console.warn(say('responder unavailable; retry disabled'), lastError);
   } else if (state === 'reconnecting' && before.state !== state) {
     console.warn(say('connection lost; reconnecting'));
   } else if (state === 'connected' && before.lastError) {
@@ -88,10 +86,12 @@ export class HostActionLink {
     supervisor.start().catch(() => {});
   }
 
-  async onSystemResume(): Promise<void> {
-    await this.supervisor?.onSystemResume();
+  /** After sleep, or because the user wants it: a missing connection is opened at once. */
+  async checkNow(): Promise<void> {
+    await this.supervisor?.checkNow();
   }
 
+  /** Waits for what still runs. */
   async stop(): Promise<void> {
     this.follow(null);
     await Promise.all(this.stopping);

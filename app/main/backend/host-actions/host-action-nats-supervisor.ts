@@ -1,6 +1,7 @@
 import type { ConnectionOptions, NatsConnection } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
 import { messageOf } from '../../../../base/common/message-of';
+import { jitteredRetryDelayMs, retryDelay } from '../../../../base/common/retry-delay';
 import type { HostActionsState } from '../../../shared/channels/backend';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 import type { HostActionExecutor } from './answer-host-actions';
@@ -30,10 +31,6 @@ export interface SupervisorOptions {
   connect?: NatsDial;
 }
 
-const RETRY_BASE_DELAY_MS = 5000;
-const RETRY_MAX_DELAY_MS = 60_000;
-const RETRY_JITTER_RATIO = 0.2;
-const SHORTEST_RETRY_MS = 1000;
 const STEP_TIMEOUT_MS = 10_000;
 const LEAST_LIFETIME_MS = 11_000;
 /** More is needed where a connection that still serves would be given up for it. */
@@ -58,20 +55,10 @@ async function connectionOptions(
   };
 }
 
-const isRetryable = (error: unknown) =>
-  (error as { retryable?: unknown } | null)?.retryable !== false;
-
-export function retryDelay(failures: number, random = Math.random()): number {
-  const delay = Math.min(RETRY_BASE_DELAY_MS * 2 ** (failures - 1), RETRY_MAX_DELAY_MS);
-  return Math.max(
-    SHORTEST_RETRY_MS,
-    Math.round(delay + delay * RETRY_JITTER_RATIO * (2 * random - 1)),
-  );
-}
-
 /**
- * Keeps the desktop within reach of host operations while one session of the agent runtime lasts. An
- * old connection serves until its successor does.
+ * Keeps the desktop within reach of host operations while one session of the agent runtime lasts,
+ * however often it is refused: without it no agent can change a file. An old connection serves until
+ * its successor does.
  */
 export class HostActionNatsSupervisor {
   private status: HostActionResponderStatus = {
@@ -86,7 +73,7 @@ export class HostActionNatsSupervisor {
   private attempt: Promise<void> | null = null;
   /** Ends with the supervisor, and so does whatever still runs. */
   private readonly life = new AbortController();
-  private resuming: Promise<void> | null = null;
+  private checking: Promise<void> | null = null;
   private timer: NodeJS.Timeout | undefined;
   private failures = 0;
 
@@ -107,13 +94,15 @@ export class HostActionNatsSupervisor {
     return this.attempt;
   }
 
-  /** The computer has slept: the connection may be dead without knowing it. */
-  onSystemResume(): Promise<void> {
+  /** The connection may be dead without knowing it, as after the computer's sleep. */
+  checkNow(): Promise<void> {
     if (this.life.signal.aborted) return Promise.resolve();
-    this.resuming ??= this.checkAfterSleep().finally(() => {
-      this.resuming = null;
+    // It tells how it fares by its status.
+    if (!this.active) return this.start().catch(() => {});
+    this.checking ??= this.checkActive().finally(() => {
+      this.checking = null;
     });
-    return this.resuming;
+    return this.checking;
   }
 
   /** For good. */
@@ -198,7 +187,7 @@ export class HostActionNatsSupervisor {
       else if (responder) await responder.close();
       else await connection?.close().catch(() => {});
       if (!isCurrent()) return;
-      this.failed(error);
+      this.scheduleRetry(error);
       throw error;
     }
   }
@@ -227,9 +216,7 @@ export class HostActionNatsSupervisor {
       this.active = null;
       this.health.stop();
       responder.stopAccepting();
-      // One that was refused for good waits for a new session.
-      if (this.status.state === 'failed') this.report({ ...this.status, available: false });
-      else this.scheduleRetry(error);
+      this.scheduleRetry(error);
       void connection.close().catch(() => {});
     };
     void connection.closed().then((reason) => {
@@ -243,18 +230,10 @@ export class HostActionNatsSupervisor {
     if (renewal !== null) this.startIn(renewal);
   }
 
-  private failed(error: unknown): void {
-    if (isRetryable(error)) this.scheduleRetry(error);
-    else {
-      clearTimeout(this.timer);
-      this.report({ state: 'failed', available: this.isServing(), lastError: messageOf(error) });
-    }
-  }
-
   private scheduleRetry(error: unknown): void {
     if (this.life.signal.aborted) return;
     this.failures += 1;
-    const wait = retryDelay(this.failures);
+    const wait = jitteredRetryDelayMs(retryDelay(this.failures), Math.random);
     this.startIn(wait);
     this.report({
       state: 'retrying',
@@ -274,13 +253,12 @@ export class HostActionNatsSupervisor {
     this.draining.add(drain);
   }
 
-  private async checkAfterSleep(): Promise<void> {
+  private async checkActive(): Promise<void> {
     const { active, status } = this;
-    const isShown = active !== null && status.state !== 'failed';
-    if (isShown) this.report({ ...status, state: 'reconnecting', available: false });
+    this.report({ ...status, state: 'reconnecting', available: false });
     const interim = this.status;
     await this.health.checkNow();
     // Whatever has changed meanwhile says more.
-    if (isShown && this.active === active && this.status === interim) this.report(status);
+    if (this.active === active && this.status === interim) this.report(status);
   }
 }

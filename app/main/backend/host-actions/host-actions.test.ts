@@ -22,9 +22,8 @@ import {
   validateCredentialIdentity,
 } from './host-action-credential';
 import { HostActionLink, type HostActionLinkOptions } from './host-action-link';
-import { retryDelay } from './host-action-nats-supervisor';
 import { HostOperationQueue } from './host-operation-queue';
-import { hostActionNatsCredentialFailure } from './request-host-action-credential';
+import { credentialRefusal } from './request-host-action-credential';
 import { setupBackendWakeRecovery } from './wake-recovery';
 
 const IDENTITY = { runtimeId: 'r', generation: 2 };
@@ -99,9 +98,6 @@ describe('credentials', () => {
     expect(credentialExpiryTime(undefined)).toBeNull();
     expect(() => credentialExpiryTime(null)).toThrow('invalid expiration time');
     expect(() => credentialExpiryTime('2020-01-01')).toThrow('have already expired');
-    expect([1, 2, 3, 4, 5, 9].map((failures) => retryDelay(failures, 0.5))).toEqual([
-      5000, 10_000, 20_000, 40_000, 60_000, 60_000,
-    ]);
     expect([serverNameOf('tls://a.b:1'), serverNameOf('tls://[::1]:1')]).toEqual([
       'a.b',
       undefined,
@@ -109,12 +105,10 @@ describe('credentials', () => {
   });
 
   it.each([
-    [403, { error: { code: 'x', message: 'm', retryable: true } }, true],
-    [403, null, false],
-    [401, null, true],
-    [500, { error: 'no' }, true],
-  ])('that are refused with %i may come later: %j', (status, body, retryable) => {
-    expect(hostActionNatsCredentialFailure(status, body)).toMatchObject({ retryable });
+    [403, { error: { code: 'x', message: 'Not now.' } }, 'Not now.'],
+    [500, { error: 'no' }, 'HTTP 500'],
+  ])('that are refused with %i and %j say why', (status, body, reason) => {
+    expect(credentialRefusal(status, body)).toContain(reason);
   });
 });
 
@@ -194,24 +188,24 @@ describe('the queue', () => {
 it('a computer that wakes asks once for its connections', async () => {
   vi.useFakeTimers();
   const { power } = createMemoryShell();
-  const onSystemResume = vi.fn(async () => {});
-  const backend = { isReady: () => true, onSystemResume };
-  const stop = setupBackendWakeRecovery(power, () => backend);
+  const recover = vi.fn(async () => {});
+  const stop = setupBackendWakeRecovery(power, recover);
   power.emit('resume');
   await vi.advanceTimersByTimeAsync(100);
   power.emit('resume');
   await vi.advanceTimersByTimeAsync(1000);
-  expect(onSystemResume).toHaveBeenCalledTimes(1);
+  expect(recover).toHaveBeenCalledTimes(1);
   power.emit('resume');
   stop();
   await vi.advanceTimersByTimeAsync(1000);
-  expect(onSystemResume).toHaveBeenCalledTimes(1);
+  expect(recover).toHaveBeenCalledTimes(1);
 });
 
 describe('the road from the message server', () => {
   let server: ReturnType<typeof createMessageServer>;
   let lifetimeMs: number;
   let issued: number;
+  let refusals: number;
   let link: HostActionLink;
   const execute = vi.fn(async (request: HostActionRequest) => done(request));
   const admit = vi.fn<NonNullable<HostActionLinkOptions['admit']>>();
@@ -221,6 +215,7 @@ describe('the road from the message server', () => {
     server = createMessageServer(folder);
     lifetimeMs = 3_600_000;
     issued = 0;
+    refusals = 0;
     execute.mockClear();
     admit.mockReset().mockReturnValue(null);
     link = new HostActionLink({
@@ -230,6 +225,7 @@ describe('the road from the message server', () => {
       onStatusChange() {},
       async requestCredential(runtimeId, generation) {
         issued += 1;
+        if (issued <= refusals) throw new Error('Forbidden.');
         const { url, desktopCredentials } = await server.running();
         const expiresAt = new Date(Date.now() + lifetimeMs);
         const credentials = await desktopCredentials(SUBJECT, expiresAt);
@@ -337,13 +333,24 @@ describe('the road from the message server', () => {
   it('is found again after the server was gone, and after sleep', async () => {
     link.follow(IDENTITY);
     await reaches('connected');
-    await link.onSystemResume();
+    await link.checkNow();
     expect(link.getStatus()).toMatchObject({ state: 'connected', available: true });
     const { connection } = await server.running();
     await connection.close();
     await reaches('retrying');
     expect(link.getStatus()).toMatchObject({ available: false });
     await reaches('connected');
+    expect((await ask()).outcome?.$case).toBe('result');
+  });
+
+  it('opens after it was refused, by itself or as soon as the user wants it', async () => {
+    refusals = 2;
+    link.follow(IDENTITY);
+    await vi.waitFor(() => expect(issued).toBe(2));
+    await reaches('retrying');
+    expect(link.getStatus()).toMatchObject({ available: false, lastError: 'Forbidden.' });
+    await link.checkNow();
+    expect(link.getStatus()).toMatchObject({ state: 'connected', lastError: null });
     expect((await ask()).outcome?.$case).toBe('result');
   });
 

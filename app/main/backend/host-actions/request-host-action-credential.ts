@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
+import { hasText } from '../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../base/node/cloud-request';
 import type { HostActionNatsCredential } from './host-action-credential';
 
@@ -17,19 +18,12 @@ export type RequestHostActionCredential = (
 /** The caller ends it sooner. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
-const isWorthAnotherTry = (status: number) => [401, 408, 429].includes(status) || status >= 500;
-
 /** What a refused request says of itself, as far as it does. */
-export function hostActionNatsCredentialFailure(
-  status: number,
-  body: unknown,
-): { code?: string; message?: string; retryable: boolean } {
-  const error = isRecord(body) && isRecord(body.error) ? body.error : {};
-  return {
-    ...(typeof error.code === 'string' && { code: error.code }),
-    ...(typeof error.message === 'string' && { message: error.message }),
-    retryable: typeof error.retryable === 'boolean' ? error.retryable : isWorthAnotherTry(status),
-  };
+export function credentialRefusal(status: number, body: unknown): string {
+  const { message } = isRecord(body) && isRecord(body.error) ? body.error : {};
+  return hasText(message)
+    ? message
+    : `The cloud service refuses their connection (HTTP ${status}).`;
 }
 
 export const createHostActionCredentialRequest =
@@ -56,12 +50,5 @@ export const createHostActionCredentialRequest =
       fetchImpl,
     );
     if (response.ok) return (await response.json()) as HostActionNatsCredential;
-    const body: unknown = await response.json().catch(() => null);
-    const { message, ...facts } = hostActionNatsCredentialFailure(response.status, body);
-    throw Object.assign(
-      new Error(
-        `Failed to issue host-action NATS credentials: ${message ?? `HTTP ${response.status}`}`,
-      ),
-      facts,
-    );
+    throw new Error(credentialRefusal(response.status, await response.json().catch(() => null)));
   };

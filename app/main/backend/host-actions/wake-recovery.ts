@@ -1,28 +1,21 @@
 import type { ShellPower, Unsubscribe } from '../../../shell';
 
-interface Recovering {
-  isReady(): boolean;
-  onSystemResume(): Promise<void>;
-}
-
 const SETTLING_MS = 250;
 
 /** Connections that died while the computer slept are looked after as soon as it wakes. */
 export function setupBackendWakeRecovery(
   power: Pick<ShellPower, 'on'>,
-  getBackend: () => Recovering | null,
+  recoverLinks: () => Promise<void>,
 ): Unsubscribe {
   let timer: NodeJS.Timeout | null = null;
   let isRecovering = false;
 
   const recover = async () => {
     timer = null;
-    const backend = getBackend();
-    if (!backend?.isReady()) return;
     isRecovering = true;
     console.info('[backend-wake] System resumed; requesting runtime recovery.');
     try {
-      await backend.onSystemResume();
+      await recoverLinks();
     } catch (error) {
       console.warn(
         '[backend-wake] Recovery request failed; existing supervision remains active.',

@@ -18,6 +18,7 @@ const GONE: BackendStatus = {
   runtimePromptSubmissionAvailable: false,
   runtimePhase: 'unavailable',
   runtimeRetryable: true,
+  missingLink: { name: 'runtime', hasFailed: true, reason: null },
 };
 
 let bridge: ReturnType<typeof stubBridge>;
@@ -63,7 +64,7 @@ it('follows a runtime that is killed and comes back, without a word about a shor
   await act(async () => bridge.emit(backendChannels.onReady));
   await act(async () => bridge.emit(backendChannels.onDisconnect));
   await act(async () => answer(READY_BACKEND));
-  expect(result.current).toMatchObject({ status: 'disconnected', isAvailable: false });
+  expect(result.current).toMatchObject({ status: 'reconnecting', isAvailable: false });
 
   backend = { ...GONE, runtimePhase: 'starting' };
   await act(async () => bridge.emit(backendChannels.onReconnecting, { attempt: 1 }));
@@ -80,13 +81,16 @@ it('starts a runtime again that did not come back, also from a chat opened since
   backend = GONE;
   await act(async () => bridge.emit(backendChannels.onDisconnect));
   rerender({ id: null });
+  await pass(2000);
+  expect(result.current.canRetry).toBe(false);
   await pass(1000);
   expect(result.current).toMatchObject({ canRetry: true, retryLabel: 'Try again' });
   unmount();
 
+  // The user has waited long enough already.
   const other = openChat(null).result;
-  await pass(1000);
-  expect(other.current).toMatchObject({ status: 'disconnected', canRetry: true });
+  await pass(0);
+  expect(other.current.canRetry).toBe(true);
   bridge.answer(sidecarChannels.recoverRuntime, () => ({ success: false, error: 'No' }));
   await act(async () => other.current.retry());
   expect(other.current).toMatchObject({ canRetry: true, isRetrying: false });
@@ -122,5 +126,5 @@ it('says when the window is offline, and asks anew when it is back', async () =>
   backend = GONE;
   isOnline.mockRestore();
   await act(async () => window.dispatchEvent(new Event('online')));
-  expect(result.current.status).toBe('disconnected');
+  expect(result.current.status).toBe('reconnecting');
 });

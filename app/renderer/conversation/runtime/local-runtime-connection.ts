@@ -2,7 +2,12 @@ import type { BackendStatus } from '../../../shared/channels/backend';
 import type { LocalRuntime } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isSameJson } from '../actor/same-json';
-import type { ReadinessFacts } from './local-runtime-readiness';
+import {
+  type ReadinessFacts,
+  TOO_LONG_MS,
+  WORTH_A_REASON_MS,
+  WORTH_A_WORD_MS,
+} from './local-runtime-readiness';
 import {
   afterRuntimeNews,
   deriveLocalRuntimeStatus,
@@ -13,8 +18,7 @@ import {
 
 const TRUSTED_MS = 5000;
 const REFRESH_MS = 1000;
-const NOTICE_DELAY_MS = 500;
-const RETRY_FAILED = 'Failed to reconnect to Vostrel';
+const WAITS_MS = [WORTH_A_WORD_MS, WORTH_A_REASON_MS, TOO_LONG_MS];
 
 interface LastSnapshot {
   bridge: LocalRuntime;
@@ -27,6 +31,9 @@ interface LastSnapshot {
 
 /** Outlives the chats, so that changing between them does not flash "starting". */
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
+
+/** Since when agents lack something, by the same clock; the user waits on in the next chat. */
+const missingSince = new WeakMap<LocalRuntime, number>();
 
 export type LocalRuntimeView = Omit<ReadinessFacts, 'sessionId' | 'retry'>;
 
@@ -53,7 +60,7 @@ export function createLocalRuntimeConnection(
       status: isTrusted ? last.status : known,
       isOnline: navigator.onLine,
       isRetrying: false,
-      isReconnectNoticeDue: false,
+      waitedMs: 0,
     },
     bridge && (() => follow(bridge)),
   );
@@ -68,17 +75,22 @@ export function createLocalRuntimeConnection(
     view.publish((current) => ({ ...current, ...next }));
 
   function show(status: LocalRuntimeStatus): void {
-    const { status: shown } = view.getSnapshot();
-    if (isSameJson(shown, status)) return;
-    change({ status });
-    if (shown.status === status.status) return;
-    clearTimeout(notice);
-    change({ isReconnectNoticeDue: false });
-    if (status.status === 'reconnecting') awaitNotice();
+    if (!isSameJson(view.getSnapshot().status, status)) change({ status });
+    countWait();
   }
 
-  function awaitNotice(): void {
-    notice = setTimeout(() => change({ isReconnectNoticeDue: true }), NOTICE_DELAY_MS);
+  function countWait(): void {
+    clearTimeout(notice);
+    if (!bridge) return;
+    const { status, waitedMs: known } = view.getSnapshot();
+    const isWhole = status.status === 'connected' && !status.missing;
+    if (isWhole) missingSince.delete(bridge);
+    else if (!missingSince.has(bridge)) missingSince.set(bridge, performance.now());
+    const waited = performance.now() - (missingSince.get(bridge) ?? performance.now());
+    const waitedMs = WAITS_MS.findLast((wait) => wait <= waited) ?? 0;
+    if (waitedMs !== known) change({ waitedMs });
+    const next = WAITS_MS.find((wait) => wait > waited);
+    if (!isWhole && next) notice = setTimeout(countWait, Math.ceil(next - waited));
   }
 
   function tell(news: RuntimeNews): void {
@@ -125,8 +137,8 @@ export function createLocalRuntimeConnection(
       if (navigator.onLine) ask();
     };
     const subscriptions = [
-      from.onDisconnect(hear({ type: 'disconnected' })),
-      from.onReconnecting(hear({ type: 'reconnecting' })),
+      from.onDisconnect(hear({ type: 'lost' })),
+      from.onReconnecting(hear({ type: 'lost' })),
       from.onRuntimeAvailability((backend) => {
         heard++;
         confirm(from, backend);
@@ -137,9 +149,10 @@ export function createLocalRuntimeConnection(
     window.addEventListener('online', onLine);
     window.addEventListener('offline', onLine);
     const polls = setInterval(() => {
-      if (view.getSnapshot().status.status !== 'connected') ask();
+      const { status } = view.getSnapshot();
+      if (status.status !== 'connected' || status.missing) ask();
     }, REFRESH_MS);
-    if (view.getSnapshot().status.status === 'reconnecting') awaitNotice();
+    countWait();
     change({ isOnline: navigator.onLine });
     ask();
     return () => {
@@ -157,21 +170,11 @@ export function createLocalRuntimeConnection(
     subscribe: view.subscribe,
     async retry() {
       if (!bridge?.sidecar || view.getSnapshot().isRetrying || !navigator.onLine) return;
-      const begunIn = following;
       change({ isRetrying: true });
-      tell({ type: 'retrying' });
-      const fail = (error: unknown, retryable = true) => {
-        const text = typeof error === 'string' && error ? error : RETRY_FAILED;
-        if (following === begunIn) tell({ type: 'retry-failed', error: text, retryable });
-      };
-      try {
-        const answer = await bridge.sidecar.recoverRuntime();
-        if (!answer.success) fail(answer.error, answer.retryable !== false);
-      } catch (error) {
-        fail((error as Error | null)?.message);
-      }
-      change({ isRetrying: false });
+      // What comes of it, the next status says.
+      await bridge.sidecar.recoverRuntime().catch(() => {});
       if (following) await refresh(bridge);
+      change({ isRetrying: false });
     },
   };
 }

@@ -28,7 +28,7 @@ function readinessOf({ backend = {}, wasReady = false, facts = {} }: Case) {
     status: deriveLocalRuntimeStatus(sessionId, { ...READY_BACKEND, ...backend }, wasReady),
     isOnline: true,
     isRetrying: false,
-    isReconnectNoticeDue: false,
+    waitedMs: 0,
     retry() {},
     ...facts,
   });
@@ -41,6 +41,9 @@ describe('the agent runtime of this computer', () => {
     runtimePhase: 'unavailable',
     runtimeRetryable: true,
   };
+  const slow = { name: 'runtime', hasFailed: false, reason: null } as const;
+  const refused = { ...slow, hasFailed: true, reason: 'This computer refuses to start it' };
+  const readOnly = { ...refused, name: 'host-operations', reason: 'Not now.' } as const;
   const signedOut: Partial<BackendStatus> = { ...LOST, runtimePhase: 'auth_required' };
 
   it.each<[string, Case]>([
@@ -49,14 +52,54 @@ describe('the agent runtime of this computer', () => {
     ['starts', { backend: starting, says: GETTING_READY, status: 'starting' }],
     [
       'starts for the second time',
-      { backend: { ...starting, runtimeAttempt: 2 }, says: null, status: 'reconnecting' },
+      { backend: { ...starting, runtimeAttempt: 2 }, says: GETTING_READY, status: 'starting' },
+    ],
+    [
+      'takes its time',
+      {
+        backend: { ...starting, missingLink: slow },
+        facts: { waitedMs: 3000 },
+        says: GETTING_READY,
+        status: 'starting',
+      },
+    ],
+    [
+      'takes too long',
+      {
+        backend: { ...starting, missingLink: slow },
+        facts: { waitedMs: 20_000 },
+        says: 'The program that runs your agents takes longer than usual to start. Vostrel keeps trying.',
+        status: 'starting',
+        retry: 'Try again',
+      },
+    ],
+    [
+      'does not start, before there was a session',
+      {
+        backend: { ...unavailable, sessionActive: false, missingLink: refused },
+        facts: { waitedMs: 3000, sessionId: null },
+        says: 'The program that runs your agents doesn’t start. This computer refuses to start it. Vostrel keeps trying.',
+        status: 'starting',
+        retry: 'Try again',
+      },
+    ],
+    [
+      'can answer, and change nothing',
+      {
+        backend: { missingLink: readOnly },
+        facts: { waitedMs: 3000 },
+        says: 'Agents can’t change files on this computer yet. Not now. Vostrel keeps trying.',
+        status: 'connected',
+        isAvailable: true,
+        retry: 'Try again',
+      },
     ],
     [
       'starts after it was ready',
       {
         backend: starting,
         wasReady: true,
-        facts: { isReconnectNoticeDue: true },
+        facts: { waitedMs: 500 },
         says: INTERRUPTED,
         status: 'reconnecting',
       },
@@ -93,13 +136,8 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
-      'is gone',
-      {
-        backend: unavailable,
-        says: 'Vostrel can’t connect right now. Your message is saved. Try again.',
-        status: 'disconnected',
-        retry: 'Try again',
-      },
+      'is gone for a moment',
+      { backend: unavailable, wasReady: true, says: null, status: 'reconnecting' },
     ],
     [
       'is gone for good',

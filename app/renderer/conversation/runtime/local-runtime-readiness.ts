@@ -1,4 +1,5 @@
 import type { LocalRuntimeStatus } from './local-runtime-status';
+import { missingLinkMessage } from './missing-link-message';
 
 /** Whether a prompt can go to the agent runtime of this computer, and what is said about it. */
 export interface LocalRuntimeReadiness {
@@ -17,10 +18,16 @@ export interface ReadinessFacts {
   status: LocalRuntimeStatus;
   isOnline: boolean;
   isRetrying: boolean;
-  /** Reconnecting is worth a word only when it lasts. */
-  isReconnectNoticeDue: boolean;
+  /** For how long something has been missing: a short break is not worth a word. */
+  waitedMs: number;
   retry(): void;
 }
+
+export const WORTH_A_WORD_MS = 500;
+/** By then what failed once is mostly mended. */
+export const WORTH_A_REASON_MS = 3000;
+/** Nothing has failed, but by then the user wants to know what takes so long. */
+export const TOO_LONG_MS = 20_000;
 
 const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';
 
@@ -35,9 +42,6 @@ export function localRuntimeDisconnectedMessage({
   if (reasonCode === 'account_disabled') {
     return 'This account no longer has access to Vostrel. Sign in with another account or contact your admin. Your message is saved.';
   }
-  if (reasonCode === 'credential_refresh_pending') {
-    return 'Vostrel is finishing your sign-in. Your message is saved. Try again in a moment.';
-  }
   return retryable
     ? 'Vostrel can’t connect right now. Your message is saved. Try again.'
     : 'Vostrel can’t reconnect automatically. Your message is saved. Restart the app, then try again.';
@@ -45,7 +49,7 @@ export function localRuntimeDisconnectedMessage({
 
 export function deriveLocalRuntimeReadiness(facts: ReadinessFacts): LocalRuntimeReadiness {
   const { sessionId, status: runtime, isRetrying, retry } = facts;
-  const { status, phase, canAttemptSend } = runtime;
+  const { status, phase, canAttemptSend, missing } = runtime;
   const quiet = { canRetry: false, isRetrying, retry };
   if (!facts.isOnline) {
     return {
@@ -56,11 +60,24 @@ export function deriveLocalRuntimeReadiness(facts: ReadinessFacts): LocalRuntime
       tone: 'warning',
     };
   }
+  const isAvailable = Boolean(sessionId) && canAttemptSend;
+  const patienceMs = missing?.hasFailed ? WORTH_A_REASON_MS : TOO_LONG_MS;
+  if (missing && status !== 'disconnected' && facts.waitedMs >= patienceMs) {
+    return {
+      ...quiet,
+      status,
+      isAvailable,
+      composerMessage: missingLinkMessage(missing),
+      tone: 'warning',
+      canRetry: !isRetrying,
+      retryLabel: 'Try again',
+    };
+  }
   if (!sessionId || status === 'starting') {
     return {
       ...quiet,
       status,
-      isAvailable: Boolean(sessionId) && canAttemptSend,
+      isAvailable,
       composerMessage: 'Getting Vostrel ready… You can send your message when it’s connected.',
       tone: 'info',
     };
@@ -73,7 +90,7 @@ export function deriveLocalRuntimeReadiness(facts: ReadinessFacts): LocalRuntime
       ...quiet,
       status,
       isAvailable: canAttemptSend,
-      composerMessage: facts.isReconnectNoticeDue ? INTERRUPTED : null,
+      composerMessage: facts.waitedMs >= WORTH_A_WORD_MS ? INTERRUPTED : null,
       tone: 'warning',
     };
   }

@@ -1,4 +1,4 @@
-import type { BackendStatus, RuntimePhase } from '../../../shared/channels/backend';
+import type { BackendStatus, MissingLink, RuntimePhase } from '../../../shared/channels/backend';
 
 /** How the agent runtime of this computer stands, as the window sees it. */
 export interface LocalRuntimeStatus {
@@ -11,6 +11,8 @@ export interface LocalRuntimeStatus {
   sessionActive: boolean;
   /** Prompts are taken also while the link to the cloud is being mended. */
   canAttemptSend: boolean;
+  /** Agents may lack something also while prompts are taken. */
+  missing: MissingLink | null;
 }
 
 /** Before the main process has said anything. */
@@ -23,10 +25,8 @@ export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntim
   retryable: true,
   sessionActive: Boolean(sessionId),
   canAttemptSend: false,
+  missing: null,
 });
-
-const STARTING: readonly RuntimePhase[] = ['starting', 'unconfigured', 'authenticating'];
-const DISCONNECTED: readonly RuntimePhase[] = ['auth_required', 'unavailable', 'stopping'];
 
 /** A runtime that was ready before does not start: it reconnects. */
 export function deriveLocalRuntimeStatus(
@@ -41,15 +41,15 @@ export function deriveLocalRuntimeStatus(
     error: backend.runtimeError,
     reasonCode: backend.runtimeReasonCode,
     retryable: backend.runtimeRetryable,
+    missing: backend.missingLink,
   };
   if (!sessionId || !backend.sessionActive) {
     return { ...told, status: 'starting', sessionActive: false, canAttemptSend: false };
   }
   if (backend.runtimeConnected) {
     return {
+      ...told,
       status: 'connected',
-      phase,
-      attempt,
       error: null,
       reasonCode: null,
       retryable: false,
@@ -57,25 +57,21 @@ export function deriveLocalRuntimeStatus(
       canAttemptSend: true,
     };
   }
-  const isFirstStart =
-    STARTING.includes(phase) && attempt <= 1 && !wasReady && !backend.runtimeLastReadyAt;
-  const notConnected = isFirstStart ? 'starting' : 'reconnecting';
+  const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
+  // All else comes back by itself.
+  const needsUser =
+    phase === 'auth_required' ||
+    (phase === 'unavailable' && (!told.retryable || told.reasonCode === 'account_disabled'));
   return {
     ...told,
-    status: DISCONNECTED.includes(phase) ? 'disconnected' : notConnected,
+    status: (needsUser && 'disconnected') || (hasWorked ? 'reconnecting' : 'starting'),
     sessionActive: true,
     canAttemptSend: backend.runtimePromptSubmissionAvailable,
   };
 }
 
-/** News that the main process sends ahead of the next full status, and what a retry does. */
-export type RuntimeNews =
-  | { type: 'disconnected' }
-  | { type: 'reconnecting' }
-  | { type: 'retrying' }
-  | { type: 'retry-failed'; error: string; retryable: boolean }
-  | { type: 'status-unknown' }
-  | { type: 'no-bridge' };
+/** News ahead of the next full status. */
+export type RuntimeNews = { type: 'lost' | 'status-unknown' | 'no-bridge' };
 
 export function afterRuntimeNews(
   held: LocalRuntimeStatus,
@@ -84,40 +80,15 @@ export function afterRuntimeNews(
 ): LocalRuntimeStatus {
   const withSession = (status: LocalRuntimeStatus['status']) => (sessionId ? status : 'starting');
   switch (news.type) {
-    case 'disconnected':
+    case 'lost':
       return {
         ...held,
-        status: withSession('disconnected'),
-        phase: 'unavailable',
-        canAttemptSend: false,
-        error: sessionId && 'The local runtime process stopped unexpectedly.',
-        retryable: true,
-      };
-    case 'reconnecting':
-      return {
-        ...held,
-        status: withSession('reconnecting'),
+        // One that has never worked is still on its way.
+        status: held.status === 'starting' ? 'starting' : withSession('reconnecting'),
         phase: 'reconnecting',
+        canAttemptSend: false,
         error: null,
         retryable: true,
-      };
-    case 'retrying': {
-      const signsIn = held.phase === 'auth_required';
-      return {
-        ...held,
-        status: signsIn ? 'disconnected' : 'reconnecting',
-        phase: signsIn ? 'auth_required' : 'reconnecting',
-        error: null,
-        retryable: true,
-      };
-    }
-    case 'retry-failed':
-      return {
-        ...held,
-        status: 'disconnected',
-        phase: 'unavailable',
-        error: news.error,
-        retryable: news.retryable,
       };
     case 'status-unknown':
       return { ...initialLocalRuntimeStatus(sessionId), status: withSession('disconnected') };

@@ -78,8 +78,8 @@ const hasRuntimeNews = (facts: Facts) => {
   return worksHere(facts) && composerMessage !== null && !isToldElsewhere;
 };
 const untilRuntimeComes = ({ place }: Facts) => {
-  const { status, canRetry } = place.runtimeAvailability ?? {};
-  return !canRetry && (status === 'starting' || status === 'reconnecting') ? 'leaving' : 'sending';
+  const { status } = place.runtimeAvailability ?? {};
+  return status === 'starting' || status === 'reconnecting' ? 'leaving' : 'sending';
 };
 const RUNTIME_NEWS = {
   says: ({ place }: Facts) => place.runtimeAvailability?.composerMessage ?? '',

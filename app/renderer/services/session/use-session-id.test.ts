@@ -1,5 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels } from '../../../shared/channels/backend';
 import { sessionChannels } from '../../../shared/channels/session';
 import { stubBridge } from './session-fixture';
@@ -33,6 +34,12 @@ it('all share one question, and forget the answer as soon as the runtime is gone
   await act(async () => bridge.emit(backendChannels.onReconnected));
   await act(async () => answers[2]?.('second'));
   expect(other.result.current).toBe('second');
+
+  // One that came up only at the second try was never there before, and so can't be back.
+  await act(async () => bridge.emit(backendChannels.onReconnecting, { attempt: 1 }));
+  await act(async () => bridge.emit(backendChannels.onRuntimeAvailability, READY_BACKEND));
+  await act(async () => answers[3]?.('third'));
+  expect(one.result.current).toBe('third');
 
   one.unmount();
   other.unmount();

@@ -46,6 +46,10 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
       bridge.onReconnecting(lose),
       bridge.onReconnected(fetchId),
       bridge.onReady(fetchId),
+      // One that did not start at first has not been there before: nobody says that it is back.
+      bridge.onRuntimeAvailability(({ runtimeConnected }) => {
+        if (runtimeConnected && id.getSnapshot() === null) fetchId();
+      }),
     ];
     fetchId();
     return () => {

@@ -28,10 +28,11 @@ export async function listDeviceCheckouts({
     fetchImpl,
   );
   if (!response.ok) {
-    throw new Error(`/projects/devices/{device_id}/checkouts returned ${response.status}`);
+    throw new Error(`The cloud service does not say which they are (HTTP ${response.status}).`);
   }
   const records: unknown = await response.json();
-  if (!Array.isArray(records)) throw new Error('Device checkouts response was not an array');
+  if (!Array.isArray(records))
+    throw new Error('The cloud service gave a list of them that is none.');
   return records
     .map((record) => (record as { local_path?: unknown } | null)?.local_path)
     .filter(hasText)

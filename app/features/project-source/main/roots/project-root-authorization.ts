@@ -17,7 +17,7 @@ import {
 const START_UP_WORKERS = 3;
 
 /** Read when they are used: what was trusted later is among them. */
-const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
+export const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
   [Symbol.iterator]: () => registry.values()[Symbol.iterator](),
 });
 
@@ -153,22 +153,14 @@ export function createDesktopProjectAuthorization(
   };
 }
 
-/** All folders that the account has here. When they can't be read, those that are trusted already. */
+/** All folders that the account has here; null means that another account is signed in now. */
 export async function loadInitialProjectPaths(
   options: DesktopProjectAuthorizationOptions,
-  onLoaded = () => {},
 ): Promise<Iterable<string> | null> {
   const { registry, isRegistrationAllowed } = options;
   const scope = readScope(options);
-  try {
-    if (!scope) throw new Error('Authenticated device identity is unavailable');
-    const paths = await loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
-    onLoaded();
-    return paths;
-  } catch (error) {
-    console.error('[Backend] Failed to fetch projects for path registration:', messageOf(error));
-    return livePaths(registry);
-  }
+  if (!scope) throw new Error('Authenticated device identity is unavailable');
+  return loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
 }
 
 export interface RuntimeProjectPaths {

@@ -203,7 +203,7 @@ describe("the account's folders on this computer", () => {
     duringRequest = change;
     expect(await createDesktopProjectAuthorization(options())(project)).toBe(false);
     token = 'ada';
-    await loadInitialProjectPaths(options());
+    await loadInitialProjectPaths(options()).catch(() => {});
     expect([...registry.values()]).toEqual([]);
   });
 
@@ -235,9 +235,13 @@ describe("the account's folders on this computer", () => {
     expect(registry.isRegistered(project)).toBe(true);
     await folders.areKnown();
     expect(fetchImpl).toHaveBeenCalledTimes(2);
+    // Once they are known, a service that is away takes none of them from the agents.
+    listed = { detail: 'no' };
+    expect([...(await folders.load())]).toEqual([project]);
     token = 'eve';
     listed = { detail: 'no' };
     expect(await folders.areKnown()).toBe(false);
+    await expect(folders.load()).rejects.toThrow('a list of them that is none');
   });
 
   it('reach the agent runtime, which may be away', async () => {

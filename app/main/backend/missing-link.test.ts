@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest';
+import { firstMissingLink, type LinkFacts, processFailure } from './missing-link';
+
+const WHOLE: LinkFacts = {
+  process: { status: 'ready', lastError: null },
+  preparation: null,
+  report: { phase: 'ready', attempt: 0, reasonCode: null },
+  hostActions: { available: true, lastError: null },
+};
+const preparation = { name: 'folders', hasFailed: true, reason: 'Not now.' } as const;
+
+it.each<[Partial<LinkFacts>, [name: string, hasFailed: boolean, reason: string | null] | null]>([
+  [{}, null],
+  [{ hostActions: null }, null],
+  [{ process: { status: 'starting', lastError: null }, preparation }, ['runtime', false, null]],
+  [{ preparation, report: null }, ['folders', true, 'Not now.']],
+  [{ report: null }, ['cloud-service', false, null]],
+  [
+    { report: { phase: 'connecting', attempt: 1, reasonCode: null } },
+    ['cloud-service', false, null],
+  ],
+  [
+    { report: { phase: 'connecting', attempt: 2, reasonCode: null } },
+    ['cloud-service', true, null],
+  ],
+  [{ hostActions: { available: false, lastError: 'No.' } }, ['host-operations', true, 'No.']],
+])('tells what is missing first: %j', (change, expected) => {
+  const missing = firstMissingLink({ ...WHOLE, ...change });
+  expect(missing && [missing.name, missing.hasFailed, missing.reason]).toEqual(expected);
+});
+
+it.each([
+  ['spawn /usr/bin/runtime ENOENT', 'It is missing. Install Vostrel again.'],
+  ['spawn ELOOP', 'This computer refuses to start it (ELOOP).'],
+  ['vostrel-sidecar exited with code 1: Traceback\n\nNo module\n', 'No module'],
+  ['vostrel-sidecar exited with code 1: No room', 'No room'],
+  ['vostrel-sidecar exited with code null', 'It ended with code null.'],
+  ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
+])('says of "%s" in words: %s', (lastError, expected) =>
+  expect(processFailure(lastError)).toContain(expected),
+);

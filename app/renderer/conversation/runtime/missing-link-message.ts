@@ -1,0 +1,30 @@
+import type { MissingLink } from '../../../shared/channels/backend';
+import { SERVICE_AWAY } from '../../../shared/sentences';
+
+/** Something went wrong, or it only takes its time. */
+const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
+  application: [
+    'Vostrel can’t get this computer ready for agents.',
+    'Getting this computer ready for agents takes longer than usual.',
+  ],
+  runtime: [
+    'The program that runs your agents doesn’t start.',
+    'The program that runs your agents takes longer than usual to start.',
+  ],
+  folders: [
+    'Vostrel can’t find out which folders your projects have on this computer.',
+    'Finding your projects’ folders on this computer takes longer than usual.',
+  ],
+  'cloud-service': [SERVICE_AWAY, 'The cloud service takes longer than usual to answer.'],
+  'host-operations': [
+    'Agents can’t change files on this computer yet.',
+    'It takes longer than usual until agents can change files on this computer.',
+  ],
+};
+
+/** What agents lack, why, and that nobody has to do anything about it. */
+export function missingLinkMessage({ name, hasFailed, reason }: MissingLink): string {
+  const [failed, late] = SENTENCES[name];
+  const why = reason?.replace(/[^.!?]$/, '$&.');
+  return [hasFailed ? failed : late, why, 'Vostrel keeps trying.'].filter(Boolean).join(' ');
+}

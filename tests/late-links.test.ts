@@ -1,0 +1,96 @@
+import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
+import type { Fault } from '../local/cloud/faults';
+import { eventually, WAIT } from './eventually';
+import { showChat } from './sidebar-steps';
+import { WorkingApplication } from './working-application';
+
+const RUNTIME = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
+
+let folder: string;
+let program: string;
+/** Where the runtime's socket lies. */
+let socketFolder: string;
+let working: WorkingApplication;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'late-'));
+  program = join(folder, 'runtime');
+  socketFolder = join(folder, `vostrel-sidecar-${process.getuid?.()}`);
+  await symlink(RUNTIME, program);
+  const env = { VOSTREL_SIDECAR_PATH: program, TMPDIR: folder };
+  working = await WorkingApplication.startForAll(async () => {}, env);
+});
+afterAll(async () => {
+  await working.stop();
+  await removeFolder(folder);
+});
+
+const refuse = (status: number, path: string) => () =>
+  working.cloud.fault({ kind: 'status', status, path } satisfies Fault);
+const allow = () => working.cloud.clearFaults();
+
+type Step = () => Promise<unknown>;
+
+it.each<[string, begin: Step, end: Step]>([
+  [
+    'Agents can’t change files on this computer yet.',
+    refuse(403, '/chat/host-actions/nats-credentials'),
+    allow,
+  ],
+  [
+    'Vostrel can’t find out which folders your projects have on this computer.',
+    refuse(500, '/projects/devices/*/checkouts'),
+    allow,
+  ],
+  [
+    'Vostrel can’t get this computer ready for agents.',
+    async () => {
+      await removeFolder(socketFolder);
+      await writeFile(socketFolder, '');
+    },
+    () => rm(socketFolder),
+  ],
+  [
+    'The program that runs your agents doesn’t start. This computer refuses to start it (ELOOP).',
+    async () => {
+      await rm(program);
+      await symlink(program, program);
+    },
+    async () => {
+      await rm(program);
+      await symlink(RUNTIME, program);
+    },
+  ],
+  [
+    'The cloud service cannot be reached. Check your connection and try again. Vostrel keeps trying.',
+    () => working.cloud.interrupt(),
+    () => working.cloud.resume(),
+  ],
+])('says "%s", and agents work as soon as that is over', async (notice, begin, end) => {
+  working.tellWhenTestFails();
+  const chat = await working.newChat();
+  await showChat(working.page, chat);
+  await working.application.stop();
+  await begin();
+  await working.application.resume();
+  working.page = await working.application.page();
+  const told = working.page.getByText(notice);
+  await told.waitFor(WAIT);
+  expect(await working.page.getByRole('button', { name: 'Try again' }).count()).toBe(1);
+
+  await end();
+  await eventually(async () =>
+    expect(await working.submit(chat, 'write notes.txt: Good day')).toMatchObject({
+      success: true,
+    }),
+  );
+  await eventually(async () => {
+    const notes = join(await working.folderOf(chat), 'notes.txt');
+    expect(await readFile(notes, 'utf8')).toBe('Good day\n');
+  });
+  await told.waitFor({ ...WAIT, state: 'detached' });
+});
