@@ -70,6 +70,8 @@ export interface FindableRows {
    * element is missing while the row is not on the page.
    */
   search(text: string): { key: string; count: number; element?: Element }[];
+  /** Reads what is not there yet; false when it could not. */
+  loadWhole(ending: AbortSignal): Promise<boolean>;
   /** Brings the row onto the page, and into sight. */
   reveal(key: string): void;
   /** Hears whenever other rows may be on the page. */

@@ -66,7 +66,7 @@ function useOpenPreview(
 function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { conversationId, findViewportChannel } = page;
   const session = useChatSession(viewer, page);
-  const { thread, shownRows: rows, viewport, parts } = session;
+  const { thread, shownRows: rows, parts } = session;
   const situation = useComposerGate(session, page.activeProject?.id ?? null);
   const { access, composer } = situation;
   const composing = useChatInput({ ...situation, viewerId: viewer.id, session, page });
@@ -75,7 +75,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const controls = useRef<HTMLDivElement>(null);
   const offsets = useChatOverlayOffsets(controls, block);
 
-  const { findViewport } = viewport;
+  const { findViewport } = session;
   useEffect(() => {
     findViewportChannel.publish(findViewport);
     return () => findViewportChannel.publish(null);

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import { withDeadline } from '../../../base/common/deadline';
 import type { AuthUser } from '../../shared/channels/auth';
 import type { ChatController } from '../conversation/chat-controller';
+import { answerRowId } from '../conversation/rows/build-assistant-row';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import { passGate } from '../conversation/sending/send-gate';
 import type { SendFacts } from '../conversation/sending/send-obstacles';
@@ -16,6 +17,7 @@ import { refreshProjectCheckout } from '../services/placement/refresh-project-ch
 import { useSessionId } from '../services/session/use-session-id';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
+import { useFindViewport } from '../transcript/scrolling/use-find-viewport';
 import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
 import { finishedDocument } from './finished-document';
 import { useComposerParts } from './use-composer-parts';
@@ -141,7 +143,13 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     conversationId,
     thread: thread.threadStore,
     isEnabled: !thread.isLoading,
-    viewport,
+    viewport: viewport.viewport,
+  });
+  const findViewport = useFindViewport(viewport.viewport, viewport.messagesContainerRef, {
+    rows,
+    liveRows,
+    history,
+    loadWhole: thread.loadWhole,
   });
 
   const projectPath = runtime.runsOnThisDevice && activeProject?.path;
@@ -163,7 +171,11 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
       if (conversation?.model_selection) return;
       await withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
     },
-    followLatest: viewport.followLatest,
+    showSent({ command_id, metadata }) {
+      // An answer that is tried again comes in the place of the one before.
+      if (metadata.retry_of_command_id) viewport.viewport.expectAnswer(answerRowId(command_id));
+      else viewport.followLatest('send');
+    },
     clearFinishedBackgroundTasks: props.clearFinishedBackgroundTasks,
     ...(marking && { cancelAnnotations: () => marking.cancel() }),
     onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
@@ -208,6 +220,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     ...notices,
     viewport,
     history,
+    findViewport,
     pendingTurn,
     projectId,
     parts,

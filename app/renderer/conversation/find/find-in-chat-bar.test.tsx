@@ -1,6 +1,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { FindableRows } from '../../regions';
 import { FindInChatBar } from './find-in-chat-bar';
 
 const onClose = vi.fn();
@@ -55,4 +56,46 @@ it('leaves the cursor where it was before', async () => {
   await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('INPUT'));
   bar.rerender(<FindInChatBar isOpen={false} onClose={onClose} viewport={viewport} />);
   expect(document.activeElement).toBe(before);
+});
+
+it.each([
+  ['No matches', true],
+  ['Not all could be searched', false],
+])('says "%s" only once the chat was read', async (expected, isWhole) => {
+  cleanup();
+  let end = (_isWhole: boolean) => {};
+  const rows: FindableRows = {
+    search: () => [{ key: 'a', count: 0 }],
+    loadWhole: () => new Promise((resolve) => (end = resolve)),
+    reveal: vi.fn(),
+    subscribe: () => () => {},
+  };
+  render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
+  await userEvent.type(screen.getByLabelText('Find in chat', { selector: 'input' }), 'zebra');
+  await vi.waitFor(() => expect(count()).toBe('Searching…'));
+  end(isWhole);
+  await vi.waitFor(() => expect(count()).toBe(expected));
+});
+
+it('shows the first match as soon as the turn that has it was read', async () => {
+  cleanup();
+  let drawn = () => {};
+  let place = 0;
+  const reveal = vi.fn();
+  const rows: FindableRows = {
+    search: () => [{ key: 'old', count: place }],
+    loadWhole: () => new Promise(() => {}),
+    reveal,
+    subscribe(listener) {
+      drawn = listener;
+      return () => {};
+    },
+  };
+  render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
+  await userEvent.type(screen.getByLabelText('Find in chat', { selector: 'input' }), 'zebra');
+  await vi.waitFor(() => expect(count()).toBe('Searching…'));
+  place = 1;
+  drawn();
+  await vi.waitFor(() => expect(reveal).toHaveBeenCalledWith('old'));
+  expect(count()).toBe('1 / 1');
 });

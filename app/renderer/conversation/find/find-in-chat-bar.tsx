@@ -3,48 +3,27 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Icon } from '../../kit';
 import type { FindBarProps } from '../../regions';
 import './find-in-chat-bar.css';
-import { findTextRanges } from './find-text-ranges';
-import {
-  countOf,
-  currentMatch,
-  type Found,
-  findAgain,
-  findInRows,
-  NOTHING_FOUND,
-  rangesOf,
-  stepFrom,
-} from './found-matches';
-import { clearHighlights, highlightMatches } from './highlight-matches';
+import { countOf, type Found, type Reading } from './found-matches';
+import { clearHighlights } from './highlight-matches';
+import { useMatches } from './use-matches';
 
-const TYPING_PAUSE_MS = 120;
-const TRANSCRIPT = '.chat-thread-scroll';
-
-/** Rows come and go while the transcript is scrolled. */
-const REDRAWN_PAUSE_MS = 100;
-
-function find(text: string, viewport: FindBarProps['viewport']): Found {
-  if (!text) return NOTHING_FOUND;
-  if (viewport?.rows) return { text, rows: findInRows(viewport.rows, text), current: 0 };
-  const transcript = document.querySelector(TRANSCRIPT);
-  const ranges = transcript ? findTextRanges(transcript, text) : [];
-  return { text, rows: [{ key: '', count: ranges.length, ranges }], current: 0 };
-}
+const WITHOUT_MATCHES: Record<Reading, string> = {
+  'under way': 'Searching…',
+  done: 'No matches',
+  failed: 'Not all could be searched',
+};
 
 function countText(found: Found): string {
   if (!found.text) return '';
   const count = countOf(found);
-  return count > 0 ? `${found.current + 1} / ${count}` : 'No matches';
+  return count > 0 ? `${found.current + 1} / ${count}` : WITHOUT_MATCHES[found.reading];
 }
 
 function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   const [typed, setTyped] = useState('');
-  const [found, setFound] = useState(NOTHING_FOUND);
   const input = useRef<HTMLInputElement>(null);
-  const direction = useRef<1 | -1>(1);
-  /** The current match has not been shown yet; afterwards the user may scroll away from it. */
-  const isSought = useRef(false);
   const text = typed.trim();
-  const isNew = text !== found.text;
+  const { found, isNew, stepBy } = useMatches(text, viewport);
 
   useEffect(() => {
     const before = document.activeElement;
@@ -60,49 +39,8 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
     };
   }, []);
 
-  useEffect(() => {
-    if (!isNew) return;
-    const timer = setTimeout(() => {
-      isSought.current = true;
-      direction.current = 1;
-      setFound(find(text, viewport));
-    }, TYPING_PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [text, isNew, viewport]);
-
-  useEffect(() => {
-    const rows = viewport?.rows;
-    if (!rows || !found.text) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const findRowsAgain = () => {
-      timer = undefined;
-      setFound((before) =>
-        findAgain(before, findInRows(rows, before.text, before), direction.current),
-      );
-    };
-    const unsubscribe = rows.subscribe(() => {
-      timer ??= setTimeout(findRowsAgain, REDRAWN_PAUSE_MS);
-    });
-    return () => {
-      unsubscribe();
-      clearTimeout(timer);
-    };
-  }, [found.text, viewport]);
-
-  useEffect(() => {
-    const match = currentMatch(found);
-    const isDrawn = match instanceof Range;
-    highlightMatches(rangesOf(found), isDrawn ? match : null);
-    if (!isSought.current) return;
-    isSought.current = match !== null && !isDrawn;
-    if (isDrawn) viewport?.revealRange(match);
-    else if (match) viewport?.rows?.reveal(match.rowKey);
-  }, [found, viewport]);
-
   const step = (by: 1 | -1) => {
-    isSought.current = true;
-    direction.current = by;
-    setFound(stepFrom(isNew ? find(text, viewport) : found, by));
+    stepBy(by);
     input.current?.focus({ preventScroll: true });
   };
 

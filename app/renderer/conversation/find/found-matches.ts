@@ -8,14 +8,18 @@ export interface FoundRow {
   ranges: Range[] | null;
 }
 
+/** How much of the chat was there to be searched. */
+export type Reading = 'under way' | 'done' | 'failed';
+
 export interface Found {
   text: string;
+  reading: Reading;
   rows: FoundRow[];
   /** The place of the current match among all of them. */
   current: number;
 }
 
-export const NOTHING_FOUND: Found = { text: '', rows: [], current: 0 };
+export const NOTHING_FOUND: Found = { text: '', reading: 'done', rows: [], current: 0 };
 
 export const countOf = ({ rows }: Pick<Found, 'rows'>) =>
   rows.reduce((sum, { count }) => sum + count, 0);

@@ -96,7 +96,7 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const suggestions = unitsOf(snapshot, 'next_actions');
   return {
     type: 'ai',
-    rowId: `command:${command_id}:assistant`,
+    rowId: answerRowId(command_id),
     turnId: command_id,
     requestTurnId: requestTurnIdOf(entry),
     messageId: entry.assistantMessageId || null,
@@ -117,6 +117,8 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
     hasPersistedNextActionsUnit: suggestions.length > 0,
   };
 }
+
+export const answerRowId = (commandId: string): string => `command:${commandId}:assistant`;
 
 /** What became of a prompt, or null while there is nothing to show; one row for one entry. */
 export function buildAssistantRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {

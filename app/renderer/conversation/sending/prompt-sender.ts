@@ -232,7 +232,7 @@ export class PromptSender {
       }
     };
     const sent = prompts.send(command, { origin: this.origin, send, allowAutomaticReplay });
-    if (!waits && this.page().presence(conversation_id) === 'here') inputs.followLatest?.('send');
+    if (!waits && this.page().presence(conversation_id) === 'here') inputs.showSent?.(command);
     return sent;
   }
 

@@ -101,7 +101,8 @@ export interface SubmissionInputs {
   };
   /** A last gate; throwing keeps the prompt back. */
   beforeSend?(text: string): Promise<void>;
-  followLatest?(reason: 'send'): void;
+  /** Brings what becomes of a prompt that has just left into sight. */
+  showSent?(command: ActorCommand): void;
   /** False declines to show the turn before it has begun. */
   onTurnPreparing?(turn: TurnPreparation): boolean;
   onTurnPreparationFailed?(commandId: string): void;

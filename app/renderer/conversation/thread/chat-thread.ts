@@ -156,4 +156,6 @@ export interface ChatThread {
   receiveProjection(projection: ActorProjection): void;
   requestProjectionSync(signal: ProjectionSignal): void;
   loadOlder(): Promise<void>;
+  /** Reads on to the first turn; false when it could not. */
+  loadWhole(ending: AbortSignal): Promise<boolean>;
 }

@@ -9,9 +9,9 @@ import type { ConversationBootstrapCache, ProjectionSignal } from './chat-thread
 import type { ConversationThread } from './conversation-thread';
 import { createLatestProjectionReader } from './latest-projection';
 import { LoadTrouble } from './load-trouble';
+import { OlderTurns } from './older-turns';
 import { SyncRequests } from './sync-requests';
 
-const HISTORY_PAGE = 10;
 const INCONSISTENT =
   'Conversation state became inconsistent and could not be refreshed. Reopen the conversation and try again.';
 const RESUBSCRIPTIONS: readonly string[] = [
@@ -34,20 +34,6 @@ export interface LoaderOptions {
   onStatus(change: Partial<LoaderStatus>): void;
 }
 
-/** The oldest turn that is held; what comes before it is read from there. */
-function oldestTurn({ commandsById }: ConversationActorState) {
-  let oldest: { execution: number; actor: number } | null = null;
-  for (const { executionSequence: execution, actorSequence: actor } of commandsById.values()) {
-    if (execution === null || actor === null) continue;
-    const isOlder =
-      !oldest ||
-      execution < oldest.execution ||
-      (execution === oldest.execution && actor < oldest.actor);
-    if (isOlder) oldest = { execution, actor };
-  }
-  return oldest;
-}
-
 /** Keeps the thread equal to the service's record of its conversation, from its opening on. */
 export class ConversationLoader {
   private readonly closing = new AbortController();
@@ -55,11 +41,11 @@ export class ConversationLoader {
   private readonly trouble: LoadTrouble;
   private readonly readLatest: ReturnType<typeof createLatestProjectionReader>;
   private readonly sync: SyncRequests;
+  private readonly older: OlderTurns;
 
   private isHistoryLoaded: boolean;
   private hasSubscribedMeanwhile = false;
   private isLive: boolean;
-  private isLoadingOlder = false;
   private acceptedRecoveries: number;
   private publishedRecoveries = 0;
   private readonly handledConflicts = new Set<string>();
@@ -97,6 +83,12 @@ export class ConversationLoader {
           ...(wasDegraded && !isOvertaken && { sync: INCONSISTENT }),
         });
       },
+    });
+    this.older = new OlderTurns({
+      conversationId,
+      thread,
+      ending: signal,
+      onPage: (page) => this.applyHistory(page, 'history_page'),
     });
     this.cleanUps.add(this.trouble.end, () => this.closing.abort());
     this.cleanUps.add(thread.subscribe(this.followThread));
@@ -160,26 +152,16 @@ export class ConversationLoader {
   }
 
   async loadOlder(): Promise<void> {
-    const { conversationId, thread, onStatus } = this.options;
-    const state = thread.readState();
-    const oldest = oldestTurn(state);
-    if (this.isLoadingOlder || state.searchWindow || !state.hasMore || !oldest) return;
-    this.isLoadingOlder = true;
+    const { thread, onStatus } = this.options;
+    const { searchWindow, hasMore } = thread.readState();
+    if (this.older.isReading || searchWindow || !hasMore) return;
     onStatus({ isLoadingOlder: true });
-    try {
-      const page = await cloudApi.getActorConversationProjection(conversationId, {
-        beforeTranscriptSequence: oldest.execution,
-        beforeActorSequence: oldest.actor,
-        limit: HISTORY_PAGE,
-        signal: this.closing.signal,
-      });
-      this.applyHistory(page, 'history_page');
-    } catch (error) {
-      this.warn('Failed to load older commands', error);
-    }
-    this.isLoadingOlder = false;
+    await this.older.readPage();
     if (this.isOpen()) onStatus({ isLoadingOlder: false });
   }
+
+  /** Reads on to the first turn, also behind an old part that is shown; false when it could not. */
+  loadWhole = (ending: AbortSignal): Promise<boolean> => this.older.readAll(ending);
 
   /** To be called with each state that the page has drawn. */
   noteDrawn(state: ConversationActorState, writeToken: ConversationWriteToken | null): void {

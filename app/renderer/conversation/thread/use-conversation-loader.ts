@@ -23,6 +23,7 @@ type LoadedConversation = Pick<
   | 'receiveProjection'
   | 'requestProjectionSync'
   | 'loadOlder'
+  | 'loadWhole'
 >;
 
 const IDLE: LoaderStatus = { isLoading: false, isLoadingOlder: false, error: null };
@@ -73,6 +74,7 @@ export function useConversationLoader(
       loader.current?.receiveProjection(projection),
     requestProjectionSync: (signal: ProjectionSignal) => loader.current?.receiveSignal(signal),
     loadOlder: async () => loader.current?.loadOlder(),
+    loadWhole: async (ending: AbortSignal) => (await loader.current?.loadWhole(ending)) ?? true,
   }));
 
   return {

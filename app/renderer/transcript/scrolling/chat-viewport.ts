@@ -58,6 +58,12 @@ interface Journey {
   isUnseen: boolean;
 }
 
+/** A row that is about to come. */
+interface ExpectedRow {
+  key: string;
+  arrive(): void;
+}
+
 /** Where the transcript stands, and whether it follows its end. */
 export class ChatViewport {
   readonly scrollState = createChatScrollStore();
@@ -69,6 +75,7 @@ export class ChatViewport {
   #rows: ScrolledRows | null = null;
   /** The movement under way. */
   #journey: Journey | null = null;
+  #expected: ExpectedRow | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
   /** How far one could scroll before the latest change of sizes. */
@@ -149,6 +156,7 @@ export class ChatViewport {
   readonly drawn = (): void => {
     // Their true heights move the place that was aimed at.
     if (this.#journey?.isUnseen) this.#journey.restart();
+    if (this.#expected && this.#rows?.has(this.#expected.key)) this.#expected.arrive();
     this.drawing.publish((count) => count + 1);
     this.update();
   };
@@ -173,6 +181,7 @@ export class ChatViewport {
 
   /** The user wants to read where they are. */
   readonly read = (): void => {
+    this.#expected = null;
     if (this.#journey) {
       this.#journey = null;
       this.#rows?.stop();
@@ -188,6 +197,7 @@ export class ChatViewport {
   };
 
   readonly followLatest = (mode: 'latest' | 'send' | 'smooth' = 'latest'): void => {
+    this.#expected = null;
     this.#ports.memory.forget();
     this.following.publish(true);
     this.scrollState.publish((state) => ({ ...state, showLatestButton: false }));
@@ -198,11 +208,24 @@ export class ChatViewport {
   readonly navigateToSection = (key: string, motion: Motion = 'auto'): void => {
     const metrics = this.#rows?.metrics();
     if (!metrics || !this.#rows?.has(key)) return;
+    this.#expected = null;
     this.#ports.memory.forget();
     this.following.publish(false);
     this.scrollState.publish((state) => ({ ...state, activeSectionId: key }));
     const top = readingLineOffset(metrics.clientHeight);
     this.#travel((onEnd) => this.#rows?.scrollToRow(key, top, this.#motion(motion), onEnd));
+  };
+
+  /** The same for a row that the next change brings, unless the user goes elsewhere before. */
+  readonly expectSection = (key: string): void => {
+    this.#expected = { key, arrive: () => this.navigateToSection(key) };
+  };
+
+  /** An answer grows at the transcript's end, or in the place of an earlier one. */
+  readonly expectAnswer = (key: string): void => {
+    const isLatest = () => this.#rows?.latestKey() === key;
+    const arrive = () => (isLatest() ? this.followLatest('send') : this.navigateToSection(key));
+    this.#expected = { key, arrive };
   };
 
   readonly scrollBy = (distance: number): void => {

@@ -1,23 +1,11 @@
-import {
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react';
-import { countInRow } from '../../conversation/find/count-in-row';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { observeSize, prefersReducedMotion, useScrollingClass } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
-import type { FindViewport } from '../../regions';
 import { ChatViewport } from './chat-viewport';
 import { OlderHistory } from './older-history';
 import { forgetScrollAnchor, readScrollAnchor, storeScrollAnchor } from './scroll-anchors';
 import { followScrollIntent } from './scroll-intent';
-import { revealDistance } from './scroll-rules';
-import { sightOf } from './sight-of';
 
 export interface ChatViewportInputs {
   /** Null while a new chat has no conversation yet. */
@@ -31,15 +19,6 @@ export interface ChatViewportInputs {
   hasMoreOlder: boolean;
   loadOlder(): void;
 }
-
-/** The rows on the page by their keys: looking for each by itself takes long in a long transcript. */
-const rowElements = (scroller: HTMLElement | null) =>
-  new Map(
-    [...(scroller?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [])].map((element) => [
-      element.dataset.rowKey,
-      element,
-    ]),
-  );
 
 /** Where a chat's transcript stands on screen. A page shows one conversation all its life. */
 export function useChatViewport(inputs: ChatViewportInputs) {
@@ -98,34 +77,6 @@ export function useChatViewport(inputs: ChatViewportInputs) {
     };
   }, [viewport, older]);
 
-  const revealFindRange = useCallback(
-    (target: { getBoundingClientRect(): DOMRect }) => {
-      const scroller = messagesContainerRef.current;
-      if (!scroller) return;
-      viewport.scrollBy(revealDistance(sightOf(scroller), target.getBoundingClientRect()));
-    },
-    [viewport],
-  );
-
-  const findViewport = useMemo(
-    (): FindViewport => ({
-      revealRange: revealFindRange,
-      rows: {
-        search(text) {
-          const elements = rowElements(messagesContainerRef.current);
-          return latest().messages.map((row) => ({
-            key: row.rowId,
-            count: countInRow(row, text),
-            element: elements.get(row.rowId),
-          }));
-        },
-        reveal: viewport.navigateToSection,
-        subscribe: viewport.drawing.subscribe,
-      },
-    }),
-    [viewport, latest, revealFindRange],
-  );
-
   return {
     /** The scroller, whose class is `chat-thread-scroll`, and what it scrolls. */
     messagesContainerRef,
@@ -135,6 +86,5 @@ export function useChatViewport(inputs: ChatViewportInputs) {
     isViewportReady,
     followLatest: viewport.followLatest,
     navigateToSection: viewport.navigateToSection,
-    findViewport,
   };
 }

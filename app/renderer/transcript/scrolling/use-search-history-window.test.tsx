@@ -8,7 +8,11 @@ import { plainRows } from './page/plain-rows';
 import { useSearchHistoryWindow } from './use-search-history-window';
 
 const around = vi.spyOn(searchRequests, 'getMessagesAround');
-const viewport = { followLatest: vi.fn(), navigateToSection: vi.fn() };
+const viewport = {
+  followLatest: vi.fn(),
+  navigateToSection: vi.fn(),
+  expectSection: vi.fn(),
+};
 const applySearchWindow = vi.fn();
 const exitSearchWindow = vi.fn();
 const messages = plainRows(0, 10);

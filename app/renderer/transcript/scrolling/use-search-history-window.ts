@@ -14,6 +14,7 @@ import {
   setSearchTarget,
   useSearchTarget,
 } from '../../services/navigation/search-target';
+import type { ChatViewport } from './chat-viewport';
 
 const AROUND_TARGET = [20, 20] as const;
 const PAGE = 40;
@@ -37,6 +38,8 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   /** The row to be outlined for a moment. */
   targetKey: string | null;
   latest(): void;
+  /** Shows a row that is not in this part. */
+  leaveFor(rowKey: string): void;
   older(): void;
   newer(): void;
 }
@@ -74,7 +77,7 @@ export function useSearchHistoryWindow({
   conversationId,
   thread,
   isEnabled,
-  viewport: { followLatest, navigateToSection },
+  viewport: { followLatest, navigateToSection, expectSection },
 }: {
   conversationId: string | null;
   thread: Pick<ConversationThreadStore, 'messages' | 'applySearchWindow' | 'exitSearchWindow'> & {
@@ -82,7 +85,7 @@ export function useSearchHistoryWindow({
   };
   /** Not before the conversation itself is there. */
   isEnabled: boolean;
-  viewport: { followLatest(): void; navigateToSection(rowKey: string): void };
+  viewport: Pick<ChatViewport, 'followLatest' | 'navigateToSection' | 'expectSection'>;
 }): SearchHistory {
   const [{ loading, error, highlight }, setHistory] = useState(LIVE);
   /** Only the latest request may change anything. */
@@ -160,6 +163,12 @@ export function useSearchHistoryWindow({
     return () => clearTimeout(timer);
   }, [highlight]);
 
+  const returnToPresent = () => {
+    leaveRouteTarget();
+    if (conversationId) setSearchTarget(conversationId, null);
+    leave();
+  };
+
   const commands = searchWindow?.projection.commands ?? [];
   return {
     window: searchWindow,
@@ -167,10 +176,12 @@ export function useSearchHistoryWindow({
     error,
     targetKey,
     latest() {
-      leaveRouteTarget();
-      if (conversationId) setSearchTarget(conversationId, null);
-      leave();
+      returnToPresent();
       followLatest();
+    },
+    leaveFor(rowKey) {
+      returnToPresent();
+      expectSection(rowKey);
     },
     older() {
       const first = commands[0];

@@ -9,6 +9,7 @@ import { ChatViewportLatestButton } from '../chat-latest-button';
 import { ChatMessageList } from '../chat-message-list';
 import { ConversationMinimap } from '../conversation-minimap';
 import { useChatViewport } from '../use-chat-viewport';
+import { useFindViewport } from '../use-find-viewport';
 import '../../../styles/index.css';
 import './page.css';
 import { plainRow, plainRows } from './plain-rows';
@@ -44,17 +45,19 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
     hasMoreOlder: older.has,
     loadOlder: older.load,
   });
+  const findViewport = useFindViewport(chat.viewport, chat.messagesContainerRef, {
+    rows,
+    liveRows: rows,
+    history: { leaveFor() {} },
+    loadWhole: async () => true,
+  });
   const [isFinding, setFinding] = useState(false);
   return (
     <div className="transcript-page__chat">
       <Button className="transcript-page__find" onClick={() => setFinding(!isFinding)}>
         Find
       </Button>
-      <FindInChatBar
-        isOpen={isFinding}
-        onClose={() => setFinding(false)}
-        viewport={chat.findViewport}
-      />
+      <FindInChatBar isOpen={isFinding} onClose={() => setFinding(false)} viewport={findViewport} />
       <section
         ref={chat.messagesContainerRef}
         className="chat-thread-scroll"

@@ -1,0 +1,70 @@
+import { type RefObject, useMemo } from 'react';
+import { countInRow } from '../../conversation/find/count-in-row';
+import type { TranscriptRow } from '../../conversation/rows/transcript-row';
+import { useLatest } from '../../kit/use-latest';
+import type { FindViewport } from '../../regions';
+import type { ChatViewport } from './chat-viewport';
+import { revealDistance } from './scroll-rules';
+import { sightOf } from './sight-of';
+import type { SearchHistory } from './use-search-history-window';
+
+interface FindInputs {
+  /** Those that are shown. */
+  rows: readonly TranscriptRow[];
+  /** The same, unless an old part is shown. */
+  liveRows: readonly TranscriptRow[];
+  history: Pick<SearchHistory, 'leaveFor'>;
+  loadWhole(ending: AbortSignal): Promise<boolean>;
+}
+
+/** The rows on the page by their keys: looking for each by itself takes long in a long transcript. */
+const rowElements = (scroller: HTMLElement | null) =>
+  new Map(
+    [...(scroller?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [])].map((element) => [
+      element.dataset.rowKey,
+      element,
+    ]),
+  );
+
+/** What is only in the old part that is shown is older than all the rest that is loaded. */
+export function rowsOfChat({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
+  if (rows === liveRows) return rows;
+  const live = new Set(liveRows.map(({ rowId }) => rowId));
+  return [...rows.filter(({ rowId }) => !live.has(rowId)), ...liveRows];
+}
+
+/** How "Find in chat" reaches all that was said, wherever it stands. */
+export function useFindViewport(
+  viewport: ChatViewport,
+  messagesContainerRef: RefObject<HTMLElement | null>,
+  inputs: FindInputs,
+): FindViewport {
+  const latest = useLatest(inputs);
+  return useMemo(
+    () => ({
+      revealRange(range) {
+        const scroller = messagesContainerRef.current;
+        if (!scroller) return;
+        viewport.scrollBy(revealDistance(sightOf(scroller), range.getBoundingClientRect()));
+      },
+      rows: {
+        search(text) {
+          const elements = rowElements(messagesContainerRef.current);
+          return rowsOfChat(latest()).map((row) => ({
+            key: row.rowId,
+            count: countInRow(row, text),
+            element: elements.get(row.rowId),
+          }));
+        },
+        loadWhole: (ending) => latest().loadWhole(ending),
+        reveal(key) {
+          const { rows, history } = latest();
+          if (rows.some(({ rowId }) => rowId === key)) viewport.navigateToSection(key);
+          else history.leaveFor(key);
+        },
+        subscribe: viewport.drawing.subscribe,
+      },
+    }),
+    [viewport, messagesContainerRef, latest],
+  );
+}

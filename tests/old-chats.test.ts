@@ -1,0 +1,133 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { eventually } from './eventually';
+import { prepareWindowPage, type WindowPage } from './window-page';
+
+const DESK = 'desk-runtime';
+const TURNS = 150;
+const FAILED = 20;
+
+let window: WindowPage;
+let runtime: Awaited<ReturnType<WindowPage['linkRuntime']>>;
+let chat: string;
+let others: string;
+
+const answer = (turn: number) => `Answer ${turn}.\n\n${'And so on, line by line. '.repeat(20)}`;
+
+beforeAll(async () => {
+  window = await prepareWindowPage();
+  chat = await window.createProjectChat(DESK);
+  others = await window.createProjectChat(DESK);
+  runtime = await window.linkRuntime(DESK);
+  for (let turn = 0; turn < TURNS; turn++) {
+    const content = turn === 0 ? 'Prompt 0 is about zebras' : `Prompt ${turn}`;
+    const id = `turn-${turn}`;
+    await window.call('POST', `/agents/conversation-actors/${chat}/commands`, {
+      command: { command_id: id, kind: 'send', content },
+    });
+    if (turn === FAILED) fail(id);
+    else runtime.report(chat, id, 1, 'completed', answer(turn));
+    await runtime.next('turn.stored');
+  }
+  runtime.received.length = 0;
+});
+afterAll(async () => {
+  runtime.close();
+  await window.close();
+});
+
+function fail(commandId: string) {
+  const error = {
+    code: 'provider_overloaded',
+    message: 'The provider is overloaded.',
+    retryable: true,
+  };
+  runtime.send({
+    type: 'turn.report',
+    report: {
+      ...{ conversation_id: chat, command_id: commandId, revision: 1, status: 'failed' },
+      units: [],
+      error,
+      metadata: {},
+    },
+  });
+}
+
+const shown = (text: string) =>
+  window.page.getByRole('region', { name: 'Conversation' }).getByText(text, { exact: true });
+const inSight = (text: string) =>
+  eventually(async () => {
+    const box = await shown(text).first().boundingBox();
+    expect(box?.y).toBeGreaterThan(0);
+    expect(box?.y).toBeLessThan(700);
+  });
+
+async function find(text: string, expected: string) {
+  const { page } = window;
+  await page.keyboard.press('Control+f');
+  await page.getByPlaceholder('Find in chat').fill(text);
+  await page.locator('.chat-find-bar__count').getByText(expected, { exact: true }).waitFor();
+}
+
+async function openChat(path = `/chat/${chat}`, text = `Prompt ${TURNS - 1}`) {
+  await window.open(path);
+  await shown(text).waitFor();
+}
+
+it('finds what was said at its beginning', async () => {
+  await openChat();
+  await find('zebras', '1 / 1');
+  await inSight('Prompt 0 is about zebras');
+  await find('giraffes', 'No matches');
+});
+
+it('finds the rest of the chat from an old part of it', async () => {
+  const { page } = window;
+  const { results } = await window.call<{ results: { match: { message_id: string } }[] }>(
+    'POST',
+    '/chat/search',
+    { query: 'Prompt 60' },
+  );
+  await openChat(`/chat/${chat}?prompt=${results[0]?.match.message_id}`, 'Prompt 60');
+  const isOld = page.getByText('Viewing historical search match');
+  await isOld.waitFor();
+  await find('Prompt 60', '1 / 1');
+  expect(await isOld.isVisible()).toBe(true);
+  await find('Prompt 140', '1 / 1');
+  await inSight('Prompt 140');
+  await isOld.waitFor({ state: 'hidden' });
+});
+
+it('keeps what is being made of an early prompt, wherever its user goes', async () => {
+  const { page } = window;
+  await openChat();
+  await find('Prompt 33', '1 / 1');
+  await inSight('Prompt 33');
+  await page.keyboard.press('Escape');
+  await shown('Prompt 33').dblclick();
+  const editor = page.getByRole('textbox', { name: 'Edit prompt' });
+  await editor.fill('Prompt 33, in blue');
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await page.getByRole('button', { name: 'Scroll to bottom' }).click();
+  await editor.waitFor({ state: 'detached' });
+
+  await window.open(`/chat/${others}`);
+  await openChat();
+  await find('Prompt 32', '1 / 1');
+  await page.keyboard.press('Escape');
+  await page.getByText('Edit not sent yet').waitFor();
+  expect(await editor.inputValue()).toBe('Prompt 33, in blue');
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await shown('Prompt 33').waitFor();
+});
+
+it('goes where an early answer comes when it is asked for again', async () => {
+  const { page } = window;
+  await openChat();
+  await find(`Prompt ${FAILED}`, '1 / 1');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Retry' }).click();
+  const { command } = await runtime.next('turn.start');
+  runtime.report(chat, command.command_id, 1, 'completed', 'It works now.');
+  await inSight('It works now.');
+  await inSight(`Prompt ${FAILED}`);
+});
