@@ -29,6 +29,7 @@ export class AgentAtWork {
   static async start(
     script: Script,
     environment: Record<string, string> = {},
+    additionalTools: Record<string, unknown>[] = [],
   ): Promise<AgentAtWork> {
     const newFolder = async (name: string) => realpath(await mkdtemp(join(tmpdir(), name)));
     const project = await newFolder('agent-project-');
@@ -43,7 +44,7 @@ export class AgentAtWork {
       ...environment,
     });
     const providerSecrets = { anthropic: KEY, openai: KEY, openrouter: KEY };
-    await runtime.configure(service, { paths: [project], providerSecrets });
+    await runtime.configure(service, { paths: [project], providerSecrets, additionalTools });
     return new AgentAtWork(project, service, providers, runtime, state);
   }
 

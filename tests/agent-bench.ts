@@ -264,8 +264,12 @@ async function paidShare(): Promise<number> {
   await writeFile(join(project, 'notes.txt'), 'some words of a file\n'.repeat(130));
   const begin = providers.usage.length;
   let step = 0;
-  const calls = [{ name: 'read_file', arguments: { file_path: 'notes.txt' } }];
-  play = () => (++step <= STEPS ? { text: `Step ${step}.`, calls } : { text: 'Done.' });
+  // An agent that makes the very same call for ever is stopped.
+  const read = () => ({
+    name: 'read_file',
+    arguments: { file_path: 'notes.txt', limit: 200 + step },
+  });
+  play = () => (++step <= STEPS ? { text: `Step ${step}.`, calls: [read()] } : { text: 'Done.' });
   await submit(conversationId, 'Read it again and again.');
   const until = Date.now() + LONGEST_TASK_MS;
   while (step <= STEPS) {

@@ -4,7 +4,9 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
-    include: ['tests/{link,credentials,projects,first-send,task-log,open-chat}-bench.ts'],
+    include: [
+      'tests/{link,credentials,projects,first-send,task-log,open-chat,page-tokens}-bench.ts',
+    ],
     testTimeout: 300_000,
     reporters: [],
   },

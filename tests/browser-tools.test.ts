@@ -1,10 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
-import { bundlePageTools } from '../scripts/build.mjs';
+import { startBrowserProgram } from './browser-fixture';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
-import { ShellProgram } from './shell-fixture';
-import { buildTestProgram } from './test-program';
 
 const FORM = `<!doctype html><title>Order</title>
 <style>#cover { position: fixed; inset: 300px 0 auto 0; height: 60px; background: teal; }</style>
@@ -55,11 +52,10 @@ interface Result {
 /** The machine may have other work. */
 const PATIENT = { timeout_ms: 10_000 };
 
-let folder: string;
 let site: Site;
-let program: ShellProgram;
+let browser: Awaited<ReturnType<typeof startBrowserProgram>>;
 
-const run = <Value>(script: string) => program.obey<Value>({ script });
+const run = <Value>(script: string) => browser.program.obey<Value>({ script });
 const call = (name: string, input: object = {}, rest = '') =>
   run<Result>(`return call('${name}', ${JSON.stringify(input)}${rest})`);
 const open = (path: string) =>
@@ -88,16 +84,6 @@ const shows = (id: string, text: string) =>
   eventually(async () => expect((await read(`#${id}`)).visible_text).toBe(text));
 
 beforeAll(async () => {
-  folder = await buildTestProgram({
-    main: 'tests/browser-program/main.ts',
-    pageScripts: {
-      'browser-guest': 'app/features/browser-workspace/guest/guest-script.ts',
-      'page/window': 'app/shell/page/window.ts',
-      'page/guest-element': 'app/shell/page/guest-element.ts',
-      'page/guest': 'app/shell/page/guest.ts',
-    },
-  });
-  await bundlePageTools(folder);
   site = await serveSite({
     '/form': FORM,
     '/next': 'Next',
@@ -108,14 +94,12 @@ beforeAll(async () => {
     '/leaving': LEAVING,
     '/trap': TRAP,
   });
-  program = await ShellProgram.start(folder, { interfaceFolder: 'guest-program' });
-  await program.next('ready');
+  browser = await startBrowserProgram();
 });
 
 afterAll(async () => {
-  await program?.stop();
+  await browser?.stop();
   site?.close();
-  await removeFolder(folder);
 });
 
 describe('an agent on a page', () => {

@@ -16,7 +16,6 @@ it('says of each element in a line what it is and how it is found', () => {
       truncated: true,
     },
     elements: [
-      { tag: 'label', description: 'Mail', locator_value: 'label' },
       field,
       { ...link, index: 4 },
       {

@@ -58,17 +58,14 @@ export function pageText(json: string): string | null {
   }
   const { success, data: page } = seenPage.safeParse(record);
   if (!success) return null;
-  // A field says itself how it is labelled.
-  const labels = new Set(page.elements.flatMap((shown) => shown.labels.map(plain)));
-  const elements = page.elements.filter(
-    ({ tag, description }) => tag !== 'label' || !labels.has(plain(description)),
-  );
   return [
     `${page.url} “${plain(page.title)}”${page.loading ? ', still loading' : ''}`,
     ...page.diagnostics,
     `Its text:\n${page.visible_text}`,
-    ...(elements.length > 0
-      ? [`Its elements, each behind its locator_value:\n${elements.map(elementLine).join('\n')}`]
+    ...(page.elements.length > 0
+      ? [
+          `Its elements, each behind its locator_value:\n${page.elements.map(elementLine).join('\n')}`,
+        ]
       : []),
     ...(page.truncated
       ? ['[The page has more than this: look at a part of it by its selector.]']

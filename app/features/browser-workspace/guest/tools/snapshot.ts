@@ -97,11 +97,18 @@ class PageReader {
       this.hasFrames = true;
       return false;
     }
-    if (element.matches(LISTED) && this.visibility.visibleElement(element)) {
+    if (this.isListed(element)) {
       if (this.listed.length < LIMITS.max_elements) this.listed.push(element);
       else this.isTruncated = true;
     }
     return true;
+  }
+
+  private isListed(element: Element): boolean {
+    if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return false;
+    // A field tells its labels itself; only where it can't be seen they are used in its place.
+    const field = element instanceof HTMLLabelElement ? element.control : null;
+    return !field?.matches(LISTED) || !this.visibility.visibleElement(field);
   }
 
   private describeListed(): void {

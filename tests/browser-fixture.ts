@@ -1,0 +1,27 @@
+import { removeFolder } from '../base/node/remove-folder-fixture';
+import { bundlePageTools } from '../scripts/build.mjs';
+import { ShellProgram } from './shell-fixture';
+import { buildTestProgram } from './test-program';
+
+/** The in-app browser in a program of its own, whose tools are called as agents call them. */
+export async function startBrowserProgram() {
+  const folder = await buildTestProgram({
+    main: 'tests/browser-program/main.ts',
+    pageScripts: {
+      'browser-guest': 'app/features/browser-workspace/guest/guest-script.ts',
+      'page/window': 'app/shell/page/window.ts',
+      'page/guest-element': 'app/shell/page/guest-element.ts',
+      'page/guest': 'app/shell/page/guest.ts',
+    },
+  });
+  await bundlePageTools(folder);
+  const program = await ShellProgram.start(folder, { interfaceFolder: 'guest-program' });
+  await program.next('ready');
+  return {
+    program,
+    async stop() {
+      await program.stop();
+      await removeFolder(folder);
+    },
+  };
+}
