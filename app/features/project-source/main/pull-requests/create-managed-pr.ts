@@ -13,7 +13,7 @@ import type { ManagedHostQuestions } from './ask-managed-host';
 import type { PullRequestWriting } from './commit-for-pr';
 import { infoOfManagedPr, isOpenAt, matchesPr } from './managed-pull-request';
 import { prepareManagedPr } from './prepare-managed-pr';
-import { draftPrText } from './pull-request-drafts';
+import { draftPrText, nothingToPropose } from './pull-request-drafts';
 
 const HEAD_READS = 3;
 const HEAD_PAUSE_MS = 500;
@@ -35,8 +35,11 @@ export async function createManagedPr(
   const target = { repository, branch, base };
   await prepareManagedPr(checkout, request, writing, async () => {
     const merged = await host.findMerged(target);
-    const work = merged && { merged, remote: checkout.remote, trunk: base };
-    if (work) await joinMergedWork(root, work, writing.resolveIdentity);
+    if (!merged) return;
+    const isNews = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
+    if (!isNews && !(await host.find(target))) throw nothingToPropose(request);
+    const work = { merged, remote: checkout.remote, trunk: base };
+    await joinMergedWork(root, work, writing.resolveIdentity);
   });
 
   /** One that was made although the answer was lost counts as made. */

@@ -278,6 +278,9 @@ describe('creating', () => {
     const number = await propose();
     const { merge } = createManagedPullRequests(optionsOf(service));
     await merge(project.work, { number, method: 'squash' });
+    expect(await open({ allowCreateAfterClosed: true })).toMatchObject({
+      error: `No branch changes found to create a PR from ${branch} against master.`,
+    });
     await project.commit('again.txt', branch);
     expect(await open()).toMatchObject({ error: expect.stringContaining('A previous PR') });
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });

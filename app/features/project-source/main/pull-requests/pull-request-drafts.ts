@@ -18,6 +18,9 @@ export type GeneratePullRequestDraft = (
   request: PullRequestDraftRequest,
 ) => Promise<PullRequestText>;
 
+export const nothingToPropose = ({ branch, baseBranch }: CreatePullRequest) =>
+  new Error(`No branch changes found to create a PR from ${branch} against ${baseBranch}.`);
+
 /** The user's own text as it is; else a model says what the branch has done. */
 export async function draftPrText(
   request: CreatePullRequest,
@@ -27,6 +30,7 @@ export async function draftPrText(
   const [title, body] = [request.title?.trim(), request.body?.trim()];
   if (title && body && request.generatedText !== true) return { title, body };
   const { commits, changed_files, diffstat, branch_diff_summary } = await readChanges();
+  if (!branch_diff_summary.trim()) throw nothingToPropose(request);
   const about: PullRequestDraftRequest = {
     branch: request.branch,
     base_branch: request.baseBranch,

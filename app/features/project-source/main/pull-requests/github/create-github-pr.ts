@@ -15,7 +15,7 @@ import type {
 } from '../../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from '../commit-for-pr';
 import { COMMIT_FIRST } from '../prepare-managed-pr';
-import { draftPrText } from '../pull-request-drafts';
+import { draftPrText, nothingToPropose } from '../pull-request-drafts';
 import type { GitHubHost } from './github-host';
 import { findMerged, infoOf, type ListedPullRequest } from './github-pull-request';
 
@@ -72,6 +72,8 @@ export async function createGitHubPr(
     if (state.hasChanges) await commitForPr(root, state, request, writing);
     const merged = findMerged(listed, base);
     if (merged) {
+      const isNews = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
+      if (!isNews && !open) throw nothingToPropose(request);
       const work = { merged, remote: { name: 'origin', url: host.url }, trunk: base };
       await joinMergedWork(root, work, writing.resolveIdentity);
     }
@@ -104,7 +106,7 @@ export async function createGitHubPr(
     async prepareWrite(text) {
       const { branch_diff_summary, changed_files, commits } = await readChanges();
       if (!branch_diff_summary && changed_files.length === 0 && commits.length === 0) {
-        throw new Error(`No branch changes found to create a PR from ${branch} against ${base}.`);
+        throw nothingToPropose(request);
       }
       const listed = await host.list(branch);
       const open = listed.find(isOpen);

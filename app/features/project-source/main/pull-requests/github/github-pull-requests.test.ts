@@ -76,6 +76,9 @@ it('brings changes into one pull request, and merges what was looked at', async 
   });
   expect(await github.read('ada/shop', 'show', `main:${branch}.txt`)).toBe('newer');
 
+  expect(await create({ allowCreateAfterClosed: true })).toMatchObject({
+    error: `No branch changes found to create a PR from ${branch} against main.`,
+  });
   await change('once more');
   expect(await create()).toMatchObject({
     ...{ success: false, needsClosedPrConfirmation: true, priorPr: { number } },
