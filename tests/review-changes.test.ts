@@ -1,6 +1,7 @@
-import { access, mkdir, readdir, readFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { beginCommit } from '../base/node/git/open-commit-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
@@ -69,4 +70,35 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   const restored = await working.folderOf(chat);
   expect((await readdir(restored)).sort()).toEqual(['.git', 'four.txt', 'one.txt', 'readme.md']);
   expect(await readdir(folder)).toEqual(['.next']);
+});
+
+it("a commit has the user's own words and none of his keys, also after git was killed", async () => {
+  const { page, cloud } = working;
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
+  await sendPrompt(page, 'write one.txt: first');
+  await page.getByText('1 file changed').waitFor(WAIT);
+  const folder = await working.folderOf(String(new URL(page.url()).pathname.split('/').at(-1)));
+  await writeFile(join(folder, '.env'), 'KEY=secret\n');
+  const kill = await beginCommit(folder);
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press(/^one.txt Untracked/);
+  await page.getByLabel('Describe this commit').fill('Begin with one');
+  await press('Commit changes');
+  const isAtWork = page.getByText(
+    /^“git .*commit -a.*” \(process \d+\) is changing this repository/,
+  );
+  await isAtWork.waitFor(WAIT);
+  await kill();
+  await press('Commit changes');
+  await page.getByText(/^Committed changes successfully\. “\.env” was left out/).waitFor(WAIT);
+  expect(await page.getByRole('button', { name: /^one.txt Untracked/ }).count()).toBe(0);
+  expect(await runGit(['log', '--format=%s', '-1'], folder)).toBe('Begin with one');
+  expect(await runGit(['ls-tree', '--name-only', 'HEAD'], folder)).toBe('one.txt\nreadme.md');
+
+  const detail = { code: 'disk_full', message: 'The disk is full.', retryable: true };
+  const path = '/agents/conversation-actors/*/commands';
+  await cloud.fault({ kind: 'status', status: 507, body: { detail }, method: 'POST', path });
+  await sendPrompt(page, 'write two.txt: second');
+  await page.getByText('The disk is full. Your message is saved.').waitFor(WAIT);
 });

@@ -25,9 +25,9 @@ export {
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
 export {
-  findLeftOutSecrets,
   leaveOutSecrets,
   mayHoldSecrets,
+  tellOfAllSecrets,
   tellOfSecrets,
 } from './leave-out-secrets';
 export { lockHolder } from './lock-holder';

@@ -1,3 +1,4 @@
+import { canonicalPathKey } from '../canonical-path';
 import { excludeFromGit } from './exclude-from-git';
 import { ignoreRuleFor, splitList } from './git-lists';
 import { topLevelOf } from './repository';
@@ -18,12 +19,14 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
     await listWithGit([...list, '-z'], root, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS, ...run })
   ).filter(mayHoldSecrets);
 
+/** What was left out without anybody hearing of it yet, by checkout. */
+const untold = new Map<string, string[]>();
+
 /**
  * Keeps new files with the user's secrets out of the next commit, and out of the list of changes, also
- * when they are staged. What the history has already stays there. Answers those that it has not left
- * out before.
+ * when they are staged. What the history has already stays there.
  */
-export async function leaveOutSecrets(folder: string, run: GitRunOptions = {}): Promise<string[]> {
+export async function leaveOutSecrets(folder: string, run: GitRunOptions = {}): Promise<void> {
   const root = topLevelOf(folder);
   const [untracked, staged] = await Promise.all([
     secretsIn(root, run, 'ls-files', '--others', '--exclude-standard'),
@@ -35,26 +38,39 @@ export async function leaveOutSecrets(folder: string, run: GitRunOptions = {}): 
     await runGit(unstage, root, { ...run, input: staged.join('\0') });
   }
   const secrets = [...untracked, ...staged];
-  if (secrets.length > 0) await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
-  return secrets;
+  if (secrets.length === 0) return;
+  await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
+  const key = canonicalPathKey(root);
+  untold.set(key, [...new Set([...(untold.get(key) ?? []), ...secrets])]);
 }
 
-/** All that has been left out so, and not by the project's own rules. */
-export async function findLeftOutSecrets(folder: string): Promise<string[]> {
+/** A sentence about what was left out since the last one; none where nothing was. */
+export function tellOfSecrets(folder: string): string {
+  const key = canonicalPathKey(topLevelOf(folder));
+  const paths = untold.get(key) ?? [];
+  untold.delete(key);
+  return describe(paths);
+}
+
+/**
+ * The same of all that is left out, for somebody who finds nothing to commit; what the project itself
+ * ignores aside.
+ */
+export async function tellOfAllSecrets(folder: string): Promise<string> {
   const root = topLevelOf(folder);
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory'];
   const secrets = await secretsIn(root, {}, ...ignored);
-  if (secrets.length === 0) return [];
+  if (secrets.length === 0) return '';
   const ask = ['check-ignore', '--verbose', '-z', '--stdin'];
   // Each in four parts: the file with the rule, its line, the rule, and what it ignores.
   const parts = splitList(
     await runGit(ask, root, { input: secrets.join('\0'), preserveOutput: true }),
   );
-  return parts.filter((_, place) => place % 4 === 3 && parts[place - 3]?.endsWith('info/exclude'));
+  const isOurs = (place: number) => parts[place - 3]?.endsWith('info/exclude');
+  return describe(parts.filter((_, place) => place % 4 === 3 && isOurs(place)));
 }
 
-/** A sentence for the user; none where nothing was left out. */
-export function tellOfSecrets(paths: readonly string[]): string {
+function describe(paths: readonly string[]): string {
   if (paths.length === 0) return '';
   const [first, second, ...others] = paths.map((path) => `“${path}”`);
   const more = others.length > 0 ? ` and ${others.length} more` : '';

@@ -37,6 +37,7 @@ function failureOf(error: unknown): unknown {
   if (status === 429) {
     return new RuntimeFailure('unavailable', 'sidecar_backend_rate_limited', 'transient_retryable');
   }
+  if (code === 'disk_full') return new RuntimeFailure('unavailable', code, 'transient_retryable');
   // The command may have been stored before the service failed.
   if (status >= 500) {
     return new RuntimeFailure('unavailable', 'prompt_submission_ambiguous', 'submission_ambiguous');

@@ -10,6 +10,8 @@ const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 export async function readyForGit(command: string, folder: string): Promise<string> {
   if (!USES_GIT.test(command)) return '';
   await removeDeadLocks(folder);
-  const leftOut = STAGES.test(command) ? await leaveOutSecrets(folder).catch(() => []) : [];
-  return leftOut.length > 0 ? `[${tellOfSecrets(leftOut)} Leave it so.]` : '';
+  // Where that is not possible, git itself says what is wrong there.
+  if (STAGES.test(command)) await leaveOutSecrets(folder).catch(() => {});
+  const leftOut = tellOfSecrets(folder);
+  return leftOut && `[${leftOut} Leave it so.]`;
 }

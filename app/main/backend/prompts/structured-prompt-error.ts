@@ -19,7 +19,11 @@ const REFUSED_PROMPT_CODES = new Set([
   'context_length',
   'context_over_budget',
 ]);
-const PASSING_CODES = new Set(['sidecar_backend_unavailable', 'sidecar_backend_rate_limited']);
+const PASSING_CODES = new Set([
+  'disk_full',
+  'sidecar_backend_unavailable',
+  'sidecar_backend_rate_limited',
+]);
 const TRUSTED_PROMPT_ERROR_CODES = new Set([
   ...REFUSED_PROMPT_CODES,
   ...PASSING_CODES,

@@ -153,7 +153,7 @@ it('offers to commit what is staged alone as long as there is more', async () =>
   await write('other.txt', 'b\n');
   await git('add', 'chosen.txt');
   show();
-  const message = await screen.findByLabelText('Commit message');
+  const message = await screen.findByLabelText('Describe this commit');
   fireEvent.change(message, { target: { value: ' Choose ' } });
   fireEvent.click(await screen.findByRole('button', { name: 'Commit staged' }));
   await vi.waitFor(() =>

@@ -49,7 +49,7 @@ export function CommitForm({ changes, commit }: CommitFormProps) {
       }}
     >
       <Input
-        aria-label="Commit message"
+        aria-label="Describe this commit"
         placeholder="Commit message, or leave it to the model"
         value={message}
         disabled={running !== null}

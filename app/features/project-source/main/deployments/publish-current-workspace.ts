@@ -2,12 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import {
-  isMadeForConversation,
-  leaveOutSecrets,
-  lossOfCheckout,
-  tellOfSecrets,
-} from '../../../../../base/node/git';
+import { isMadeForConversation, lossOfCheckout, tellOfSecrets } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
@@ -72,7 +67,6 @@ async function publish(
         redirect: isManaged ? 'error' : 'follow',
       });
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
-    const leftOut = await leaveOutSecrets(workspace).catch(() => []);
     const publishing = { projectId, workspace, project, accessToken, options, signal };
     const sent = await publishSource({ ...publishing, assertCurrent }, send);
     // The work is in the project now, whatever the service answers.
@@ -87,7 +81,7 @@ async function publish(
     const isBehind = !folder.isUpdated && workspace !== project.root;
     const notices = [
       isBehind && tellOfMerge('', folder).trim(),
-      tellOfSecrets(leftOut),
+      tellOfSecrets(workspace),
       submodules,
     ];
     const notice = notices.filter(Boolean).join(' ');

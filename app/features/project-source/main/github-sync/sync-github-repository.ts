@@ -230,7 +230,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const notices = [tellOfSecrets(state.leftOut), await tellWhatOthersLack(root)];
+  const notices = [tellOfSecrets(root), await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
     ...{ repositoryFullName, branch, commit, createdCommit, leftBehind },

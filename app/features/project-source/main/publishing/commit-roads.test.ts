@@ -276,3 +276,16 @@ describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name
     }
   });
 });
+
+it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
+  'names a file with keys also where it is all that has changed, by “%s”',
+  async (road) => {
+    const place = await openProject();
+    await writeFile(join(place.folder, '.env'), 'KEY=secret\n');
+    const outcome = await ROADS[road]?.(place);
+    expect(outcome).toEqual({
+      isDone: false,
+      said: expect.stringMatching(/^(?:There are no|No staged|No branch).*“\.env” was left out/),
+    });
+  },
+);

@@ -18,17 +18,12 @@ export interface CommitRefusals {
   detached(): Error;
 }
 
-interface ReadyWorkspace extends GitPublishState {
-  /** Files that may hold secrets, and are not committed. */
-  leftOut: string[];
-}
-
 /** Makes sure that all of a checkout can be committed, and answers what there is to commit. */
 export async function readyWorkspaceForCommit(
   root: string,
   refusals: CommitRefusals,
   gitPath = resolvedGitPath,
-): Promise<ReadyWorkspace> {
+): Promise<GitPublishState> {
   await ensureStarterBaseline(root);
   await ensureProjectGitRepository(root, gitPath);
   const topLevel = await realpath(
@@ -39,8 +34,8 @@ export async function readyWorkspaceForCommit(
   await assertNoGitOperationInProgress(root, message, gitPath).catch((error) => {
     throw messageOf(error) === message ? refusals.operationInProgress() : error;
   });
-  const leftOut = await leaveOutSecrets(root, { gitPath });
+  await leaveOutSecrets(root, { gitPath });
   const state = await readGitPublishState(root, { gitPath });
   if (state.branch === 'HEAD') throw refusals.detached();
-  return { ...state, leftOut };
+  return state;
 }

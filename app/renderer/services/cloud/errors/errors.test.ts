@@ -34,6 +34,7 @@ describe('a send that failed', () => {
   it.each<[error: unknown, afterDispatch: boolean, classification: string, code: string]>([
     [{ status: 503 }, true, ...AMBIGUOUS],
     [{ status: 503 }, false, 'transient_retryable', 'sidecar_backend_unavailable'],
+    [{ status: 507, code: 'disk_full' }, true, 'transient_retryable', 'disk_full'],
     [{ status: 429 }, true, 'transient_retryable', 'sidecar_backend_rate_limited'],
     [{ status: 408 }, false, 'transient_retryable', 'sidecar_backend_unavailable'],
     [{ status: 401 }, true, 'terminal_actionable', 'auth_required'],

@@ -1,11 +1,11 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
-  findLeftOutSecrets,
   GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   leaveOutSecrets,
   runGit,
+  tellOfAllSecrets,
   tellOfSecrets,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
@@ -65,9 +65,8 @@ const done = (message: string): GitActionResult => ({ success: true, message });
 
 const sentences = (...parts: string[]): string => parts.filter(Boolean).join(' ');
 
-const NOTHING_TO_COMMIT = 'There are no local changes to commit.';
-/** How pull requests refuse a branch on which nothing has happened. */
-const NOTHING_TO_PROPOSE = /^No (?:change evidence|branch changes)/;
+/** How an action refuses that has found nothing to do. */
+const FOUND_NOTHING = /^(?:There are no local|No staged|No branch) changes/;
 
 const readState = (checkout: string) =>
   readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
@@ -75,8 +74,6 @@ const readState = (checkout: string) =>
 /** One action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
-  /** What the user is told of his files with secrets. */
-  private leftOut = '';
 
   constructor(
     private readonly request: GitActionRunRequest,
@@ -99,7 +96,7 @@ class GitActionRun {
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
-        await this.leaveOutSecrets();
+        await leaveOutSecrets(this.checkout);
         return this.commitOrPush(await this.ready());
       });
     }
@@ -109,18 +106,10 @@ class GitActionRun {
     return refuse('Unsupported Git action.');
   }
 
-  private async leaveOutSecrets(): Promise<void> {
-    this.leftOut = tellOfSecrets(await leaveOutSecrets(this.checkout));
-  }
-
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
-    const isUnproposed = NOTHING_TO_PROPOSE.test(refusal);
-    if (!this.leftOut && (isUnproposed || refusal === NOTHING_TO_COMMIT)) {
-      this.leftOut = tellOfSecrets(await findLeftOutSecrets(this.checkout));
-    }
-    if (!this.leftOut) return refusal;
-    return sentences(isUnproposed ? 'There is nothing to propose yet.' : refusal, this.leftOut);
+    if (!FOUND_NOTHING.test(refusal)) return refusal;
+    return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
   }
 
   /** Fails unless the checkout is on the branch that the user saw. */
@@ -136,10 +125,11 @@ class GitActionRun {
     if (state.hasChanges) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
-      if (!isPush) return done(sentences('Committed changes successfully.', this.leftOut));
+      if (!isPush)
+        return done(sentences('Committed changes successfully.', tellOfSecrets(this.checkout)));
       return this.push(state, 'Committed and pushed successfully.');
     }
-    if (!isPush) return refuse(NOTHING_TO_COMMIT);
+    if (!isPush) return refuse('There are no local changes to commit.');
     if (!(await this.hasCommitsToPush(state))) {
       return refuse('There are no committed changes to push.');
     }
@@ -187,7 +177,7 @@ class GitActionRun {
     const result = await pushGitBranch(this.checkout);
     if (!result.success) return result;
     this.forgetWhatWasSeen();
-    return done(sentences(message, this.leftOut, await tellWhatOthersLack(this.checkout)));
+    return done(sentences(message, await this.tellWhatStays()));
   }
 
   /** Of the branch into which the conversation's own is to go; it may be checked out elsewhere. */
@@ -230,7 +220,6 @@ class GitActionRun {
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
     const { baseBranch = null, commitMessage = null, projectId = null } = this.request;
-    await withProjectGitLock(this.checkout, () => this.leaveOutSecrets());
     const result = await pullRequests.create(this.checkout, {
       ...{ title: null, body: null, commitMessage, branch, projectId },
       baseBranch: baseBranch || usual || 'main',
@@ -241,10 +230,14 @@ class GitActionRun {
     this.forgetWhatWasSeen();
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
-    const notes = sentences(this.leftOut, await tellWhatOthersLack(this.checkout));
+    const notes = await this.tellWhatStays();
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
+
+  /** Of the work that was to go to others. */
+  private tellWhatStays = async () =>
+    sentences(tellOfSecrets(this.checkout), await tellWhatOthersLack(this.checkout));
 
   private forgetWhatWasSeen(): void {
     this.services.gitContextService.invalidate(this.checkout);
