@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { LongestFirst } from './tests/longest-first.ts';
 import { PATIENCE_MS } from './tests/patience.ts';
 
 /** Its own second is soon over on a busy machine. */
@@ -7,6 +8,7 @@ const expect = { poll: { timeout: PATIENCE_MS } };
 export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -42,6 +44,7 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
+          globalSetup: 'tests/sample-pages.ts',
           setupFiles: ['tests/patient-waits.ts'],
           // Some start it a dozen times, and on a busy machine each step may take its whole patience.
           testTimeout: 6 * PATIENCE_MS,

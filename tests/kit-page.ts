@@ -1,16 +1,7 @@
-import { execFile } from 'node:child_process';
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
-import { preview } from 'vite';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { inject } from 'vitest';
 import { openBrowser } from './browser';
 import { PATIENCE_MS } from './patience';
-
-const vite = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
-const renderer = join(import.meta.dirname, '../app/renderer');
 
 export type KitPage = {
   address: string;
@@ -34,25 +25,11 @@ export const serveChangesPage = () => servePage('changes', 'Changes');
 /** The page on which a long transcript is scrolled. */
 export const serveScrollingPage = () => servePage('transcript/scrolling', 'Scrolling');
 
-/** Builds a page, serves it and opens it in a real browser. */
+/** Opens a page in a real browser. */
 async function servePage(folder: string, title: string): Promise<KitPage> {
-  const configFile = join(renderer, folder, 'page/vite.config.ts');
-  const outDir = await mkdtemp(join(tmpdir(), 'vostrel-kit-'));
-  // A process of its own: the environment of a test run would build the slow development version.
-  // Builds beside it don't matter: each has a folder of its own.
-  await promisify(execFile)(
-    process.execPath,
-    [vite, 'build', '--config', configFile, '--outDir', outDir, '--bypass-lock'],
-    { env: { ...process.env, NODE_ENV: 'production' } },
-  );
-  const server = await preview({
-    configFile,
-    build: { outDir },
-    preview: { host: '127.0.0.1', port: 0 },
-  });
-  const socket = server.httpServer.address();
-  const port = socket && typeof socket === 'object' ? socket.port : 0;
-  const address = `http://127.0.0.1:${port}/`;
+  const answer = await fetch(inject('samplePages') + folder);
+  const address = await answer.text();
+  if (!answer.ok) throw new Error(`The page could not be built: ${address}`);
   const browser = await openBrowser();
   return {
     address,
@@ -71,8 +48,6 @@ async function servePage(folder: string, title: string): Promise<KitPage> {
     },
     async close() {
       await browser.close();
-      await server.close();
-      await removeFolder(outDir);
     },
   };
 }
