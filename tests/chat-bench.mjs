@@ -1,5 +1,8 @@
 // Prints, for a chat of 1,000 turns, the medians of several rounds in milliseconds:
 // - open-1000-turns: from the click on the chat until its latest rows are painted;
+// - find-in-1000-turns: from the last letter typed into "Find in chat" until a match in the first prompt
+//   is marked on the page, while only the latest turns are loaded;
+// - find-longest-block: for how long the main thread was busy at a stretch meanwhile;
 // - scroll-longest-block: for how long the window's main thread was busy at a stretch while the user
 //   scrolled through all turns;
 // - send-to-row: from the click on "Send message" until one's own message is painted;
@@ -54,6 +57,21 @@ async function measureFrom(locator, selector) {
   });
 }
 
+/** Runs in the page: marks the next letter, and when the first match is painted. */
+function watchFinding() {
+  const input = document.querySelector('.chat-find-bar input');
+  input.addEventListener('input', () => performance.mark('typed'), { once: true });
+  globalThis.painted = new Promise((resolve) => {
+    const afterFrame = () => {
+      if (!CSS.highlights.get('chat-find-active')) return requestAnimationFrame(afterFrame);
+      const afterPaint = new MessageChannel();
+      afterPaint.port1.onmessage = () => resolve(performance.mark('found').name);
+      afterPaint.port2.postMessage(null);
+    };
+    afterFrame();
+  });
+}
+
 try {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
@@ -83,6 +101,28 @@ try {
       .waitFor();
   }
   print('open-1000-turns', medianOf(opened));
+
+  const found = [];
+  const blocks = [];
+  for (let round = 0; round < 2 * ROUNDS; round++) {
+    await window.open(`/chat/${chat}`);
+    await page.locator(ROW).first().waitFor();
+    await delay(1500);
+    await page.keyboard.press('Control+f');
+    const sought = page.getByPlaceholder('Find in chat');
+    await sought.waitFor();
+    await page.evaluate(watchFinding);
+    const findFirstPrompt = async () => {
+      await sought.fill('Prompt 0');
+      await page.evaluate('painted');
+    };
+    if (round % 2 > 0) blocks.push(await longestTask(page, findFirstPrompt));
+    else found.push(await timeBetween(page, 'typed', 'found', findFirstPrompt));
+  }
+  print('find-in-1000-turns', medianOf(found));
+  print('find-longest-block', medianOf(blocks));
+  await window.open(`/chat/${chat}`);
+  await page.locator(ROW).first().waitFor();
 
   const scroller = page.getByRole('region', { name: 'Conversation' });
   await scroller.hover();
