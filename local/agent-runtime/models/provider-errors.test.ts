@@ -66,7 +66,14 @@ it('says when a ChatGPT plan allows more again', () => {
   expect(turnErrorOf(readFailure(refusal(429, limit)), 'ChatGPT', 'a-model')).toMatchObject({
     code: 'chatgpt_usage_limit_reached',
     reset_at: 1_800_000_000,
-    retryable: false,
+    suggested_action: 'retry',
+  });
+});
+
+it('lets one try again once ChatGPT is connected again', () => {
+  expect(turnErrorOf(new ProviderFailure('signed-out'), 'ChatGPT', 'a-model')).toMatchObject({
+    code: 'codex_oauth_reconnect_required',
+    retryable: true,
   });
 });
 

@@ -63,10 +63,12 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
     code: 'codex_oauth_reconnect_required',
     text: (provider) => `The ${provider} account is no longer connected.`,
     advice: 'Connect it again in Settings.',
+    retryable: true,
   },
   'usage-limit': {
     code: 'chatgpt_usage_limit_reached',
     text: (provider) => `The ${provider} plan has reached its usage limit.`,
+    retryable: true,
   },
   'too-long': {
     code: 'provider_context_limit',

@@ -68,11 +68,21 @@ export function createAccessReconciliation({
   };
 
   const leftHere = new Set<string>();
-  const projectLost = async (projectId: string, wasLeftHere: boolean) => {
-    if (wasLeftHere) leftHere.add(projectId);
+  const disconnect = (projectId: string) => {
     disconnectLocalProject(projectId).catch((error) => {
       console.warn('Local project cleanup is pending:', error);
     });
+  };
+  const leaveProject = ({ id, name }: Project, wasLeftHere: boolean) => {
+    // The service tells of what the user did, too.
+    const isOwnDoing = wasLeftHere || leftHere.delete(id) || wasDeletedHere(id);
+    if (!isOwnDoing) tellOfLoss(name);
+    owner.take((selection) => loseProject(selection, id));
+  };
+
+  const projectLost = async (projectId: string, wasLeftHere: boolean) => {
+    if (wasLeftHere) leftHere.add(projectId);
+    disconnect(projectId);
     const { project } = owner.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
@@ -84,12 +94,7 @@ export function createAccessReconciliation({
           ? false
           : askWhether(cloudApi.hasConversationAccess(conversationId), 'conversation')),
     ]);
-    if (isSelected && keepsProject === false) {
-      // The service tells of what the user did, too.
-      const isOwnDoing = wasLeftHere || leftHere.delete(projectId) || wasDeletedHere(projectId);
-      if (!isOwnDoing) tellOfLoss(project.name);
-      owner.take((selection) => loseProject(selection, projectId));
-    }
+    if (isSelected && keepsProject === false) leaveProject(project, wasLeftHere);
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
     if (isStillOpen && keepsConversation === false) forgetAndLeave(conversationId);
   };
@@ -120,6 +125,7 @@ export function createAccessReconciliation({
     /** The open chat could not be read, because the user may not. */
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
+      if (!wasDeletedHere(conversationId)) tellOfLoss(null);
       forgetAndLeave(conversationId);
     },
 
@@ -169,13 +175,25 @@ export function createAccessReconciliation({
       if (action === 'revoked') await projectLost(projectId, wasLeftHere);
     },
 
-    /** Events were missed: only asking tells whether the open chat is still there. */
+    /** Events were missed: only asking tells whether what is open is still there. */
     async reconcileRequired() {
+      const { project, conversationId } = owner.current;
+      const title = readCachedConversation(client, conversationId)?.title;
       invalidateSidebar();
-      const { conversationId } = owner.current;
-      if (!conversationId) return;
-      const access = cloudApi.hasConversationAccess(conversationId);
-      if ((await askWhether(access, 'conversation')) === false) forgetAndLeave(conversationId);
+      const [keepsProject, keepsConversation] = await Promise.all([
+        project && askWhether(cloudApi.hasProjectAccess(project.id), 'project'),
+        conversationId &&
+          askWhether(cloudApi.hasConversationAccess(conversationId), 'conversation'),
+      ]);
+      const isProjectLost = project !== null && keepsProject === false;
+      if (isProjectLost) {
+        disconnect(project.id);
+        leaveProject(project, false);
+      }
+      if (!conversationId || keepsConversation !== false) return;
+      const isOpen = owner.current.conversationId === conversationId;
+      if (isOpen && !isProjectLost && !wasDeletedHere(conversationId)) tellOfLoss(title);
+      forgetAndLeave(conversationId);
     },
   };
 }

@@ -231,6 +231,21 @@ describe('losing access', () => {
     expect(readCachedConversation(client, 'in-a')).toBeNull();
   });
 
+  it.each([
+    ['the project', 403, ['A']],
+    ['the chat alone', 200, ['away']],
+  ])('of %s is told also when it was missed', async (_, projectStatus, lost) => {
+    stubService(({ path }: SentRequest) =>
+      reply({}, path.includes('/projects/') ? projectStatus : 403),
+    );
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(chat('away', 'a'));
+    await reconcile().reconcileRequired();
+    expect(owner.current.conversationId).toBeNull();
+    expect(told).toEqual(lost.map((name) => `You no longer have access to ${name}.`));
+  });
+
   it('of a chat closes it at once, and a late record does not bring it back', async () => {
     start().selectConversation(chat('lost', 'a'));
     reconcile().conversationAccessChanged({ conversationId: 'lost', action: 'revoked' });

@@ -64,7 +64,7 @@ const steps = (): TimelineBlock =>
         call('Run', 'npm test', {
           summary: 'exit=0',
           raw_arguments_text: command('npm test'),
-          raw_result_excerpt: [...output, ...output, ...output, ...output].join('\\n'),
+          raw_result_excerpt: [...output, ...output, ...output, ...output].join('\n'),
         }),
       ]),
       group([

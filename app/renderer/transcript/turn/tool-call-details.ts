@@ -10,13 +10,10 @@ export interface ToolCallDetails {
   error: string;
 }
 
-/** Line breaks can come as the two characters that stand for them. */
-const withLineBreaks = (text: string) => text.replaceAll('\\n', '\n');
-
 export function toolCallDetails(call: ToolCall): ToolCallDetails | null {
   const details = {
     command: commandFromArguments(call.raw_arguments_text),
-    output: withLineBreaks(call.raw_result_excerpt ?? '').trimEnd(),
+    output: (call.raw_result_excerpt ?? '').trimEnd(),
     error: call.raw_error_excerpt ?? '',
   };
   return Object.values(details).some(hasText) ? details : null;
@@ -30,7 +27,7 @@ export function fencedCode(text: string, language: string): string {
 }
 
 export function toolErrorText(excerpt: string): { heading: string; message: string } {
-  const asItIs = { heading: '', message: withLineBreaks(excerpt) };
+  const asItIs = { heading: '', message: excerpt };
   try {
     const value: unknown = JSON.parse(excerpt);
     if (!isRecord(value)) return asItIs;
