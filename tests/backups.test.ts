@@ -5,11 +5,12 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { createCloudClient, signIn } from './signed-in-window';
+import { callBridge, createCloudClient, signIn } from './signed-in-window';
 
 let closeDisplay: () => void;
 let cloud: TestCloud;
@@ -72,7 +73,21 @@ it("keeps each state of a new user's project, and gives all of them back", async
   expect(await type('git log --format=%s -1 origin/main', folder)).not.toBe('');
 
   const ask = await createCloudClient(cloud);
-  const [project] = (await ask('GET', '/projects')) as unknown as { id: string }[];
+  const [project] = (await ask('GET', '/projects')) as unknown as Record<string, string>[];
+  // A chat that is not on screen has its work saved as well, before any of it is committed.
+  const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
+  const { id: conversationId } = await ask('POST', '/chat/conversations', {
+    ...{ project_id: project?.id, checkout_binding_id: project?.checkout_binding_id },
+    ...{ model_selection: modelSelection, permission_mode: 'full_access' },
+  });
+  const message = 'write work.txt: done';
+  const prompt = { conversationId, message, clientMessageId: 'unseen', modelSelection };
+  await callBridge(page, 'sidecar.submitPrompt', prompt);
+  await eventually(async () => {
+    await type(`git fetch --quiet origin refs/vostrel/chats/${conversationId}`, folder);
+    expect(await type('git show FETCH_HEAD:work.txt', folder)).toBe('done');
+  });
+  await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
   await removeFolder(folder);
   await type(await restoreCommand(String(project?.id), 'my_app'), projects);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');

@@ -72,9 +72,14 @@ export async function startBackups(address: string, home: string, scripts: strin
       const project = { name: 'Shop', project_origin: 'new', checkout };
       return String((await askCloud(address, '/projects', project, person)).id);
     },
-    async backUp(projectId: string, projectPath: string): Promise<ManagedCustodyState> {
+    async backUp(
+      projectId: string,
+      projectPath: string,
+      chats: Record<string, string> = {},
+    ): Promise<ManagedCustodyState> {
       const identity = { name: 'V', email: 'v@x' };
-      await service.requestBackup({ projectId, projectPath, identity });
+      const findChats = async () => new Map(Object.entries(chats));
+      await service.requestBackup({ projectId, projectPath, identity, findChats });
       return service.stateFor(projectId);
     },
   };

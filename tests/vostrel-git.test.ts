@@ -31,7 +31,7 @@ const git = async (...args: string[]) => {
   const env = { ...process.env, GIT_TERMINAL_PROMPT: '0' };
   return (await run('git', args, { cwd: project, env })).stdout.trim();
 };
-const backUp = () => backups.backUp(projectId, project);
+const backUp = (chats = {}) => backups.backUp(projectId, project, chats);
 const begin = async () => {
   backups = await startBackups(cloud.address, home, scripts);
 };
@@ -79,14 +79,21 @@ it('works behind a proxy, and beside certificates of the user', async () => {
 });
 
 it('goes on where this computer has lost what it knew', async () => {
-  await backUp();
+  const chat = join(home, 'chat');
+  await git('worktree', 'add', '--quiet', '-b', 'chat', chat);
+  await writeFile(join(chat, 'a.txt'), 'work of the chat');
+  expect(await backUp({ chat })).toMatchObject({ kind: 'backed-up' });
   await backups.broker.stop();
   await removeFolder(join(home, '.vostrel'));
   await begin();
   await writeFile(join(project, 'a.txt'), 'two');
+  await writeFile(join(chat, 'a.txt'), 'more of the chat');
   for (const _time of ['first', 'second']) {
-    expect(await backUp()).toMatchObject({ kind: 'backed-up' });
+    expect(await backUp({ chat })).toMatchObject({ kind: 'backed-up' });
   }
+  await git('fetch', 'origin', 'refs/vostrel/chats/chat');
+  expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('more of the chat');
+  expect(await git('log', '-p', '--format=', 'FETCH_HEAD')).toContain('+work of the chat');
   await git('fetch', 'origin', 'refs/vostrel/checkpoints');
   expect(await git('log', '-p', '--format=', 'FETCH_HEAD', '--', 'a.txt')).toContain('+one');
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');

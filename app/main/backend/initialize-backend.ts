@@ -51,6 +51,8 @@ interface InitializeBackendOptions {
   sidecarLog: SidecarLogCapture;
   /** The runtime's process has ended, whatever it was at. */
   onRuntimeLost: () => void;
+  /** An agent has done what it could for a command of this chat, or was stopped. */
+  onTurnEnded: (conversationId: string) => void;
 }
 
 /** The sign-in as the agent runtime is given it. */
@@ -125,6 +127,9 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     if (type === 'sidecar.permission_settled' && typeof requestId === 'string') {
       const known = typeof conversationId === 'string' ? conversationId : undefined;
       permissions.broker.claim(requestId, known);
+    }
+    if (type === 'sidecar.turn_ended' && typeof conversationId === 'string') {
+      options.onTurnEnded(conversationId);
     }
     sendToRenderer(window(), sidecarChannels.onEvent, event);
   });

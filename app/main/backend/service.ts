@@ -9,6 +9,7 @@ import type { GitContextService } from '../../features/project-source/main/works
 import type { Unsubscribe } from '../../shell';
 import { browserTools, previewTools } from '../browser/service';
 import type { AccountCredentials } from '../credentials/service';
+import type { CodeBackups } from '../custody/service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
 import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
@@ -100,6 +101,7 @@ export const runtimeEnvironment: Service<
 
 interface BackendNeeds {
   agentRepositories: AgentRepositories;
+  codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
@@ -154,6 +156,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             sidecarLog: services.sidecarLog,
             // It can't say any more that its turns are over, and their commands may outlive it.
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
+            onTurnEnded: (conversationId) =>
+              void services.codeBackups.backups.turnEnded(conversationId),
           },
           services.runtimeEnvironment,
           hold,

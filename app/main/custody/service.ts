@@ -9,10 +9,12 @@ import {
   createManagedGitConnection,
   type GetManagedGitConnection,
 } from '../../features/project-source/main/custody/managed-connection';
+import { ProjectBackups } from '../../features/project-source/main/custody/project-backups';
 import { createCertificateTrust } from '../../features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
+import type { Conversations } from '../backend/service';
 import { createAccountFolders } from '../credentials/account-folders';
 import type { ProjectCalls } from '../projects/project-calls';
 import type { Folders } from '../projects/service';
@@ -64,7 +66,12 @@ export const managedGitConnection: Service<GetManagedGitConnection, CustodyNeeds
     createManagedGitConnection(credentialBroker, custodyClient),
 };
 
-export const custodyRequests: Service<Unsubscribe, CustodyNeeds> = {
+export interface CodeBackups {
+  service: ForgeCustodyService;
+  backups: ProjectBackups;
+}
+
+export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: Conversations }> = {
   create({ shell, mainWindow }, services) {
     const { credentialBroker, custodyClient, projectAccess, projectCalls, projectRoots } = services;
     const folders = createAccountFolders(shell.application.homeFolder());
@@ -90,13 +97,19 @@ export const custodyRequests: Service<Unsubscribe, CustodyNeeds> = {
         });
       },
     });
-    return setupForgeCustodyIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+    const backups = new ProjectBackups({
       service,
       authorizeProjectRoot: projectAccess.authorizeProjectRoot,
       getProjectRootGeneration: projectRoots.generation,
-      getProjectSourceProvider: async (projectId) =>
-        (await projectCalls.readProjectSource(projectId))?.provider ?? null,
+      readProjectSource: projectCalls.readProjectSource,
+      getConversations: () => services.conversations.calls,
     });
+    return { service, backups };
   },
+};
+
+export const custodyRequests: Service<Unsubscribe, Folders & { codeBackups: CodeBackups }> = {
+  create: ({ shell }, { codeBackups, projectAccess }) =>
+    setupForgeCustodyIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), codeBackups),
   close: (cleanUp) => cleanUp(),
 };

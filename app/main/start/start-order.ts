@@ -22,6 +22,7 @@ import {
   providerSignInRequests,
 } from '../credentials/service';
 import {
+  codeBackups,
   credentialBroker,
   custodyClient,
   custodyRequests,
@@ -98,6 +99,7 @@ export const SERVICES = {
   custodyClient,
   credentialBroker,
   managedGitConnection,
+  codeBackups,
   custodyRequests,
   github,
   githubRequests,

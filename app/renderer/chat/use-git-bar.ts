@@ -29,6 +29,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
   const [controlNotice, setControlNotice] = useState<GitNotice | null>(null);
   const trailingControls = useCodeBackup({
     project: isLoaded && isOfProject ? activeProject : null,
+    conversationId,
     chatPath: projectPath,
     runsOnThisDevice: runtime.runsOnThisDevice,
     isAgentBusy: thread.isActorBusy,

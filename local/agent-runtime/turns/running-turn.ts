@@ -214,6 +214,7 @@ export class RunningTurn {
     const changes = this.#place ? await this.#changes.summary(this.#place.folder) : null;
     if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
+    this.#around.events.request({ type: 'sidecar.turn_ended', conversationId: this.#chatId });
     const { document } = this.#timeline;
     if (status === 'completed' && document) this.#tellOfDocument(document);
   }

@@ -38,6 +38,8 @@ export type ManagedCustodyState =
       at: number;
       /** The files that were left out. */
       excluded: number;
+      /** The files and folders that can't be read: they stay as they were last saved. */
+      unreadable?: string[];
     }
   | {
       kind: 'failed';
@@ -55,6 +57,8 @@ export interface CustodyStateChange {
 export interface BackupRequest {
   projectId: string;
   projectPath: string;
+  /** The chat on screen: its worktree is saved also when its agent has changed nothing. */
+  conversationId?: string | null;
 }
 
 /** Backups of the work in projects. */

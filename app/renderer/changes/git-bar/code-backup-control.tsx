@@ -14,20 +14,24 @@ import { useCurrentTime } from './use-current-time';
 import { requestBackup } from './use-managed-custody-backup';
 
 interface CodeBackupControlProps {
-  project: { id: string; path: string; route: CustodyRoute } | null;
+  project: { id: string; path: string; route: CustodyRoute; conversationId: string | null } | null;
   state: ManagedCustodyState;
   disabled: boolean;
   disabledReason?: string;
   nextRetryAt: number | null;
 }
 
-const WHAT_IS_COPIED =
-  'The project’s folder, copied on this computer. A chat’s changes come with their merge.';
+const WHAT_IS_COPIED = 'The project’s folder and what its chats work on, copied on this computer.';
 const WHAT_IS_EXCLUDED = 'Files with secrets stay out, and so do repositories inside the project.';
 
 function describeBackup(state: ManagedCustodyState): string | undefined {
   const hasExcluded = state.kind === 'backed-up' && state.excluded > 0;
-  const parts = [isServiceOnThisComputer && WHAT_IS_COPIED, hasExcluded && WHAT_IS_EXCLUDED];
+  const unreadable = state.kind === 'backed-up' ? state.unreadable : undefined;
+  const parts = [
+    isServiceOnThisComputer && WHAT_IS_COPIED,
+    hasExcluded && WHAT_IS_EXCLUDED,
+    unreadable && `Can’t be read, and stays as it was last saved: ${unreadable.join(', ')}.`,
+  ];
   return parts.filter(Boolean).join(' ') || undefined;
 }
 
@@ -60,7 +64,9 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
   const isWorking = state.kind === 'working';
   const isOff = disabled || isWorking;
   const backUp = () => {
-    if (!isOff) void requestBackup(project.id, project.path);
+    if (isOff) return;
+    const { id: projectId, path: projectPath, conversationId } = project;
+    void requestBackup({ projectId, projectPath, conversationId });
   };
   if (action === 'retry') {
     const needsHelp = state.kind === 'failed' && !state.willRetry;

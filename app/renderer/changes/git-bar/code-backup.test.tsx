@@ -38,7 +38,13 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
     },
   });
   const initialProps = {
-    ...{ project, runsOnThisDevice: true, isAgentBusy: false, areGitActionsDisabled: false },
+    ...{
+      project,
+      conversationId: 'chat',
+      runsOnThisDevice: true,
+      isAgentBusy: false,
+      areGitActionsDisabled: false,
+    },
     ...{ chatPath: null, onProjectUpdated() {}, onNotice() {}, onOpenGitHubSettings() {} },
     onAskAgent() {},
     ...facts,
@@ -65,11 +71,12 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   };
 }
 
-it('backs up when the chat opens, after each turn and when asked', async () => {
+it('backs up when the chat opens and when asked', async () => {
   const { custodyRequestBackup, rerender, tell, wait } = await open();
   expect(custodyRequestBackup).toHaveBeenCalledExactlyOnceWith({
     projectId: project.id,
     projectPath: '/p',
+    conversationId: 'chat',
   });
   await tell({ kind: 'backed-up', at: Date.now(), excluded: 0 });
   await tell({ kind: 'working' }, 'proj_2');
@@ -81,8 +88,6 @@ it('backs up when the chat opens, after each turn and when asked', async () => {
   await rerender({ isAgentBusy: true });
   screen.getByRole('button').click();
   expect(custodyRequestBackup).toHaveBeenCalledTimes(2);
-  await rerender({ isAgentBusy: false });
-  expect(custodyRequestBackup).toHaveBeenCalledTimes(3);
 });
 
 it('looks again for the place of the backups where nobody could tell it', async () => {
@@ -92,8 +97,8 @@ it('looks again for the place of the backups where nobody could tell it', async 
   await rerender({ project: moved });
   expect(custodyRequestBackup).toHaveBeenCalledTimes(1);
   await wait(60);
-  const projectPath = moved.path;
-  expect(custodyRequestBackup).toHaveBeenLastCalledWith({ projectId: project.id, projectPath });
+  const request = { projectId: project.id, projectPath: moved.path, conversationId: 'chat' };
+  expect(custodyRequestBackup).toHaveBeenLastCalledWith(request);
   expect(custodyProbe).toHaveBeenCalledTimes(3);
 });
 

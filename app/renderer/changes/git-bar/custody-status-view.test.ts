@@ -31,6 +31,10 @@ it.each<[ManagedCustodyState, string | null]>([
   [{ kind: 'backed-up', at: now, excluded: 0 }, 'Backed up · just now'],
   [{ kind: 'backed-up', at: ago(240), excluded: 1 }, 'Backed up · 4 min ago · 1 file excluded'],
   [{ kind: 'backed-up', at: now, excluded: 2 }, 'Backed up · just now · 2 files excluded'],
+  [
+    { kind: 'backed-up', at: now, excluded: 0, unreadable: ['data'] },
+    'Backed up · just now · 1 unreadable',
+  ],
 ])('shows %o as %s', (state, label) => {
   expect(custodyStatusView(state, now, null)).toEqual({ label });
 });

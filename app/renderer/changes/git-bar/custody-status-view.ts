@@ -25,8 +25,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
 };
 
 /** What the user can do about a snapshot that fails each time. */
-const BLOCKED_SNAPSHOT =
-  'A merge waits for its end in the project’s folder, or a file there can’t be read.';
+const BLOCKED_SNAPSHOT = 'A merge waits for its end, in the project’s folder or in that of a chat.';
 
 function failureSentence(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
@@ -57,9 +56,10 @@ export function custodyStatusView(
       return { label: `Backing up…${safe}` };
     }
     case 'backed-up': {
-      const { at, excluded } = state;
+      const { at, excluded, unreadable = [] } = state;
       const left = excluded > 0 ? ` · ${excluded} file${excluded > 1 ? 's' : ''} excluded` : '';
-      return { label: `Backed up · ${formatBackupAge(at, now)}${left}` };
+      const unread = unreadable.length > 0 ? ` · ${unreadable.length} unreadable` : '';
+      return { label: `Backed up · ${formatBackupAge(at, now)}${left}${unread}` };
     }
     case 'failed': {
       const last = state.lastBackedUpAt;

@@ -12,6 +12,7 @@ const AGENT_RUNS = 'The agent is running. Wait for it to finish before backing u
 
 export interface CodeBackupInputs {
   project: Project | null;
+  conversationId: string | null;
   /** Where the chat works: the project's folder, or a worktree of it. */
   chatPath: string | null;
   runsOnThisDevice: boolean;
@@ -25,7 +26,7 @@ export interface CodeBackupInputs {
 
 /** Backs the chat's project up, and tells of it at the end of the bar under the prompt. */
 export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
-  const { project, runsOnThisDevice, isAgentBusy } = inputs;
+  const { project, conversationId, runsOnThisDevice, isAgentBusy } = inputs;
   const latest = useLatest(inputs);
   const path = project?.path ?? null;
   const { state, route, existingGitHubRepo, needsGitHub, nextRetryAt } = useManagedCustodyBackup({
@@ -35,7 +36,7 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
     accessRole: project?.access_role,
     sourceProvider: project?.source_provider,
     runsOnThisDevice,
-    isActorBusy: isAgentBusy,
+    conversationId,
   });
   const isOnGitHub =
     project?.repository_full_name ||
@@ -79,13 +80,14 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
       path &&
       route && (
         <CodeBackupControl
-          project={{ id: project.id, path, route }}
+          project={{ id: project.id, path, route, conversationId }}
           {...{ state, disabled, disabledReason, nextRetryAt }}
         />
       )
     );
   }, [
     project,
+    conversationId,
     path,
     syncPath,
     route,

@@ -1,5 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { ManagedCustodyState } from '../../../features/project-source/contract/custody';
+import type {
+  BackupRequest,
+  ManagedCustodyState,
+} from '../../../features/project-source/contract/custody';
+import { useLatest } from '../../kit/use-latest';
 import { codeBackups } from '../../services/platform/main-process';
 import { type BackedUpProject, useCustodyRoute } from './use-custody-route';
 
@@ -14,12 +18,11 @@ const retryDelay = (attempts: number) =>
 
 /** Each failure is told as a state by whoever makes the backup. */
 export async function requestBackup(
-  projectId: string,
-  projectPath: string,
+  request: BackupRequest,
   occasion = 'requestBackup',
 ): Promise<void> {
   try {
-    await codeBackups()?.custodyRequestBackup?.({ projectId, projectPath });
+    await codeBackups()?.custodyRequestBackup?.(request);
   } catch (error) {
     console.error(`[managed-custody] ${occasion} threw; ignoring:`, error);
   }
@@ -54,11 +57,13 @@ function useCustodyState(place: string | null): ManagedCustodyState {
 }
 
 /**
- * Follows the backups of a project, and asks for them: when a chat opens on it, after every turn of an
- * agent, and again some time after one has failed.
+ * Follows the backups of a project, and asks for them: when a chat opens on it, and again some time
+ * after one has failed. The main process sees itself when an agent's turn is over.
  */
-export function useManagedCustodyBackup(project: BackedUpProject & { isActorBusy: boolean }) {
-  const { projectId, projectPath, isActorBusy } = project;
+export function useManagedCustodyBackup(
+  project: BackedUpProject & { conversationId: string | null },
+) {
+  const { projectId, projectPath, conversationId } = project;
   const { providerChanges, ...found } = useCustodyRoute(project);
   const { route } = found;
   const isThere = project.runsOnThisDevice && projectId && projectPath;
@@ -66,11 +71,13 @@ export function useManagedCustodyBackup(project: BackedUpProject & { isActorBusy
   const state = useCustodyState(place);
   const isBackedUp = place !== null && route === 'forge';
 
+  const chat = useLatest(conversationId);
   const request = useCallback(
     (occasion?: string) => {
-      if (projectId && projectPath) void requestBackup(projectId, projectPath, occasion);
+      if (!projectId || !projectPath) return;
+      void requestBackup({ projectId, projectPath, conversationId: chat() }, occasion);
     },
-    [projectId, projectPath],
+    [projectId, projectPath, chat],
   );
 
   const opened = useRef(new Set<string>());
@@ -80,13 +87,6 @@ export function useManagedCustodyBackup(project: BackedUpProject & { isActorBusy
     opened.current.add(occasion);
     request('initial requestBackup');
   }, [isBackedUp, place, providerChanges, request]);
-
-  const wasBusy = useRef(isActorBusy);
-  useEffect(() => {
-    const hasEnded = wasBusy.current && !isActorBusy;
-    wasBusy.current = isActorBusy;
-    if (hasEnded && isBackedUp) request();
-  }, [isActorBusy, isBackedUp, request]);
 
   const attempts = useRef(0);
   const [nextRetryAt, setNextRetryAt] = useState<number | null>(null);

@@ -12,11 +12,19 @@ export type BackupFailure =
   | `mint-${ForgeMintFailure['kind']}`
   | `push-${PushFailure}`;
 
-interface ShownFailure {
+export interface ShownFailure {
   reason: CustodyFailureReason;
   /** Whether it can go well later without anything that the user would have to do. */
   willRetry: boolean;
 }
+
+/** Those that lie in the folder itself: the project's others can be saved all the same. */
+const OF_ONE_FOLDER: readonly BackupFailure[] = [
+  ...(['checkpoint', 'incomplete-checkpoint', 'setup', 'unexpected'] as const),
+  ...(['push-too-large', 'push-diverged'] as const),
+];
+
+export const endsAllBackups = (failure: BackupFailure): boolean => !OF_ONE_FOLDER.includes(failure);
 
 /** How the window shows each failure; null where there is nothing to show. */
 export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>> = {

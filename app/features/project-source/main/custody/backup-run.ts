@@ -2,7 +2,10 @@ import { realpath } from 'node:fs/promises';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import type { GitIdentity } from '../publishing/commit';
 import { UserHistoryError } from '../publishing/initialize-managed-checkout';
-import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
+import {
+  CHECKPOINT_REF,
+  ensureCheckpointRepository,
+} from '../workspace/checkpoints/checkpoint-repository';
 import {
   type CheckpointRequest,
   type CheckpointResult,
@@ -21,8 +24,16 @@ export interface BackupInput {
   projectId: string;
   projectPath: string;
   identity: GitIdentity;
+  /** The worktrees to save after the project's own folder, by the ids of their chats. */
+  findChats?: () => Promise<ReadonlyMap<string, string>>;
   /** False once nobody may want this backup any more. */
   isCurrent?: () => boolean;
+}
+
+/** A folder of a project, and the name under which its states are kept. */
+export interface SavedFolder {
+  path: string;
+  ref: string;
 }
 
 export interface CheckoutToInitialize {
@@ -63,6 +74,8 @@ export interface Backup {
   tree: string;
   /** The files that were left out. */
   excluded: number;
+  /** What could not be read, and stays as it was last saved. */
+  unreadable: string[];
 }
 
 const MINT_WAITS_MS = [5000, 10_000];
@@ -79,11 +92,12 @@ const checkpointInStore = async (request: CheckpointRequest) => {
 };
 
 /**
- * Records the project's state and sends it to Vostrel Git, if the host does not have it already.
+ * Records the state of one folder and sends it to Vostrel Git, if the host does not have it already.
  * `isWanted` is asked before each step that others see: an account never sends another one's files.
  */
 export async function runBackup(
-  { projectId, projectPath, identity }: BackupInput,
+  { projectId, identity }: BackupInput,
+  { path, ref }: SavedFolder,
   accountId: string,
   isWanted: () => boolean,
   isThereAlready: (tree: string) => boolean,
@@ -110,7 +124,7 @@ export async function runBackup(
     return mint(later, forceRefresh);
   };
 
-  const folder = await realpath(projectPath).catch(failAs('checkpoint'));
+  const folder = await realpath(path).catch(failAs('checkpoint'));
   const repositoryPath = await services
     .checkpointRepositoryPath(accountId, projectId)
     .catch(failAs('checkpoint'));
@@ -118,19 +132,21 @@ export async function runBackup(
     projectPath: folder,
     repositoryPath,
     identity,
+    ref,
   }).catch(failAs('checkpoint'));
-  const unreadable = excluded.filter(({ reason }) => reason === 'unreadable');
-  if (pruneError || conflicted || unreadable.length > 0) {
+  if (pruneError || conflicted) {
     // The log names what the user has to look at.
-    throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted, unreadable });
+    throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted });
   }
-  if (isThereAlready(tree)) return { sha: null, tree, excluded: excluded.length };
+  const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
+  const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
+  if (isThereAlready(tree)) return { sha: null, ...saved };
 
   const { enabled } = await checked(() => client.refreshCapability());
   if (!enabled) throw new BackupEnd('mint-disabled');
   const token = await mint(MINT_WAITS_MS);
   const { pushBaseUrl, certificate } = token;
-  await withProjectGitLock(folder, async () => {
+  const initialize = async () => {
     check();
     await services.initializeCheckout?.({
       projectId,
@@ -140,17 +156,21 @@ export async function runBackup(
       pushBaseUrl,
       certificate,
     });
-  }).catch((error) => {
-    if (error instanceof BackupEnd) throw error;
-    failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);
-  });
+  };
+  // It moves branches, which a chat's worktree has of its own.
+  if (ref === CHECKPOINT_REF) {
+    await withProjectGitLock(folder, initialize).catch((error) => {
+      if (error instanceof BackupEnd) throw error;
+      failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);
+    });
+  }
 
   const send = ({ token, pushBaseUrl, certificate }: ForgeWriteToken) => {
     check();
-    return push({ repositoryPath, projectId, pushBaseUrl, certificate, token, sha: commit });
+    return push({ repositoryPath, projectId, pushBaseUrl, certificate, token, sha: commit, ref });
   };
   let outcome = await send(token);
   if (outcome.status === 'unauthorized') outcome = await send(await mint([], true));
   if (outcome.status !== 'pushed') throw new BackupEnd(`push-${outcome.status}`);
-  return { sha: outcome.sha, tree, excluded: excluded.length };
+  return { sha: outcome.sha, ...saved };
 }

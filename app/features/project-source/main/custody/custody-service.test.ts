@@ -1,3 +1,5 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ManagedCustodyState } from '../../contract/custody';
 import { makeFolder } from '../project-fixture';
@@ -49,7 +51,11 @@ function build(more: Partial<ForgeCustodyServiceOptions> = {}) {
     mintWrite: vi.fn(async (): Promise<ForgeWriteToken | ForgeMintFailure> => token()),
     refreshCapability: vi.fn(async () => capability),
     checkpoint: vi.fn(async (_request: CheckpointRequest) => written()),
-    push: vi.fn(async ({ sha }): Promise<CheckpointPushOutcome> => ({ status: 'pushed', sha })),
+    push: vi.fn(
+      async ({ sha }: { sha: string; ref: string }): Promise<CheckpointPushOutcome> => ({
+        ...{ status: 'pushed', sha },
+      }),
+    ),
   };
   const service = new ForgeCustodyService({
     client: fakes,
@@ -114,6 +120,35 @@ describe('a backup', () => {
     await service.requestBackup(input);
     expect(names()).toEqual(['a', 'd', 'V']);
     expect(waits).toEqual([1500]);
+  });
+
+  it('takes what chats work on, each for itself', async () => {
+    const initializeCheckout = vi.fn(async () => {});
+    const { service, checkpoint, push } = build({ initializeCheckout });
+    await mkdir(join(input.projectPath, '.git'));
+    const chats = ['one', 'two'].map((id) => [id, input.projectPath] as const);
+    const folders = { ...input, findChats: async () => new Map(chats) };
+    const ofOne = 'refs/vostrel/chats/one';
+    checkpoint.mockImplementation(async ({ ref }) => {
+      if (ref === ofOne) throw new Error('No space left');
+      return written({ tree: ref });
+    });
+    await service.requestBackup(folders);
+    const sent = () => push.mock.calls.map(([{ ref }]) => ref);
+    expect(sent()).toEqual(['refs/vostrel/checkpoints', 'refs/vostrel/chats/two']);
+    expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'checkpoint', willRetry: true });
+
+    // Only what the host has not taken is sent then.
+    checkpoint.mockImplementation(async ({ ref }) => written({ tree: ref }));
+    now += HOUR_MS;
+    await service.requestBackup(folders);
+    expect(sent().slice(2)).toEqual([ofOne]);
+    expect(service.stateFor(PROJECT)).toMatchObject({ kind: 'backed-up' });
+    expect(initializeCheckout).toHaveBeenCalledTimes(1);
+
+    now += HOUR_MS;
+    await service.requestBackup({ ...input, findChats: () => Promise.reject(new Error('Away')) });
+    expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'mint', willRetry: true });
   });
 
   it('ends when somebody else signs in, who hears nothing of it', async () => {
@@ -192,7 +227,7 @@ describe('a failed backup', () => {
     [
       'a file that nobody can read',
       () => ({ checkpoint: async () => written({ excluded: unread }) }),
-      { reason: 'checkpoint', willRetry: false },
+      { kind: 'backed-up', excluded: 0, unreadable: ['a'] },
     ],
     [
       'a merge that waits',

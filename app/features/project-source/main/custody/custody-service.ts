@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ManagedCustodyState } from '../../contract/custody';
-import { SHOWN_FAILURES } from './backup-failures';
-import { BackupEnd, type BackupInput, type BackupServices, runBackup } from './backup-run';
+import type { BackupInput, BackupServices } from './backup-run';
 import type { Account } from './forge-custody-client';
+import { readPushedChats } from './push-checkpoint';
+import { SavedFolders } from './saved-folders';
 
 export interface ForgeCustodyServiceOptions
   extends Omit<BackupServices, 'now' | 'wait'>,
@@ -30,18 +31,26 @@ const PUBLISH_FAILED: BackupPublishResult = {
 interface Known {
   state: ManagedCustodyState;
   lastBackedUpAt?: number;
-  pushedTree?: string;
+  folders: SavedFolders;
 }
 
 /** The backups of one project, one after the other. */
 interface Queue {
   running: Promise<string | null> | null;
-  /** Of all that was asked for meanwhile only the newest counts. */
+  /** The newest of what was asked for meanwhile, with the chats of all. */
   next: BackupInput | null;
   lastBegunAt: number;
 }
 
-/** Backs projects up to Vostrel Git, and says how that stands. */
+const withChatsOf = (earlier: BackupInput | null, input: BackupInput): BackupInput => ({
+  ...input,
+  async findChats() {
+    const found = await Promise.all([earlier?.findChats?.(), input.findChats?.()]);
+    return new Map(found.flatMap((chats) => [...(chats ?? [])]));
+  },
+});
+
+/** Backs projects up to Vostrel Git, with what their chats work on, and says how that stands. */
 export class ForgeCustodyService {
   private readonly known = new Map<string, Known>();
   private readonly queues = new Map<string, Queue>();
@@ -60,14 +69,20 @@ export class ForgeCustodyService {
   async requestBackup(input: BackupInput): Promise<void> {
     if (input.isCurrent && !input.isCurrent()) return;
     const queue = this.queueOf(input.projectId);
-    if (queue.running) queue.next = input;
+    if (queue.running) queue.next = withChatsOf(queue.next, input);
     else await this.begin(queue, input, false);
+  }
+
+  /** Settles when no backup of the project is under way. */
+  async isAtRest(projectId: string): Promise<void> {
+    const queue = this.queueOf(projectId);
+    while (queue.running) await queue.running;
   }
 
   /** A backup for certain; answers the commit that the host has confirmed. */
   async publish(input: BackupInput): Promise<BackupPublishResult> {
     const queue = this.queueOf(input.projectId);
-    while (queue.running) await queue.running;
+    await this.isAtRest(input.projectId);
     if (input.isCurrent && !input.isCurrent()) return PUBLISH_FAILED;
     const expectedSha = await this.begin(queue, input, true);
     return expectedSha ? { success: true, expectedSha } : PUBLISH_FAILED;
@@ -75,7 +90,7 @@ export class ForgeCustodyService {
 
   private knownOf(accountId: string, projectId: string): Known {
     const key = `${accountId}\0${projectId}`;
-    const known = this.known.get(key) ?? { state: IDLE };
+    const known = this.known.get(key) ?? { state: IDLE, folders: new SavedFolders() };
     this.known.set(key, known);
     return known;
   }
@@ -124,30 +139,20 @@ export class ForgeCustodyService {
     const show = (state: ManagedCustodyState) => this.show(accountId, projectId, state);
     const isWanted = () =>
       (input.isCurrent?.() ?? true) && this.options.getAuth()?.accountId === accountId;
-    const isThereAlready = (tree: string) =>
-      !isForced && before.kind === 'backed-up' && tree === known.pushedTree;
-
     show({ kind: 'working' });
-    try {
-      const { sha, tree, excluded } = await runBackup(
-        input,
-        accountId,
-        isWanted,
-        isThereAlready,
-        this.services,
-      );
-      known.pushedTree = tree;
-      const isOld = sha === null && before.kind === 'backed-up';
-      // What is left out may have changed all the same.
-      show({ kind: 'backed-up', at: isOld ? before.at : this.services.now(), excluded });
-      return sha;
-    } catch (error) {
-      const failure = error instanceof BackupEnd ? error.failure : 'unexpected';
-      const shown = failure && SHOWN_FAILURES[failure];
-      if (shown) console.error('[custody] a project could not be backed up:', error);
-      show(shown ? { kind: 'failed', ...shown } : IDLE);
-      return null;
-    }
+    const { services } = this;
+    const sent = await known.folders.save({ input, accountId, isForced, isWanted, services });
+    const isOld = before.kind === 'backed-up' && sent?.every((sha) => sha === null);
+    show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);
+    return sent?.[0] ?? null;
+  }
+
+  /** The chats of which the host has a state, with the time of the last one. */
+  async savedChats(projectId: string): Promise<Map<string, number>> {
+    const account = this.options.getAuth();
+    if (!account) return new Map();
+    const path = await this.options.checkpointRepositoryPath(account.accountId, projectId);
+    return readPushedChats(path).catch(() => new Map());
   }
 
   private show(accountId: string, projectId: string, state: ManagedCustodyState): void {

@@ -10,6 +10,7 @@ import {
 } from '../../../../../base/node/git';
 import { isThere } from '../../../../../base/node/is-there';
 import {
+  answerOf,
   type CheckpointGit,
   type CheckpointGitOptions,
   runCheckpointGit,
@@ -24,6 +25,8 @@ interface CheckpointPushRequest {
   certificate?: string | null;
   token: string;
   sha: string;
+  /** Where the host keeps it, too. */
+  ref: string;
 }
 
 export type PushFailure =
@@ -31,7 +34,10 @@ export type PushFailure =
 
 export type CheckpointPushOutcome = { status: 'pushed'; sha: string } | { status: PushFailure };
 
-const PUSHED_REF = 'refs/vostrel/pushed/forge';
+const PUSHED = 'refs/vostrel/pushed/';
+/** What the host has taken last of the states that are kept under this name. */
+const pushedRefOf = (ref: string): string =>
+  PUSHED + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
 const TIMEOUT_MS = 60_000;
 /** It carries the whole project. */
 const FIRST_TIMEOUT_MS = 10 * 60_000;
@@ -94,18 +100,18 @@ type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Pro
 async function followLostHistory(
   git: StoreGit,
   url: string,
-  sha: string,
+  { sha, ref }: CheckpointPushRequest,
   signedIn: CheckpointGitOptions,
 ): Promise<string | null> {
   const read = async (...args: string[]) => (await git(args)).stdout.trim();
-  if (await read('rev-parse', '--verify', '--quiet', PUSHED_REF)) return null;
-  const fetched = await git(['fetch', '--quiet', '--no-tags', url, CHECKPOINT_REF], signedIn);
+  if (await read('rev-parse', '--verify', '--quiet', pushedRefOf(ref))) return null;
+  const fetched = await git(['fetch', '--quiet', '--no-tags', url, ref], signedIn);
   if (fetched.code !== 0) return null;
   const parent = ['-p', await read('rev-parse', 'FETCH_HEAD')];
   const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
   const message = ['-m', 'Vostrel checkpoint'];
   const successor = await read(...nobody, 'commit-tree', `${sha}^{tree}`, ...parent, ...message);
-  const moved = successor && (await git(['update-ref', CHECKPOINT_REF, successor, sha]));
+  const moved = successor && (await git(['update-ref', ref, successor, sha]));
   return moved && moved.code === 0 ? successor : null;
 }
 
@@ -114,7 +120,7 @@ export async function pushCheckpoint(
   request: CheckpointPushRequest,
   runGit: CheckpointGit = runCheckpointGit,
 ): Promise<CheckpointPushOutcome> {
-  const { repositoryPath, projectId, pushBaseUrl } = request;
+  const { repositoryPath, projectId, pushBaseUrl, ref } = request;
   const isAddress = URL.canParse(pushBaseUrl) && /^https?:$/.test(new URL(pushBaseUrl).protocol);
   if (!isAddress) return { status: 'unreachable' };
   const url = forgeRemoteUrl(pushBaseUrl, projectId);
@@ -125,14 +131,14 @@ export async function pushCheckpoint(
   try {
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
-    const hasPushed = await isThere(join(repositoryPath, PUSHED_REF));
+    const hasPushed = await isThere(join(repositoryPath, pushedRefOf(ref)));
     const signedIn = {
       env: forgePushEnvironment(request, askpass),
       timeoutMs: hasPushed ? TIMEOUT_MS : FIRST_TIMEOUT_MS,
     };
     const push = async (sha: string): Promise<CheckpointPushOutcome> => {
       const flags = ['--no-follow-tags', '--recurse-submodules=no'];
-      const result = await git(['push', ...flags, url, `${sha}:${CHECKPOINT_REF}`], signedIn);
+      const result = await git(['push', ...flags, url, `${sha}:${ref}`], signedIn);
       if (result.code === 0) return { status: 'pushed', sha };
       console.error('[custody] a backup could not be sent:', result.stderr.trim());
       return { status: classifyPushFailure(result.stderr) };
@@ -140,15 +146,28 @@ export async function pushCheckpoint(
 
     let outcome = await push(request.sha);
     if (outcome.status === 'diverged') {
-      const successor = await followLostHistory(git, url, request.sha, signedIn);
+      const successor = await followLostHistory(git, url, request, signedIn);
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
-    await git(['update-ref', PUSHED_REF, outcome.sha]);
+    await git(['update-ref', pushedRefOf(ref), outcome.sha]);
     // Many small backups are many small files, which git puts together. One time in 16 is enough.
     if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
     return outcome;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** The chats of which the host has a state, with the time of the last one. */
+export async function readPushedChats(repositoryPath: string): Promise<Map<string, number>> {
+  const format = '--format=%(committerdate:unix) %(refname:lstrip=4)';
+  const list = ['--git-dir', repositoryPath, 'for-each-ref', format, `${PUSHED}chats/`];
+  const lines = (await answerOf(runCheckpointGit(list, repositoryPath))).split('\n');
+  return new Map(
+    lines.filter(Boolean).map((line) => {
+      const [seconds = '', conversationId = ''] = line.split(' ');
+      return [conversationId, Number(seconds) * 1000];
+    }),
+  );
 }

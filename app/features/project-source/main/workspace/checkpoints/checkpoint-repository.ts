@@ -9,8 +9,13 @@ import {
   runCheckpointGit,
 } from './checkpoint-git';
 
-/** The newest checkpoint; each one's parent is the one before. */
+/** The newest checkpoint of the project's own folder; each one's parent is the one before. */
 export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
+
+const OF_CHATS = 'refs/vostrel/chats/';
+
+/** The same of the worktree in which a chat works. It stays when the chat goes. */
+export const checkpointRefOfChat = (conversationId: string): string => OF_CHATS + conversationId;
 
 /** Makes the private repository of a project's checkpoints where there is none yet. */
 export async function ensureCheckpointRepository(
@@ -41,9 +46,10 @@ export async function ensureCheckpointRepository(
 export async function readCheckpointTip(
   repository: string,
   project: string,
-  git: CheckpointGit = runCheckpointGit,
+  ref: string,
+  git: CheckpointGit,
 ): Promise<string | null> {
-  const read = ['--git-dir', repository, 'rev-parse', '--verify', '--quiet', CHECKPOINT_REF];
+  const read = ['--git-dir', repository, 'rev-parse', '--verify', '--quiet', ref];
   const result = await git(read, project);
   if (result.code === 0) return result.stdout.trim();
   if (result.code === 1 && !result.spawnError) return null;

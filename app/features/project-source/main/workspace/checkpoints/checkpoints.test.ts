@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { resolvedGitPath, runCommand, withGitSettings } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
 import { type CheckpointGit, runCheckpointGit } from './checkpoint-git';
@@ -26,11 +27,23 @@ const write = async (path: string, text = path) => {
   await writeFile(join(project, path), text);
 };
 const inStore = (...args: string[]) => runGit(['--git-dir', store, ...args], folder);
-const checkpoint = (git?: CheckpointGit) =>
-  createCheckpoint(
-    { projectPath: project, repositoryPath: store, identity: { name: 'V', email: 'v@x' } },
-    git,
-  );
+const request = () => ({
+  ...{ projectPath: project, repositoryPath: store, identity: { name: 'V', email: 'v@x' } },
+});
+const checkpoint = (git?: CheckpointGit) => createCheckpoint(request(), git);
+
+/** For the administrator, nothing is unreadable: git then runs as somebody else, to whom all of it belongs. */
+async function asOrdinaryUser(): Promise<CheckpointGit> {
+  if (process.getuid?.() !== 0) return runCheckpointGit;
+  const somebody = ['--reuid=65534', '--clear-groups', 'env', `HOME=${folder}`];
+  const trusting = [{ key: 'safe.directory', value: '*' }];
+  return async (args, cwd, { env = process.env, stdin } = {}) => {
+    await runCommand('chown', ['-R', '65534', folder], folder);
+    return runCommand('setpriv', [...somebody, resolvedGitPath, ...args], cwd, {
+      ...{ env: withGitSettings(env, trusting), stdin, encoding: 'latin1' },
+    });
+  };
+}
 const filesOf = async (commit: string) =>
   (await inStore('ls-tree', '-r', '--name-only', commit)).split('\n').filter(Boolean);
 /** All content that the repository of checkpoints holds, reachable or not. */
@@ -143,6 +156,43 @@ describe('a checkpoint', () => {
     await write('film', 'moving pictures');
     const { commit } = await checkpoint();
     expect(await inStore('show', `${commit}:film`)).toBe('moving pictures');
+  });
+
+  it('of a chat has a history of its own', async () => {
+    await write('a.txt', 'project');
+    const { commit } = await checkpoint();
+    const [ref, worktree] = ['refs/vostrel/chats/c', join(folder, 'worktree')];
+    await mkdir(worktree);
+    await writeFile(join(worktree, 'a.txt'), 'chat');
+    const saveChat = () =>
+      createCheckpoint({ ...request(), projectPath: worktree, ref }).then(({ parent }) => parent);
+    expect(await saveChat()).toBeNull();
+    expect(await saveChat()).not.toBeNull();
+    expect(await inStore('show', `${ref}:a.txt`)).toBe('chat');
+    expect((await checkpoint()).parent).toBe(commit);
+  });
+
+  it('keeps what can no longer be read as it was, and names it', async () => {
+    for (const name of ['data/a', 'key.txt', 'b.txt']) await write(name, 'old');
+    const unread = [join(project, 'data'), join(project, 'key.txt')];
+    onTestFinished(async () => {
+      for (const path of unread) await chmod(path, 0o700);
+    });
+    const git = await asOrdinaryUser();
+    for (const round of ['first', 'second', 'without its index']) {
+      await checkpoint(git);
+      await write('b.txt', round);
+      for (const path of unread) await chmod(path, 0);
+      if (round === 'without its index') await rm(join(store, 'index'));
+      const { commit, excluded } = await checkpoint(git);
+      expect(excluded).toEqual([
+        { path: 'data', reason: 'unreadable' },
+        { path: 'key.txt', reason: 'unreadable' },
+      ]);
+      expect(await filesOf(commit)).toEqual(['b.txt', 'data/a', 'key.txt']);
+      expect(await inStore('show', `${commit}:b.txt`)).toBe(round);
+      if (round === 'first') for (const path of unread) await chmod(path, 0o700);
+    }
   });
 
   it('tells of a merge that waits for its end', async () => {

@@ -1,5 +1,5 @@
 import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
@@ -22,6 +22,8 @@ export interface CheckpointRequest {
   /** The private repository of the project's checkpoints. */
   repositoryPath: string;
   identity: GitIdentity;
+  /** Whose states these are; by default the project's own folder's. */
+  ref?: string;
   message?: string;
 }
 
@@ -47,9 +49,9 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 });
 
 /** What earlier checkpoints have left that never came to their end. */
-async function removeLeftovers(repository: string): Promise<void> {
+async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const left = (await readdir(repository)).filter((name) => name.startsWith(WORK_PREFIX));
-  const locks = [`${CHECKPOINT_REF}.lock`, 'packed-refs.lock'];
+  const locks = [`${ref}.lock`, 'packed-refs.lock'];
   await Promise.all(
     [...left, ...locks].map((name) => rm(join(repository, name), { recursive: true, force: true })),
   );
@@ -60,35 +62,38 @@ async function writeExcludes(path: string, rules: string): Promise<void> {
 }
 
 /**
- * The index of the last checkpoint knows which files have not changed since. Where it does not lead
- * to a whole one, all files are read again.
+ * The index of the last checkpoint knows which files have not changed since. Without it all files are
+ * read again. What can't be read stays as it was last saved.
  */
 async function stageFromLast(staging: Staging, tip: string | null, kept: string, index: string) {
   const isKept = await succeeds(rename(kept, index));
   if (isKept) {
     const staged = await stageProject(staging, tip).catch(() => null);
-    if (staged && !staged.isPartial) return staged;
+    if (staged) return staged;
     await rm(index, { force: true });
   }
+  if (tip) await answerOf(staging.inStore(['read-tree', tip]));
   return stageProject(staging, tip);
 }
 
 async function recordCheckpoint(
-  { projectPath: project, repositoryPath: repository, identity, message }: CheckpointRequest,
+  request: CheckpointRequest,
   git: CheckpointGit,
   begun: () => void,
 ): Promise<Omit<CheckpointResult, 'pruneError'> & Pick<Staged, 'mustPrune'>> {
-  await removeLeftovers(repository);
+  const { projectPath: project, repositoryPath: repository, identity, message } = request;
+  const { ref = CHECKPOINT_REF } = request;
+  await removeLeftovers(repository, ref);
   const excludesFile = join(repository, 'info/exclude');
   const [rules, parent, unmerged] = await Promise.all([
     readProjectExcludes(project, git),
-    readCheckpointTip(repository, project, git),
+    readCheckpointTip(repository, project, ref, git),
     git(['ls-files', '-u'], project),
   ]);
   await writeExcludes(excludesFile, rules);
   const workFolder = await mkdtemp(join(repository, WORK_PREFIX));
   const index = join(workFolder, 'index');
-  const kept = join(repository, 'index');
+  const kept = join(repository, ref === CHECKPOINT_REF ? 'index' : `index-${basename(ref)}`);
   const inRepository = (args: readonly string[], env?: NodeJS.ProcessEnv) =>
     git(['--git-dir', repository, ...args], project, { env });
   const staging: Staging = {
@@ -110,9 +115,9 @@ async function recordCheckpoint(
     const make = ['commit-tree', tree, ...parents, ...text];
     const commit = (await answerOf(inRepository(make, identityEnvironment(identity)))).trim();
     // Only when nobody else has moved it.
-    const advance = ['update-ref', CHECKPOINT_REF, commit, parent ?? ''];
+    const advance = ['update-ref', ref, commit, parent ?? ''];
     await answerOf(inRepository(advance), 'Could not record the checkpoint.');
-    if (!staged.isPartial) await rename(index, kept).catch(() => {});
+    await rename(index, kept).catch(() => {});
 
     const { excluded, mustPrune } = staged;
     const conflicted = Boolean(unmerged.spawnError || unmerged.stdout);

@@ -35,7 +35,9 @@ export interface Staging {
 }
 
 const UNREADABLE = 'Could not read the project folder.';
-const UNOPENED_FOLDER = /^warning: could not open directory '(.*?)\/?':/gm;
+/** What git could not read: a folder, or a file. */
+const UNREAD =
+  /^(?:warning: could not open directory '(.*?)\/?':|error: unable to index file '(.*)'$)/gm;
 /** The fault lies where the checkpoint is kept, not in the project: a later try can go well. */
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
@@ -53,16 +55,19 @@ function* findLeftOut(paths: readonly string[]) {
   return found;
 }
 
+async function whatIsThere(project: string, paths: readonly string[]): Promise<string[]> {
+  const exists = (path: string) => succeeds(lstat(join(project, readablePath(path))));
+  const areThere = await Promise.all(paths.map(exists));
+  return paths.filter((_, place) => areThere[place]);
+}
+
 /** Files that the project has in its history although its rules ignore them: they belong to it. */
 async function listTrackedButIgnored({ project, inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
   if (result.spawnError) throw new Error(describeGitFailure(result, UNREADABLE));
   if (result.code !== 0) return [];
-  const paths = splitList(result.stdout);
-  const exists = (path: string) => succeeds(lstat(join(project, readablePath(path))));
-  const areThere = await Promise.all(paths.map(exists));
-  return paths.filter((_, place) => areThere[place]);
+  return whatIsThere(project, splitList(result.stdout));
 }
 
 const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
@@ -73,7 +78,7 @@ const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
   );
 };
 
-/** True when some of the files could not be read; they are not staged. */
+/** Answers what could not be read; it stays as it was staged before. */
 async function add(staging: Staging, flags: readonly string[], pathspecs: readonly string[]) {
   const quiet = ['-c', 'advice.addEmbeddedRepo=false'];
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
@@ -85,12 +90,14 @@ async function add(staging: Staging, flags: readonly string[], pathspecs: readon
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
     },
   );
-  const unopened = [...result.stderr.matchAll(UNOPENED_FOLDER)].map(([, folder = '']) => folder);
-  const isPartial = (result.code === 1 && !result.spawnError) || unopened.length > 0;
+  const unread = [...result.stderr.matchAll(UNREAD)].map(
+    ([, folder, file]) => folder ?? file ?? '',
+  );
+  const isPartial = result.code === 1 && !result.spawnError;
   if (STORE_FAULT.test(result.stderr) || (result.code !== 0 && !isPartial)) {
     throw new Error(describeGitFailure(result, UNREADABLE));
   }
-  return { isPartial, unopened: new Set(unopened) };
+  return unread;
 }
 
 /** What came between the look at the project and its staging, or was hidden in a changed entry. */
@@ -111,8 +118,6 @@ export interface Staged {
   excluded: ExcludedPath[];
   /** Something was staged that must not stay: its content is in the repository of checkpoints. */
   mustPrune: boolean;
-  /** The index holds less than the project. */
-  isPartial: boolean;
 }
 
 /** Brings the index to the state of the project's files, without what must never leave the computer. */
@@ -135,37 +140,25 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     staleEntries.filter((path) => !isTracked.has(path)),
   );
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
-  const added = await add(staging, ['-A'], ['.', ...exceptions]);
+  const unread = await add(staging, ['-A'], ['.', ...exceptions]);
   const forced = tracked.filter((path) => !isLeftOut.has(path));
-  const isForcedPartial =
-    forced.length > 0 &&
-    (
-      await add(
-        staging,
-        ['-f'],
-        forced.map((path) => `:(literal)${path}`),
-      )
-    ).isPartial;
+  const ofForced = forced.map((path) => `:(literal)${path}`);
+  if (forced.length > 0) unread.push(...(await add(staging, ['-f'], ofForced)));
 
   const forbidden = await findForbiddenEntries(staging, tip);
   await unstage(
     staging,
     forbidden.map(({ path }) => path),
   );
-  const isPartial = added.isPartial || isForcedPartial;
-  const unread = isPartial ? splitList((await inStore(listNew)).stdout) : [];
-  const unreadable = new Set([...unread, ...added.unopened]);
-  for (const { path } of [...leftOut, ...forbidden]) {
-    unreadable.delete(path);
-    unreadable.delete(`${path}/`);
-  }
+  const isKnown = new Set([...leftOut, ...forbidden].map(({ path }) => path));
+  const unnamed = [...new Set(unread)].filter((path) => !isKnown.has(path));
+  const unreadable = await whatIsThere(staging.project, unnamed);
   return {
     excluded: [
       ...leftOut,
       ...forbidden,
-      ...[...unreadable].map((path) => ({ path, reason: 'unreadable' as const })),
+      ...unreadable.map((path) => ({ path, reason: 'unreadable' as const })),
     ].map(({ path, reason }) => ({ path: readablePath(path), reason })),
     mustPrune: forbidden.length > 0,
-    isPartial,
   };
 }

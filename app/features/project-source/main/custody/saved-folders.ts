@@ -1,0 +1,108 @@
+import { lossOfCheckout } from '../../../../../base/node/git';
+import type { ManagedCustodyState } from '../../contract/custody';
+import {
+  CHECKPOINT_REF,
+  checkpointRefOfChat,
+} from '../workspace/checkpoints/checkpoint-repository';
+import { type BackupFailure, endsAllBackups, SHOWN_FAILURES } from './backup-failures';
+import {
+  BackupEnd,
+  type BackupInput,
+  type BackupServices,
+  runBackup,
+  type SavedFolder,
+} from './backup-run';
+
+/** How the last backup of one folder went. */
+interface KnownFolder extends SavedFolder {
+  failure: BackupFailure | null;
+  /** What the host has for certain. */
+  pushedTree?: string;
+  excluded: number;
+  unreadable: string[];
+}
+
+interface BackupRound {
+  input: BackupInput;
+  accountId: string;
+  /** Also what the host has is sent. */
+  isForced: boolean;
+  isWanted: () => boolean;
+  services: BackupServices;
+}
+
+/** The commits that the host has taken, the project's own folder's first; null where it had them. */
+type SentCommits = (string | null)[];
+
+const failureOf = (error: unknown): BackupFailure | null =>
+  error instanceof BackupEnd ? error.failure : 'unexpected';
+
+/** What is saved of one project: its own folder, and the worktrees of its chats. */
+export class SavedFolders {
+  private readonly known = new Map<string, KnownFolder>();
+  private areChatsKnown = true;
+
+  /**
+   * Saves one folder after the other; one that fails stops no other, unless the host can't take them.
+   * Answers null where there is nothing to tell of a backup.
+   */
+  async save(round: BackupRound): Promise<SentCommits | null> {
+    const { projectPath, findChats } = round.input;
+    const sent: SentCommits = [];
+    try {
+      sent.push(await this.saveOne({ path: projectPath, ref: CHECKPOINT_REF }, round));
+      this.areChatsKnown = false;
+      const chats = (await findChats?.()) ?? new Map<string, string>();
+      this.areChatsKnown = true;
+      for (const [conversationId, path] of chats) {
+        sent.push(await this.saveOne({ path, ref: checkpointRefOfChat(conversationId) }, round));
+      }
+    } catch (error) {
+      const failure = failureOf(error);
+      if (!failure || !SHOWN_FAILURES[failure]) return null;
+    }
+    return sent;
+  }
+
+  /** "Backed up" means all of them. */
+  describe(at: number): ManagedCustodyState {
+    const folders = [...this.known.values()].filter(
+      // A lost worktree comes back with its chat's next change.
+      ({ ref, path }) => ref === CHECKPOINT_REF || !lossOfCheckout(path, true),
+    );
+    const ofFolders = folders.flatMap(({ failure }) => failure ?? []);
+    const ofAll = this.areChatsKnown ? [] : (['mint-unavailable'] as const);
+    const failures = [...ofFolders, ...ofAll].flatMap((failure) => SHOWN_FAILURES[failure] ?? []);
+    const failure = failures.find(({ willRetry }) => willRetry) ?? failures[0];
+    if (failure) return { kind: 'failed', ...failure };
+    const unreadable = [...new Set(folders.flatMap((folder) => folder.unreadable))];
+    // The worktrees leave out what the project's folder does.
+    const excluded = Math.max(...folders.map((folder) => folder.excluded));
+    return { kind: 'backed-up', at, excluded, ...(unreadable.length > 0 && { unreadable }) };
+  }
+
+  private async saveOne(
+    folder: SavedFolder,
+    { input, accountId, isForced, isWanted, services }: BackupRound,
+  ): Promise<string | null> {
+    const { pushedTree } = this.known.get(folder.ref) ?? {};
+    const isThereAlready = (tree: string) => !isForced && tree === pushedTree;
+    try {
+      const { sha, tree, excluded, unreadable } = await runBackup(
+        ...([input, folder, accountId, isWanted, isThereAlready, services] as const),
+      );
+      if (unreadable.length > 0) console.warn('[custody] not read for a backup:', unreadable);
+      const leftOut = { excluded, unreadable };
+      this.known.set(folder.ref, { ...folder, ...leftOut, failure: null, pushedTree: tree });
+      return sha;
+    } catch (error) {
+      const failure = failureOf(error);
+      if (failure && SHOWN_FAILURES[failure]) {
+        console.error(`[custody] ${folder.path} could not be backed up:`, error);
+      }
+      this.known.set(folder.ref, { ...folder, failure, excluded: 0, unreadable: [] });
+      if (!failure || endsAllBackups(failure)) throw error;
+      return null;
+    }
+  }
+}
