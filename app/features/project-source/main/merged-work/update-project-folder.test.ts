@@ -115,3 +115,15 @@ it('has work that takes very many files out of git', async () => {
   expect(await update()).toMatchObject({ isUpdated: true });
   expect(await head()).toBe(without);
 });
+
+it('says of a repository that was committed without its files where to mend it', async () => {
+  await git('fetch', '--quiet');
+  await git('reset', '--quiet', '--hard', 'origin/main');
+  await git('update-index', '--add', '--cacheinfo', `160000,${first},inner`);
+  await git('commit', '--quiet', '-m', 'Add a pointer');
+  await git('push', '--quiet', 'origin', 'main');
+  await git('reset', '--quiet', '--hard', 'HEAD^');
+  const told = tellOfMerge('Merged PR #7.', await update());
+  expect(told).toContain('inner came without its files');
+  expect(told).not.toContain('submodule');
+});

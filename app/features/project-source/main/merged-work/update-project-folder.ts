@@ -2,6 +2,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { findCheckout } from '../host-actions/checkout';
+import { isInSubmodule } from '../publishing/inner-repository';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { settleDueUpdate } from './due-updates';
 import { fastForward, followBranch } from './follow-branch';
@@ -58,6 +59,10 @@ export async function updateProjectFolder(
         replaced = await moveForward(root, commit).finally(() => settleDueUpdate(root, branch));
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];
+      if (left && !(await isInSubmodule(repoRoot, left))) {
+        wayOn = `Where it was committed, move ${left}/.git elsewhere, run git rm --cached ${left} and commit again.`;
+        throw new Error(`${left} came without its files, as it is a Git repository of its own.`);
+      }
       if (left) {
         wayOn = 'Run git submodule update --init there.';
         throw new Error(`its submodule ${left} has stayed as it was.`);

@@ -20,6 +20,10 @@ export async function listSubmodules(root: string, run: GitRunOptions = {}): Pro
   return parseGitSettings(listing).map(({ value }) => value);
 }
 
+/** False for a repository that was committed as a mere pointer, which nobody can follow. */
+export const isInSubmodule = async (root: string, path: string): Promise<boolean> =>
+  (await listSubmodules(root)).some((known) => `${path}/`.startsWith(`${known}/`));
+
 /** The paths that are about to become pointers to a commit of another repository. */
 async function listNewPointers(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
