@@ -2,14 +2,14 @@ import { expect, it } from 'vitest';
 import { jitteredRetryDelayMs, retryDelay } from './retry-delay';
 
 it('tries often for two minutes, and then ever more seldom', () => {
-  const delays = Array.from({ length: 30 }, (_, place) => retryDelay(place + 1));
+  const delays = Array.from({ length: 40 }, (_, place) => retryDelay(place + 1));
   let passed = 0;
   const inTwoMinutes = delays.filter((delay) => {
     passed += delay;
     return passed - delay < 120_000;
   });
   expect(Math.max(...inTwoMinutes)).toBeLessThan(15_000);
-  expect(delays.slice(0, 5)).toEqual([1000, 2000, 4000, 8000, 8000]);
+  expect(delays.slice(0, 5)).toEqual([1000, 2000, 4000, 5000, 5000]);
   expect(delays.slice(-2)).toEqual([60_000, 60_000]);
 });
 

@@ -1,7 +1,7 @@
 const FIRST_MS = 1000;
-const SOON_MS = 8000;
+const SOON_MS = 5000;
 /** After these, two minutes have passed. */
-const TRIES_IN_HASTE = 18;
+const TRIES_IN_HASTE = 26;
 const LONGEST_MS = 60_000;
 const JITTER_RATIO = 0.2;
 

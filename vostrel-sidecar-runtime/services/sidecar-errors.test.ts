@@ -82,10 +82,10 @@ it('a runtime is started again for as long as it fails, and at once after it has
   };
   pace.noteReady();
   now += 40_000;
-  expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 8000, 8000]);
+  expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 5000, 5000]);
   // A short life is part of the same run.
   pace.noteReady();
-  expect(next()).toBe(8000);
+  expect(next()).toBe(5000);
   pace.noteReady();
   now += 30_000;
   expect(next()).toBe(0);

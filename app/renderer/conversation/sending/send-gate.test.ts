@@ -1,7 +1,21 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { passGate } from './send-gate';
 import type { SendFacts } from './send-obstacles';
+
+it('holds a prompt for as long as the agents are on their way', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const starting = { status: 'starting', isAvailable: false, composerMessage: null };
+  const place = { runtimeAvailability: starting } as SendFacts['place'];
+  const gate = createSnapshotStore<SendFacts>({ place });
+  const passed = vi.fn();
+  const passing = passGate(gate).then(passed);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(passed).not.toHaveBeenCalled();
+  gate.publish({});
+  await passing;
+});
 
 it('lets an early prompt go once nothing holds it back, and says in the end what still does', async () => {
   const gate = createSnapshotStore<SendFacts>({ areSettingsLoading: true });

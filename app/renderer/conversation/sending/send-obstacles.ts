@@ -81,6 +81,11 @@ const untilRuntimeComes = ({ place }: Facts) => {
   const { status } = place.runtimeAvailability ?? {};
   return status === 'starting' || status === 'reconnecting' ? 'leaving' : 'sending';
 };
+/** It comes by itself, however long that takes. */
+export const waitsForRuntime = (facts: SendFacts): boolean => {
+  const known = { place: {}, ...facts };
+  return isRuntimeAway(known) && untilRuntimeComes(known) === 'leaving';
+};
 const RUNTIME_NEWS = {
   says: ({ place }: Facts) => place.runtimeAvailability?.composerMessage ?? '',
   tone: ({ place }: Facts) => place.runtimeAvailability?.tone,
