@@ -106,7 +106,6 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     },
     drafts: {
       scopeKey: draft.composerScopeKey,
-      set: draft.setDraftForCurrentScope,
       restore: draft.restoreDraft,
     },
     attachments: {

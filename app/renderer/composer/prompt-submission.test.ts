@@ -57,9 +57,11 @@ it('sends what was written meanwhile once the prompt before it was taken', async
   expect(state.draft).toBe('');
   submit('two');
   submit('two and more');
+  state.draft += ', and thr';
   expect(delivered).toEqual(['send one']);
   await settle(true);
   expect(delivered).toEqual(['send one', 'send two and more']);
+  expect(state.draft).toBe(', and thr');
 });
 
 it('keeps what was written meanwhile when the prompt before it was refused', async () => {

@@ -18,6 +18,8 @@ export interface SubmissionHost {
 export interface SubmitOptions {
   mode?: SubmitMode;
   text?: string;
+  /** What stays in the field. */
+  rest?: string;
   clickMonotonicMs?: number;
 }
 
@@ -34,7 +36,7 @@ const STOP_GUARD_MS = 750;
 export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
   let isInFlight = false;
   let stopGuardedUntil = 0;
-  let next: { mode: SubmitMode; clickMonotonicMs: number } | null = null;
+  let next: Required<Omit<SubmitOptions, 'rest'>> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function hand(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void> {
@@ -53,19 +55,24 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
     if (following && isTaken) timer = setTimeout(() => follow(following));
   }
 
-  function follow({ mode, clickMonotonicMs }: { mode: SubmitMode; clickMonotonicMs: number }) {
-    const { canSteer } = host.facts(host.readDraft());
-    submit({ mode: canSteer ? mode : 'send', clickMonotonicMs });
+  /** What was typed since it was sent begins the next one. */
+  function follow({ mode, text: sent, clickMonotonicMs }: NonNullable<typeof next>) {
+    const draft = host.readDraft();
+    const text = draft.startsWith(sent) ? sent : draft;
+    const rest = draft.slice(text.length).trimStart();
+    const { canSteer } = host.facts(text);
+    submit({ mode: canSteer ? mode : 'send', text, rest, clickMonotonicMs });
   }
 
   function submit({
     mode = 'send',
     text = host.readDraft(),
+    rest = '',
     clickMonotonicMs = performance.now(),
   }: SubmitOptions = {}): void {
     const hasText = text.trim() !== '';
     if (isInFlight) {
-      if (hasText) next = { mode, clickMonotonicMs };
+      if (hasText) next = { mode, text, clickMonotonicMs };
       return;
     }
     const facts = host.facts(text);
@@ -75,7 +82,7 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
     isInFlight = true;
     host.onBusyChange(true);
     host.onStart(text);
-    host.writeDraft('');
+    host.writeDraft(rest);
     void hand(mode, text, clickMonotonicMs);
   }
 

@@ -28,10 +28,10 @@ function openPage(accountId: string) {
 
 it('gives the editor the same text again when it was changed since', () => {
   const { draft, given } = openPage('ada');
-  act(() => draft().setDraftForCurrentScope('Suggested'));
-  draft().onDraftChange('Suggested and changed');
-  act(() => draft().setDraftForCurrentScope('Suggested'));
-  expect(given).toEqual(['', 'Suggested', 'Suggested and changed', 'Suggested']);
+  act(() => draft().offerText('Suggested'));
+  draft().onDraftChange('');
+  act(() => draft().offerText('Suggested'));
+  expect(given).toEqual(['', 'Suggested', '', 'Suggested']);
 });
 
 it('follows its chat, and shows nothing to another account', () => {

@@ -22,7 +22,6 @@ export interface ComposerDraft {
   currentComposerDraft: string;
   /** For the editor, which shows the text already: the page is not drawn anew. */
   onDraftChange(text: string): void;
-  setDraftForCurrentScope(text: string): void;
   /** For texts of the window itself, which take nobody's words away. */
   offerText(text: string): void;
   /** Gives the text of a failed send back to the chat that it came from. */
@@ -61,7 +60,6 @@ export function useComposerDraft({
     composerScopeKey: scopeKey,
     currentComposerDraft,
     onDraftChange: useCallback((text) => openDrafts.note(scopeKey, text), [openDrafts, scopeKey]),
-    setDraftForCurrentScope: (text) => openDrafts.put(scopeKey, text),
     offerText: (text) => openDrafts.offer(scopeKey, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;

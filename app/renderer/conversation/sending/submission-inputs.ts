@@ -89,7 +89,6 @@ export interface SubmissionInputs {
   drafts?: {
     /** Names the draft that a text belongs to. */
     scopeKey: string | null;
-    set(text: string): void;
     /** Into the draft that the text came from, whatever is open by then. */
     restore(scopeKey: string | null, text: string): void;
   };

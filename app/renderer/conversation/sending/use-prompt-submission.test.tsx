@@ -68,9 +68,6 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
       },
       drafts: {
         scopeKey: 'scope-1',
-        set: (text) => {
-          screen.drafts['scope-1'] = text;
-        },
         restore: (scopeKey, text) => {
           screen.drafts[scopeKey ?? ''] = text;
         },
@@ -220,7 +217,7 @@ it('what marks the lines of a draft stays with the draft', async () => {
 });
 
 it('prompts of a new chat that are sent at once share one conversation', async () => {
-  const { actor, submit, screen } = openPage({ opened: null });
+  const { actor, submit } = openPage({ opened: null });
   await Promise.all([submit('One'), submit('Two')]);
   expect(service.lines()).toEqual(['POST /chat/conversations']);
   expect(service.sent[0]?.body).toEqual({
@@ -233,7 +230,6 @@ it('prompts of a new chat that are sent at once share one conversation', async (
     ['new', 'One'],
     ['new', 'Two'],
   ]);
-  expect(screen.drafts['scope-1']).toBe('');
 });
 
 it('a chat that was opened meanwhile keeps its rows and its text', async () => {

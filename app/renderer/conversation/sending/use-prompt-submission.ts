@@ -94,7 +94,6 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       const scopeKey = drafts?.scopeKey ?? null;
       pills?.reserve(sentPills);
       pills?.remove(sentPills.map(({ id }) => id));
-      drafts?.set('');
       try {
         await sender.submitCommand(text, {
           contextItems: sentPills,
@@ -125,7 +124,6 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       }
       clearFinishedBackgroundTasks?.();
       const scopeKey = drafts?.scopeKey ?? null;
-      drafts?.set('');
       try {
         await sender.submitCommand(text, {
           contextItems: pills?.list(),
