@@ -5,7 +5,7 @@ export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
     include: [
-      'tests/{link,credentials,projects,first-send,task-log,open-chat,page-tokens}-bench.ts',
+      'tests/{link,credentials,projects,first-send,task-log,open-chat,page-tokens,agent-day}-bench.ts',
     ],
     testTimeout: 300_000,
     reporters: [],
