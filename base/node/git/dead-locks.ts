@@ -27,11 +27,14 @@ function isFresh(lock: string): boolean {
  * nothing, as a commit holds one while its user writes the message. Answers whether there is no lock.
  */
 export async function removeDeadLock(lock: string): Promise<boolean> {
-  while (isFresh(lock)) await sleep(PAUSE_MS);
+  // Where git is busy, another lock may take its place again and again.
+  for (const until = Date.now() + MOMENT_MS; isFresh(lock) && Date.now() < until; ) {
+    await sleep(PAUSE_MS);
+  }
   const made = madeAt(lock);
   if (made === undefined) return true;
   const gits = await listRunningGits().catch(() => null);
-  const isDead = gits?.every(({ startedAt }) => startedAt > made);
+  const isDead = !isFresh(lock) && gits?.every(({ startedAt }) => startedAt > made);
   // Whoever held it may be done meanwhile, and the lock be another one.
   if (isDead && madeAt(lock) === made) rmSync(lock, { force: true });
   return madeAt(lock) === undefined;
