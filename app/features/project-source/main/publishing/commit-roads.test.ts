@@ -156,7 +156,8 @@ const ROADS: Record<string, Road> = {
       ...{ conversationId: 'c', folder, signal: AbortSignal.any([]) },
       ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
     };
-    const command = 'git add -A && git commit -qm "Save"';
+    // What the command itself writes counts as well.
+    const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
     const answer = await shell?.run({ command }, around as unknown as ToolUse);
     return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };
   },
@@ -195,7 +196,7 @@ const REPOSITORIES: Record<string, Repository> = {
       await writeFile(join(folder, '.env'), 'KEY=secret\n');
     },
     told: () => /“\.env” was left out/,
-    committed: { '': /a\.txt\nreadme\.md$/, 'a.txt': 'one' },
+    committed: { '': /^a\.txt\nreadme\.md$/, 'a.txt': 'one' },
   },
   'with a lock that a killed git has left': {
     async prepare({ folder }) {
