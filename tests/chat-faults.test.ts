@@ -16,6 +16,7 @@ const UNKNOWN =
 let window: WindowPage;
 let page: Page;
 let conversationId: string;
+let runtime: Awaited<ReturnType<WindowPage['linkRuntime']>>;
 
 const fault = (cause: Fault) => window.call('POST', '/test/faults', cause);
 const clearFaults = () => window.call('DELETE', '/test/faults');
@@ -33,7 +34,7 @@ beforeEach(async () => {
   window = await prepareWindowPage();
   ({ page } = window);
   conversationId = await window.createProjectChat(DESK);
-  await window.linkRuntime(DESK);
+  runtime = await window.linkRuntime(DESK);
   await window.open(`/chat/${conversationId}`);
   await field().waitFor(WAIT);
 });
@@ -123,4 +124,29 @@ it('a prompt that is stopped on its way is in its field again, and never runs', 
   await say('And now?');
   await eventually(async () => expect(await prompts()).toEqual(['And now?']));
   expect(await held()).toEqual(['And now?']);
+});
+
+it('a turn that failed is asked for again with what steered it, and nothing else', async () => {
+  const begun = async () => (await runtime.next('turn.start')).command;
+  await say('Delete the old tests');
+  runtime.report(conversationId, (await begun()).command_id, 1, 'completed', 'Done.');
+  await page.getByText('Done.').waitFor(WAIT);
+  await say('Build the shop');
+  const { command_id } = await begun();
+  runtime.report(conversationId, command_id, 1, 'streaming', 'On it');
+  await page.getByText('On it').waitFor(WAIT);
+  await sendPrompt(page, 'and make it blue', 'Control+Enter');
+  const { command: steering } = await runtime.next('turn.steer');
+  const turn = { conversation_id: conversationId, command_id };
+  runtime.send({ type: 'turn.steered', ...turn, steering_command_id: steering.command_id });
+  const error = { code: 'provider_overloaded', message: 'Too busy.', retryable: true };
+  const failed = { revision: 2, status: 'failed' as const, units: [], error, metadata: {} };
+  runtime.send({ type: 'turn.report', report: { ...turn, ...failed } });
+  await retry().click(WAIT);
+  expect((await begun()).content).toBe('Build the shop\n\nand make it blue');
+  // The same prompt shows once, also to whoever opens the chat later.
+  const shown = ['Delete the old tests', 'Build the shop', 'and make it blue'];
+  await eventually(async () => expect(await prompts()).toEqual(shown));
+  await page.reload();
+  await eventually(async () => expect(await prompts()).toEqual(shown));
 });
