@@ -72,6 +72,7 @@ export async function startBackups(address: string, home: string, scripts: strin
       const project = { name: 'Shop', project_origin: 'new', checkout };
       return String((await askCloud(address, '/projects', project, person)).id);
     },
+    savedChats: (projectId: string) => service.savedChats(projectId),
     async backUp(
       projectId: string,
       projectPath: string,

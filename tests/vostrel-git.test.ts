@@ -82,7 +82,10 @@ it('goes on where this computer has lost what it knew', async () => {
   const chat = join(home, 'chat');
   await git('worktree', 'add', '--quiet', '-b', 'chat', chat);
   await writeFile(join(chat, 'a.txt'), 'work of the chat');
+  const before = Math.floor(Date.now() / 1000) * 1000;
   expect(await backUp({ chat })).toMatchObject({ kind: 'backed-up' });
+  const savedAt = (await backups.savedChats(projectId)).get('chat');
+  expect(savedAt).toBeGreaterThanOrEqual(before);
   await backups.broker.stop();
   await removeFolder(join(home, '.vostrel'));
   await begin();

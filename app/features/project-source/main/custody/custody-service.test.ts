@@ -1,5 +1,3 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ManagedCustodyState } from '../../contract/custody';
 import { makeFolder } from '../project-fixture';
@@ -125,7 +123,6 @@ describe('a backup', () => {
   it('takes what chats work on, each for itself', async () => {
     const initializeCheckout = vi.fn(async () => {});
     const { service, checkpoint, push } = build({ initializeCheckout });
-    await mkdir(join(input.projectPath, '.git'));
     const chats = ['one', 'two'].map((id) => [id, input.projectPath] as const);
     const folders = { ...input, findChats: async () => new Map(chats) };
     const ofOne = 'refs/vostrel/chats/one';

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ManagedCustodyState } from '../../contract/custody';
 import type { BackupInput, BackupServices } from './backup-run';
 import type { Account } from './forge-custody-client';
-import { readPushedChats } from './push-checkpoint';
+import { readSavedChats } from './push-checkpoint';
 import { SavedFolders } from './saved-folders';
 
 export interface ForgeCustodyServiceOptions
@@ -147,12 +147,12 @@ export class ForgeCustodyService {
     return sent?.[0] ?? null;
   }
 
-  /** The chats of which the host has a state, with the time of the last one. */
+  /** The chats whose last state the host has, with the time at which it was recorded. */
   async savedChats(projectId: string): Promise<Map<string, number>> {
     const account = this.options.getAuth();
     if (!account) return new Map();
     const path = await this.options.checkpointRepositoryPath(account.accountId, projectId);
-    return readPushedChats(path).catch(() => new Map());
+    return readSavedChats(path).catch(() => new Map());
   }
 
   private show(accountId: string, projectId: string, state: ManagedCustodyState): void {

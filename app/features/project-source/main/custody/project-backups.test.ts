@@ -77,5 +77,5 @@ it('takes the chats that have gone on since, and each whose turn is over', async
   expect(requestBackup).toHaveBeenCalledTimes(1);
   await runGit(['config', 'vostrel.managed', 'true'], project);
   await backups.turnEnded('older');
-  expect(await taken()).toEqual([['older', place('older')]]);
+  expect((await taken()).map(([id]) => id)).toEqual(['newer', 'older', 'unsaved']);
 });

@@ -49,36 +49,27 @@ async function findWorktrees(
 export class ProjectBackups {
   constructor(private readonly options: ProjectBackupOptions) {}
 
-  /** The project's folder, and each chat that has gone on since it was last saved. */
   async requested(request: unknown): Promise<{ success: boolean }> {
     const { projectId, projectPath, conversationId } = isRecord(request) ? request : {};
     const folder = nonEmptyText(projectPath);
     if (!isProjectId(projectId) || !folder) return { success: false };
-    return this.backUp(projectId, folder, async () => {
-      const saved = await this.options.service.savedChats(projectId);
-      const all = await this.options.getConversations().fetchConversationsOfProject(projectId);
-      return all.filter(
-        ({ id = '', updated_at }) =>
-          id === conversationId || !((saved.get(id) ?? 0) > Date.parse(String(updated_at))),
-      );
-    });
+    return { success: await this.backUp(projectId, folder, conversationId) };
   }
 
   /** An agent's turn is over, also in a chat that nobody looks at. It never fails. */
   async turnEnded(conversationId: string): Promise<void> {
     try {
-      const { getConversations, readProjectSource } = this.options;
-      const conversation =
-        await getConversations().fetchConversationForPromptContext(conversationId);
-      const projectId = conversation?.project_id;
-      const { path = null } =
-        (isProjectId(projectId) && (await readProjectSource(projectId))) || {};
-      if (!isProjectId(projectId) || !path || !conversation) return;
+      const { getConversations, readProjectSource, service } = this.options;
+      const calls = getConversations();
+      const projectId = (await calls.fetchConversationForPromptContext(conversationId))?.project_id;
+      if (!isProjectId(projectId)) return;
+      const path = (await readProjectSource(projectId))?.path;
+      if (!path) return;
       // The first backup of a project is asked for where it is open, and may not have ended yet.
-      await this.options.service.isAtRest(projectId);
+      await service.isAtRest(projectId);
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
       if ((await runGit(isBackedUp, path).catch(() => '')) !== 'true') return;
-      await this.backUp(projectId, path, async () => [conversation]);
+      await this.backUp(projectId, path, conversationId);
     } catch (error) {
       console.error(`[custody] the work of ${conversationId} could not be backed up:`, error);
     }
@@ -91,18 +82,32 @@ export class ProjectBackups {
   private async backUp(
     projectId: string,
     projectPath: string,
-    findChats: () => Promise<ConversationRecord[]>,
-  ): Promise<{ success: boolean }> {
+    conversationId: unknown,
+  ): Promise<boolean> {
     const { authorizeProjectRoot, getProjectRootGeneration, readProjectSource } = this.options;
     const isCurrent = createFence(getProjectRootGeneration);
-    if (!(await authorizeProjectRoot(projectPath)) || !isCurrent()) return { success: false };
+    if (!(await authorizeProjectRoot(projectPath)) || !isCurrent()) return false;
     const source = await readProjectSource(projectId).catch(() => null);
-    if (source?.provider === 'github' || !isCurrent()) return { success: false };
-    const identity = CHECKPOINT_IDENTITY;
+    if (source?.provider === 'github' || !isCurrent()) return false;
     await this.options.service.requestBackup({
-      ...{ projectId, projectPath, identity, isCurrent },
-      findChats: async () => findWorktrees(projectPath, await findChats()),
+      ...{ projectId, projectPath, identity: CHECKPOINT_IDENTITY, isCurrent },
+      findChats: async () =>
+        findWorktrees(projectPath, await this.findNews(projectId, conversationId)),
     });
-    return { success: true };
+    return true;
+  }
+
+  /** This chat, and all that have gone on since they were last saved. */
+  private async findNews(
+    projectId: string,
+    conversationId: unknown,
+  ): Promise<ConversationRecord[]> {
+    const { getConversations, service } = this.options;
+    const saved = await service.savedChats(projectId);
+    const all = await getConversations().fetchConversationsOfProject(projectId);
+    return all.filter(({ id = '', updated_at }) => {
+      const isSaved = (saved.get(id) ?? 0) > Date.parse(String(updated_at));
+      return id === conversationId || !isSaved;
+    });
   }
 }

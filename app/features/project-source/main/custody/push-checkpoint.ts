@@ -1,6 +1,6 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { forgeRemoteUrl } from '../../../../../base/common/forge-remote';
 import {
   type CommandResult,
@@ -15,7 +15,10 @@ import {
   type CheckpointGitOptions,
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
-import { CHECKPOINT_REF } from '../workspace/checkpoints/checkpoint-repository';
+import {
+  CHECKPOINT_REF,
+  checkpointRefOfChat,
+} from '../workspace/checkpoints/checkpoint-repository';
 
 interface CheckpointPushRequest {
   /** The repository of the project's checkpoints. */
@@ -159,15 +162,21 @@ export async function pushCheckpoint(
   }
 }
 
-/** The chats of which the host has a state, with the time of the last one. */
-export async function readPushedChats(repositoryPath: string): Promise<Map<string, number>> {
-  const format = '--format=%(committerdate:unix) %(refname:lstrip=4)';
-  const list = ['--git-dir', repositoryPath, 'for-each-ref', format, `${PUSHED}chats/`];
+/** The chats whose last state the host has, with the time at which it was recorded. */
+export async function readSavedChats(repositoryPath: string): Promise<Map<string, number>> {
+  const format = '--format=%(refname) %(tree) %(committerdate:unix)';
+  const refs = [checkpointRefOfChat(''), pushedRefOf(checkpointRefOfChat(''))];
+  const list = ['--git-dir', repositoryPath, 'for-each-ref', format, ...refs];
   const lines = (await answerOf(runCheckpointGit(list, repositoryPath))).split('\n');
-  return new Map(
-    lines.filter(Boolean).map((line) => {
-      const [seconds = '', conversationId = ''] = line.split(' ');
-      return [conversationId, Number(seconds) * 1000];
+  const states = new Map(
+    lines.map((line) => {
+      const [ref = '', tree = '', seconds = ''] = line.split(' ');
+      return [ref, { tree, time: Number(seconds) * 1000 }];
     }),
+  );
+  return new Map(
+    [...states].flatMap(([ref, { tree, time }]) =>
+      states.get(pushedRefOf(ref))?.tree === tree ? [[basename(ref), time] as const] : [],
+    ),
   );
 }

@@ -1,4 +1,3 @@
-import { lossOfCheckout } from '../../../../../base/node/git';
 import type { ManagedCustodyState } from '../../contract/custody';
 import {
   CHECKPOINT_REF,
@@ -54,9 +53,9 @@ export class SavedFolders {
       this.areChatsKnown = false;
       const chats = (await findChats?.()) ?? new Map<string, string>();
       this.areChatsKnown = true;
-      for (const [conversationId, path] of chats) {
-        sent.push(await this.saveOne({ path, ref: checkpointRefOfChat(conversationId) }, round));
-      }
+      const folders = [...chats].map(([id, path]) => ({ path, ref: checkpointRefOfChat(id) }));
+      this.forgetOthers(folders);
+      for (const folder of folders) sent.push(await this.saveOne(folder, round));
     } catch (error) {
       const failure = failureOf(error);
       if (!failure || !SHOWN_FAILURES[failure]) return null;
@@ -66,10 +65,7 @@ export class SavedFolders {
 
   /** "Backed up" means all of them. */
   describe(at: number): ManagedCustodyState {
-    const folders = [...this.known.values()].filter(
-      // A lost worktree comes back with its chat's next change.
-      ({ ref, path }) => ref === CHECKPOINT_REF || !lossOfCheckout(path, true),
-    );
+    const folders = [...this.known.values()];
     const ofFolders = folders.flatMap(({ failure }) => failure ?? []);
     const ofAll = this.areChatsKnown ? [] : (['mint-unavailable'] as const);
     const failures = [...ofFolders, ...ofAll].flatMap((failure) => SHOWN_FAILURES[failure] ?? []);
@@ -79,6 +75,14 @@ export class SavedFolders {
     // The worktrees leave out what the project's folder does.
     const excluded = Math.max(...folders.map((folder) => folder.excluded));
     return { kind: 'backed-up', at, excluded, ...(unreadable.length > 0 && { unreadable }) };
+  }
+
+  /** What could not be saved, and has gone since, is nobody's concern any more. */
+  private forgetOthers(folders: readonly SavedFolder[]): void {
+    const wanted = new Set([CHECKPOINT_REF, ...folders.map(({ ref }) => ref)]);
+    for (const [ref, { failure }] of this.known) {
+      if (failure && !wanted.has(ref)) this.known.delete(ref);
+    }
   }
 
   private async saveOne(

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
@@ -38,6 +38,9 @@ export interface CheckpointResult {
   pruneError: string | null;
 }
 
+const INDEX_OF_CHAT = 'index-';
+const UNUSED_MS = 30 * 24 * 60 * 60_000;
+
 const checkpoints = new InTurn();
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
@@ -50,7 +53,13 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 
 /** What earlier checkpoints have left that never came to their end. */
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
-  const left = (await readdir(repository)).filter((name) => name.startsWith(WORK_PREFIX));
+  const names = await readdir(repository);
+  const left = names.filter((name) => name.startsWith(WORK_PREFIX));
+  // A chat that goes on after so long has its files read again.
+  for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
+    const { mtimeMs } = await stat(join(repository, name));
+    if (Date.now() - mtimeMs > UNUSED_MS) left.push(name);
+  }
   const locks = [`${ref}.lock`, 'packed-refs.lock'];
   await Promise.all(
     [...left, ...locks].map((name) => rm(join(repository, name), { recursive: true, force: true })),
@@ -93,7 +102,7 @@ async function recordCheckpoint(
   await writeExcludes(excludesFile, rules);
   const workFolder = await mkdtemp(join(repository, WORK_PREFIX));
   const index = join(workFolder, 'index');
-  const kept = join(repository, ref === CHECKPOINT_REF ? 'index' : `index-${basename(ref)}`);
+  const kept = join(repository, ref === CHECKPOINT_REF ? 'index' : INDEX_OF_CHAT + basename(ref));
   const inRepository = (args: readonly string[], env?: NodeJS.ProcessEnv) =>
     git(['--git-dir', repository, ...args], project, { env });
   const staging: Staging = {
