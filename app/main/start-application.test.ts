@@ -190,11 +190,17 @@ it('shows a way out once when the interface dies', async () => {
   expect(load).not.toHaveBeenCalled();
 });
 
-it('opens links of the web outside, and nothing else', async () => {
+it('opens links of the web and mail addresses outside, and nothing else', async () => {
   const { shell } = await start();
   const open = (url: string) => shell.call(applicationChannels.openExternal, url);
   await expect(open('https://example.com')).resolves.toEqual({ success: true });
-  const refused = { success: false, error: 'Only http and https links can be opened.' };
+  await expect(open('mailto:ada@example.com?attach=/etc/passwd')).resolves.toEqual({
+    success: true,
+  });
+  const refused = {
+    success: false,
+    error: 'Only links to the web and to mail addresses can be opened.',
+  };
   await expect(open('file:///etc/passwd')).resolves.toEqual(refused);
   await expect(open(`${shell.windows.interfaceUrl}chat/1`)).resolves.toEqual({
     success: false,
@@ -206,5 +212,5 @@ it('opens links of the web outside, and nothing else', async () => {
     success: false,
     error: 'There is no browser.',
   });
-  expect(shell.opener.openedUrls).toEqual(['https://example.com/']);
+  expect(shell.opener.openedUrls).toEqual(['https://example.com/', 'mailto:ada@example.com']);
 });

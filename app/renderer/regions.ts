@@ -165,8 +165,8 @@ export interface WireframeFacts {
 export interface FileViewer {
   /** Without a hash the link's own end says what to scroll to. */
   openDocument(path: string, hash?: string): boolean;
-  /** A file that a link names. */
-  openFile(path: string): boolean;
+  /** A file that a link names, at the line that "L42" means. */
+  openFile(path: string, hash?: string): boolean;
   /** A file that an agent made, and whose kind is known. */
   openPath(path: string, facts: FileFacts): boolean;
   openAttachment(conversationId: string, attachment: AttachmentRecord): boolean;

@@ -5,15 +5,26 @@ import type { DesktopShell } from '../../shell';
 import { redactUrl } from '../release-configuration';
 import { isInnerAddress } from '../window/inner-address';
 import type { WindowGetter } from '../window/send-to-renderer';
+import { mailAddress } from './mail-address';
 
 export async function openExternalLink(
   { opener, windows }: Pick<DesktopShell, 'opener' | 'windows'>,
   address: string,
 ): Promise<IpcResult> {
   try {
+    if (!URL.canParse(address)) {
+      return { success: false, error: 'This link leads nowhere from here.' };
+    }
     const url = new URL(address);
+    if (url.protocol === 'mailto:') {
+      await opener.openUrl(mailAddress(url));
+      return { success: true };
+    }
     if (url.protocol !== 'http:' && url.protocol !== 'https:') {
-      return { success: false, error: 'Only http and https links can be opened.' };
+      return {
+        success: false,
+        error: 'Only links to the web and to mail addresses can be opened.',
+      };
     }
     if (isInnerAddress(windows, address)) {
       console.warn('Blocked handing out the inner address', redactUrl(address));

@@ -12,7 +12,10 @@ export function useRowActions(
   { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
   focusComposer: () => void,
 ): TranscriptActions {
-  const { fileExists, openFile, filesChanged } = useProjectFiles(projectSurface, showError);
+  const { fileExists, openFile, openIfFolder, filesChanged } = useProjectFiles(
+    projectSurface,
+    showError,
+  );
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
@@ -86,10 +89,13 @@ export function useRowActions(
       },
       onOpenWireframe: fileViewer.openWireframe,
       ...(openFile && {
-        // A folder is shown by the desktop.
-        onOpenFile: (path) =>
-          void (path.endsWith('/') ? openFile(path) : fileViewer.openFile(path)),
-        onOpenDocument: fileViewer.openDocument,
+        async onOpenFile(path, hash) {
+          if (await openIfFolder(path)) return;
+          if (!fileViewer.openFile(path, hash)) await openFile(path);
+        },
+        onOpenDocument(path, hash) {
+          if (!fileViewer.openDocument(path, hash)) void openFile(path);
+        },
       }),
       ...(isSharedChat && { resolvePromptAuthor: resolveQueuedAuthor }),
       onOpenSettings: onNavigateToSettings,
@@ -114,6 +120,7 @@ export function useRowActions(
     openAttachment,
     openArtifactWith,
     openFile,
+    openIfFolder,
     fileViewer,
     isSharedChat,
     resolveQueuedAuthor,

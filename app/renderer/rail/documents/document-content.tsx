@@ -19,7 +19,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
   const isThere = text !== '';
   useEffect(() => {
     if (!hash || !isThere) return;
-    const frame = requestAnimationFrame(() => scrollToHeading(page.current, hash));
+    const frame = requestAnimationFrame(() => void scrollToHeading(page.current, hash));
     return () => cancelAnimationFrame(frame);
   }, [hash, isThere]);
   return (
@@ -28,7 +28,6 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
         variant="document"
         content={text}
         enableHeadingIds
-        allowHashLinks
         documentBasePath={path}
         projectPath={place?.projectPath ?? undefined}
         Picture={DocumentPicture}

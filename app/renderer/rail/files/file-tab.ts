@@ -38,9 +38,14 @@ export interface WireframeTab extends TabBase {
   revision?: number;
 }
 
+/** Each opening has one of its own: it scrolls there again. */
+export interface CodeLine {
+  line: number;
+}
+
 export type FileTab =
   | (TabBase & { kind: 'markdown'; hash?: string })
-  | (TabBase & { kind: 'file' })
+  | (TabBase & { kind: 'file'; target?: CodeLine })
   | PreviewTab
   | WireframeTab;
 
@@ -75,6 +80,13 @@ export function projectFileTab(scope: string, path: string, facts?: FileFacts): 
     previewKind: previewKind === 'unknown' && !facts ? 'code' : previewKind,
     source: { type: 'project', mimeType, mimeTypeIsVerified },
   };
+}
+
+/** The file at the line that a link means. */
+export function linkedFileTab(scope: string, path: string, hash?: string): FileTab {
+  const tab = projectFileTab(scope, path);
+  const line = Number(/^L(\d+)/.exec(hash ?? '')?.[1]);
+  return tab.kind === 'file' && line > 0 ? { ...tab, target: { line } } : tab;
 }
 
 type NamedAttachment = Pick<AttachmentRecord, 'attachment_id' | 'filename'> &

@@ -4,7 +4,14 @@ import { joinPath } from '../../services/links/project-path';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isMissingFile } from '../documents/preview-error';
-import { attachmentTab, documentTab, type FileTab, projectFileTab, wireframeTab } from './file-tab';
+import {
+  attachmentTab,
+  documentTab,
+  type FileTab,
+  linkedFileTab,
+  projectFileTab,
+  wireframeTab,
+} from './file-tab';
 import {
   chooseFileTab,
   closeFileTab,
@@ -39,7 +46,8 @@ export class FileTabsOwner implements FileViewer {
   openDocument = (path: string, hash?: string) =>
     this.openInProject((scope) => documentTab(scope, path, hash));
 
-  openFile = (path: string) => this.openInProject((scope) => projectFileTab(scope, path));
+  openFile = (path: string, hash?: string) =>
+    this.openInProject((scope) => linkedFileTab(scope, path, hash));
 
   openPath: FileViewer['openPath'] = (path, facts) => {
     const { attachmentId, conversationId, mimeType, size, contentHash } = facts;

@@ -45,6 +45,7 @@ function FileContent({ tab, place, isShown, ref }: FileContentProps) {
           projectPath={projectPath}
           remoteConversationId={remoteConversationId}
           refreshToken={tab.refreshToken}
+          target={tab.target}
           ref={ref}
         />
       );

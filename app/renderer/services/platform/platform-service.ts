@@ -1,12 +1,15 @@
+import { messageOf } from '../../../../base/common/message-of';
 import type { WireframePreviewBounds } from '../../../shared/channels/wireframe-preview';
 import type { IpcResult } from '../../../shared/ipc-result';
 import { FilePreviewError } from '../cloud/errors/file-preview-error';
+import { showAlert } from '../show-alert';
 
 type DesktopBridge = NonNullable<Window['DesktopBridge']>;
 
 /** What `getPlatform` answers in the desktop application. */
 export const DESKTOP_PLATFORM = 'desktop';
 
+const NOT_OPENED = 'The link could not be opened';
 const RESTART = 'Restart Vostrel so that its current bridge script is loaded.';
 
 type Operation = {
@@ -94,6 +97,15 @@ const watchFile = operation('watchFile');
 const subscribeGitActionView = operation('subscribeGitActionView');
 const runGitAction = operation('runGitAction');
 
+/** Whoever follows a link reads why it did not open. */
+async function openOutside(url: string): Promise<void> {
+  const refusal = await Promise.resolve(bridge()?.openExternal(url)).then(
+    (answer) => (answer?.success === false ? answer.error : null),
+    messageOf,
+  );
+  if (refusal !== null) showAlert(`${NOT_OPENED}\n\n${refusal}`);
+}
+
 /** What every screen may ask of this computer, whatever it shows. */
 export const platformService = {
   readFileBytes,
@@ -138,7 +150,7 @@ export const platformService = {
     const answer = await bridge()?.session?.getId();
     return (answer?.success && answer.sessionId) || null;
   },
-  openExternal: (url: string) => void bridge()?.openExternal(url),
+  openExternal: (url: string): void => void openOutside(url),
   openFinderAtPath: operation(
     'openFinderAtPath',
     'This project folder is not available on this computer.',

@@ -25,6 +25,8 @@ interface CodeFilePanelProps {
   remoteConversationId?: string | null;
   /** Another one has the file read again. */
   refreshToken?: unknown;
+  /** The line to begin with; another record has it shown again. */
+  target?: { line: number };
   ref?: Ref<CodeFilePanelHandle>;
 }
 
@@ -37,7 +39,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 /** A text file of the project, as it is on disk now. Another file is another panel. */
 function OpenCodeFile(props: CodeFilePanelProps) {
-  const { path, projectPath, remoteConversationId = null, refreshToken, ref } = props;
+  const { path, projectPath, remoteConversationId = null, refreshToken, target, ref } = props;
   const platform = usePlatform();
   const localPath = projectPath && !remoteConversationId ? absolutePath(projectPath, path) : null;
   const [content, setContent] = useState<string | null>(null);
@@ -104,7 +106,7 @@ function OpenCodeFile(props: CodeFilePanelProps) {
         </p>
       )}
       {!loadError && content !== null && (
-        <VirtualCodeLines content={content} language={languageFromPath(path)} />
+        <VirtualCodeLines content={content} language={languageFromPath(path)} target={target} />
       )}
     </div>
   );

@@ -71,20 +71,37 @@ interface VirtualCodeLinesProps {
   content: string;
   /** "text" stays without colours. */
   language?: string;
+  /** The line to be in sight; another record brings it there again. */
+  target?: { line: number };
+}
+
+function TargetLine({ target }: { target: { line: number } }) {
+  const element = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same line may be asked for again
+  useEffect(() => element.current?.scrollIntoView({ block: 'center' }), [target]);
+  return (
+    <div
+      ref={element}
+      className="code-lines__target"
+      style={{ '--line': target.line } as React.CSSProperties}
+    />
+  );
 }
 
 /** All lines of a file with their numbers, however many there are. */
-export function VirtualCodeLines({ content, language = 'text' }: VirtualCodeLinesProps) {
+export function VirtualCodeLines({ content, language = 'text', target }: VirtualCodeLinesProps) {
   const blocks = useMemo(() => inBlocks(content), [content]);
   const width = useMemo(() => widestLine(content), [content]);
   const words = useCodeWords(content, language === 'text' ? null : language);
   const { firstLine = 1, lines = 1 } = blocks.at(-1) ?? {};
-  const digits = String(firstLine + lines - 1).length;
+  const lastLine = firstLine + lines - 1;
+  const digits = String(lastLine).length;
   return (
     <div
       className="code-lines"
       style={{ '--digits': digits, '--characters': width } as React.CSSProperties}
     >
+      {target && target.line <= lastLine && <TargetLine target={target} />}
       {blocks.map((block) => (
         <CodeBlockLines key={block.firstLine} block={block} code={content} words={words} />
       ))}

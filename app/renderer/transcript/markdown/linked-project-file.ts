@@ -7,5 +7,7 @@ export function linkedProjectFile(link: string, documentBasePath: string, projec
   const { path, hash } = parseLinkTarget(link);
   // A link writes "[id].ts" as "%5Bid%5D.ts".
   const linkPath = safeDecodeURIComponent(path);
-  return { path: resolveRelativeProjectPath(documentBasePath, linkPath, projectPath), hash };
+  const resolved = resolveRelativeProjectPath(documentBasePath, linkPath, projectPath);
+  // What ends with a slash is a folder.
+  return { path: linkPath.endsWith('/') ? `${resolved}/` : resolved, hash };
 }

@@ -80,12 +80,22 @@ describe('a text', () => {
     const container = draw(text, {
       variant: 'document',
       enableHeadingIds: true,
-      allowHashLinks: true,
     });
     expect(container.querySelector('h2')?.id).toBe('getting-started');
     expect(container.querySelector('br')).toBeNull();
     fireEvent.click(screen.getByRole('link'));
     expect(scrolled.mock.contexts).toEqual([screen.getByText('Über uns')]);
+  });
+
+  it.each([
+    ['a heading', '[it](#what-is-left) and more.\n\n## What is *left*', 'What is left'],
+    ['a footnote', 'See there.[^1]\n\n[^1]: The note.', 'The note. ↩'],
+  ])('leads to %s of an answer', (_, text, place) => {
+    const scrolled = vi.fn();
+    Element.prototype.scrollIntoView = scrolled;
+    draw(text);
+    fireEvent.click(screen.getAllByRole('link')[0] as Element);
+    expect(scrolled.mock.contexts.map((element) => element.textContent.trim())).toEqual([place]);
   });
 
   it("shows a document the project's own pictures, and no others", () => {
@@ -189,7 +199,7 @@ describe('project files', () => {
     expect(container.querySelectorAll('a')).toHaveLength(21);
 
     act(() => screen.getByText('f0.ts:4').click());
-    expect(onOpenFile).toHaveBeenCalledWith('src/f0.ts');
+    expect(onOpenFile).toHaveBeenCalledWith('src/f0.ts', 'L4');
     rerender(content({ content: text, ...props, isGrowing: false }));
     await waitFor(() => expect(fileExists).toHaveBeenCalledTimes(29));
   });

@@ -115,7 +115,6 @@ export const MarkdownContent = memo(function MarkdownContent({
   fileExists,
   variant = 'chat',
   enableHeadingIds = false,
-  allowHashLinks = false,
   onOpenDocument,
   onOpenFile,
   documentBasePath,
@@ -129,7 +128,6 @@ export const MarkdownContent = memo(function MarkdownContent({
     () => ({
       variant,
       enableHeadingIds,
-      allowHashLinks,
       isGrowing,
       onOpenDocument,
       onOpenFile,
@@ -140,7 +138,6 @@ export const MarkdownContent = memo(function MarkdownContent({
     [
       variant,
       enableHeadingIds,
-      allowHashLinks,
       isGrowing,
       onOpenDocument,
       onOpenFile,

@@ -6,12 +6,15 @@ import { linkTargetKind } from '../../services/links/link-target';
 import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
+import { showAlert } from '../../services/show-alert';
 import { followLink } from '../follow-link';
 import { scrollToHeading } from './heading-id';
 import { linkedProjectFile } from './linked-project-file';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { SmartLinkIcon } from './smart-link-icon';
 import { SMART_LABEL } from './smart-link-labels';
+
+const NOWHERE = 'This link leads nowhere: the text has no such heading.';
 
 const EXTERNAL = /^(?:https?|mailto|tel|ftp):/i;
 
@@ -22,7 +25,7 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   if (!kind) return false;
   const { path, hash } = linkedProjectFile(link, documentBasePath, projectPath);
   if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash);
-  else if (kind === 'file' && onOpenFile) onOpenFile(path);
+  else if (kind === 'file' && onOpenFile) onOpenFile(path, hash);
   else return false;
   return true;
 }
@@ -66,8 +69,8 @@ export function MarkdownLink({
   function follow(text: Element | null): void {
     if (pullRequest) pullRequests?.open(pullRequest);
     else if (previews.open(link)) return;
-    else if (options.allowHashLinks && link.startsWith('#')) {
-      scrollToHeading(text, link.slice(1));
+    else if (link.startsWith('#')) {
+      if (!scrollToHeading(text, link.slice(1))) showAlert(NOWHERE);
     } else if (!openProjectFile(link, options)) openExternal(link);
   }
   const onClick = (event: MouseEvent) => {

@@ -6,12 +6,10 @@ export interface MarkdownOptions {
   variant: 'chat' | 'document';
   /** Headings can be linked to. */
   enableHeadingIds: boolean;
-  /** Links to a heading scroll to it. */
-  allowHashLinks: boolean;
   /** Opens a markdown file of the project. */
   onOpenDocument?: (path: string, hash?: string) => void;
   /** Opens any other file of the project. */
-  onOpenFile?: (path: string) => void;
+  onOpenFile?: (path: string, hash?: string) => void;
   /** The shown document: its links start from its folder. */
   documentBasePath?: string;
   projectPath?: string;

@@ -34,6 +34,7 @@ export function keyIntent(
 
 const EDITABLE = 'input, select, textarea, [contenteditable]:not([contenteditable="false"])';
 const DISCLOSURE = '[aria-expanded]';
+const JUMP = 'a[href^="#"]';
 
 /** The keys move the transcript when the focus is in it, or nowhere. */
 function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: KeyboardEvent) {
@@ -108,8 +109,10 @@ export function followScrollIntent(
   scroller.addEventListener(
     'click',
     ({ target }) => {
-      const line = target instanceof Element && target.closest(DISCLOSURE);
+      if (!(target instanceof Element)) return;
+      const line = target.closest(DISCLOSURE);
       if (line) toggle(line);
+      else if (target.closest(JUMP)) act('stay');
     },
     capture,
   );

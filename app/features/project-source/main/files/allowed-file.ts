@@ -53,7 +53,10 @@ export async function openAllowedProjectFile(
   const handle = await open(written, access | OPEN_AS_IT_IS);
   try {
     const opened = await handle.stat();
-    if (!opened.isFile()) throw new Error('Path is not a file');
+    if (!opened.isFile()) {
+      const code = opened.isDirectory() ? 'EISDIR' : undefined;
+      throw Object.assign(new Error('Path is not a file'), { code });
+    }
     if (opened.size > maxBytes) throw tooLarge();
     const path = await realpath(written);
     const changed = () => new Error('File changed while it was being authorized');
