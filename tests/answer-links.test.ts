@@ -1,0 +1,76 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { eventually, WAIT } from './eventually';
+import { LoopbackProviders } from './loopback-providers';
+import { sendPrompt } from './send-prompt';
+import { WorkingApplication } from './working-application';
+
+const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
+const LINKS = `## The links
+
+See src/app.ts:142, [the folder](src), [the other one](docs/), [Ada](mailto:ada@example.com?subject=Hi&attach=/etc/passwd), [the phone](tel:123), [the end](#the-end) and a note.[^1]
+
+${'A line of words between them.\n\n'.repeat(60)}
+
+## The end
+
+[^1]: It was here.`;
+
+let providers: LoopbackProviders;
+let working: WorkingApplication;
+
+beforeEach(async () => {
+  providers = new LoopbackProviders(() => ({ text: LINKS }));
+  const prepare = async (folder: string) => {
+    await mkdir(join(folder, 'src'));
+    await mkdir(join(folder, 'docs'));
+    const lines = Array.from({ length: 300 }, (_, index) => `export const line${index + 1} = 1;`);
+    await writeFile(join(folder, 'src/app.ts'), lines.join('\n'));
+    await writeFile(join(folder, 'docs/read.txt'), 'Read me');
+    await makeRepository(folder);
+  };
+  working = await WorkingApplication.start(prepare, await providers.start());
+  const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
+  const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
+  await working.call('credentials.saveApiKeys', keys, { anthropic: state });
+  const { page } = working;
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
+});
+afterEach(async () => {
+  await working.stop();
+  providers.stop();
+});
+
+it('each link of an answer leads somewhere, or says why not', async () => {
+  const { page, application } = working;
+  const id = await working.newChat('full_access', CLAUDE);
+  await working.ask('PATCH', `/chat/conversations/${id}`, { title: 'Links' });
+  await page.getByRole('complementary').getByText('Links').first().click(WAIT);
+  await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
+  await sendPrompt(page, 'Show me links');
+  const follow = (name: string) => page.getByRole('link', { name }).first().click(WAIT);
+  await page.getByRole('link', { name: 'app.ts:142' }).waitFor(WAIT);
+
+  await follow('the end');
+  const end = page.getByRole('heading', { name: 'The end' });
+  await eventually(async () => expect((await end.boundingBox())?.y).toBeLessThan(700));
+  await follow('Ada');
+  expect(await application.openedAddress()).toBe('mailto:ada@example.com?subject=Hi');
+  const folder = await working.folderOf(id);
+  await follow('the folder');
+  expect(await application.openedAddress()).toBe(join(folder, 'src'));
+  await follow('the other one');
+  expect(await application.openedAddress()).toBe(join(folder, 'docs'));
+  await follow('the phone');
+  await page.getByText('Only links to the web and to mail addresses can be opened.').waitFor(WAIT);
+  await page.getByRole('button', { name: 'OK' }).click(WAIT);
+  await follow('app.ts:142');
+  const line = page.locator('.code-lines__target');
+  await eventually(async () => {
+    const box = await line.boundingBox();
+    expect(box?.y).toBeGreaterThan(100);
+    expect(box?.y).toBeLessThan(700);
+  });
+});
