@@ -95,7 +95,9 @@ describe('a text', () => {
     Element.prototype.scrollIntoView = scrolled;
     draw(text);
     fireEvent.click(screen.getAllByRole('link')[0] as Element);
-    expect(scrolled.mock.contexts.map((element) => element.textContent.trim())).toEqual([place]);
+    expect(scrolled.mock.contexts.map((to) => (to as Element).textContent?.trim())).toEqual([
+      place,
+    ]);
   });
 
   it("shows a document the project's own pictures, and no others", () => {
