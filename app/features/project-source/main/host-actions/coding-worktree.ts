@@ -28,6 +28,7 @@ import {
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
+import { readHead } from '../workspace/worktrees/take-over-state';
 import { type Checkout, findCheckout } from './checkout';
 import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
 import { findCodingPlace, type ProjectConversationCalls } from './coding-place';
@@ -212,6 +213,9 @@ async function ensureCodingWorktree(
   }
   // A guest begins in no folder but the chat's own, with nothing that the host has not committed.
   const isFirstOfGuest = isForGuest && !saved;
+  if (isFirstOfGuest && !(await readHead(checkout.path)).commit) {
+    throw new Error('This project has no commit yet, so its agents work for the host alone.');
+  }
   const place = isFirstOfGuest
     ? 'worktree'
     : await findCodingPlace(checkout, conversation, services.conversations);

@@ -90,6 +90,15 @@ describe('a chat that has not worked anywhere', () => {
     expect(textOf(await read('.env'))).toBe('OWN=1');
   });
 
+  it('commits nothing of the host in a repository that has no commit yet', async () => {
+    await runGit(['update-ref', '-d', 'refs/heads/main'], project);
+    const ensure = { turnAuthorId: 'colin' };
+    expect(await byHost('project.ensure_coding_worktree', ensure)).toMatchObject({
+      error: 'This project has no commit yet, so its agents work for the host alone.',
+    });
+    expect(await runGit(['for-each-ref'], project)).toBe('');
+  });
+
   it('gets one only, however often it is asked for', async () => {
     const ask = () =>
       byGuest('project.provision_worktree', {

@@ -32,7 +32,7 @@ export async function noteDueUpdate(checkout: string, branch: string): Promise<v
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
     const due = await readDueUpdates(repoRoot);
-    if (!due.includes(branch)) await write(repoRoot, [...due, branch]);
+    if (branch && !due.includes(branch)) await write(repoRoot, [...due, branch]);
   } catch (error) {
     console.warn(`A merge into ${branch} could not be noted for the project's folder:`, error);
   }

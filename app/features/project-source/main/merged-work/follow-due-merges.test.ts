@@ -68,6 +68,12 @@ it('brings what was merged before the application ended', async () => {
   await expectFollowed();
 });
 
+it('comes before the next chat, which begins with it', async () => {
+  const { git: place } = await hosted.begin().run('project.ensure_coding_worktree');
+  expect(await readFile(join(place.resolved_project_path, 'a.txt'), 'utf8')).toBe('merged');
+  await expectFollowed();
+});
+
 it.each([0, 3, 6, 12])('follows where git was killed %i ms after it began to write', async (ms) => {
   await interruptGit(ms);
   await follow();
