@@ -93,7 +93,7 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
   await working.submit(chat, 'Is it open?', 'second', CLAUDE);
   await eventually(() => {
     const read = providers.requests.find(({ body }) => body.includes('Is it open?'))?.body ?? '';
-    expect(read).toContain(`\\"number\\":${number}`);
+    expect(read).toContain(`Pull request: #${number}, open`);
   });
 
   const merge = { ...scope, operation: 'merge-pr', prNumber: number };
