@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../../base/common/message-of';
 import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   runGit,
@@ -118,10 +119,15 @@ async function prepare(
     : await findDeploymentBranch(workspace, state, writing);
   const remote = { name, url };
   const sides = { branch: state.branch, trunk: branch };
+  const known = findMergedHead(workspace, remote, sides, options.pullRequests);
+  // Git can reach GitHub for whoever has not signed in to its pull requests.
+  const mergedHead = await known.catch((error) => {
+    console.warn('What was merged of the branch is not known:', messageOf(error));
+    return null;
+  });
   const promotion: Promotion = {
     ...{ root: workspace, commit, signal, host: 'GitHub', env: writing },
-    ...{ remote, identity, branch },
-    mergedHead: await findMergedHead(workspace, remote, sides, options.pullRequests),
+    ...{ remote, identity, branch, mergedHead },
   };
   const merged = await promoteCommit(promotion).catch((error) => {
     throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;

@@ -1,4 +1,3 @@
-import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
@@ -18,10 +17,7 @@ export async function headOfMerged(
   return fetchPinnedGitBranch(root, remote, `${number}/head`, options);
 }
 
-/**
- * The last commit of a branch that a pull request has brought into the trunk; null without one, and where
- * nobody can say.
- */
+/** The last commit of a branch that a pull request has brought into the trunk; null without one. */
 export async function findMergedHead(
   root: string,
   remote: PinnedRemote,
@@ -29,11 +25,6 @@ export async function findMergedHead(
   pullRequests: Pick<PullRequests, 'findMerged'>,
 ): Promise<string | null> {
   if (!branch || branch === trunk) return null;
-  try {
-    const merged = await pullRequests.findMerged(root, { branch, baseBranch: trunk });
-    return merged && (await headOfMerged(root, remote, merged));
-  } catch (error) {
-    console.warn(`[git] what was merged of ${branch} is not known:`, messageOf(error));
-    return null;
-  }
+  const merged = await pullRequests.findMerged(root, { branch, baseBranch: trunk });
+  return merged && headOfMerged(root, remote, merged);
 }
