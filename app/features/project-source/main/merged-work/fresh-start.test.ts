@@ -121,6 +121,13 @@ describe('a chat', () => {
     },
   );
 
+  it("goes on with the user's own commits, also when they were merged into its branch", async () => {
+    await merge();
+    await project.commit(`own-${count}.txt`, 'mine');
+    await inChat('merge', '-q', '--no-edit', 'main');
+    expect(await readdir(folderOf(await ensure()))).toContain(`own-${count}.txt`);
+  });
+
   it('is told what keeps it, and goes on without', async () => {
     await merge();
     Object.assign(hosted.chat.stored.metadata?.pull_request ?? {}, { state: 'MERGED' });

@@ -4,6 +4,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { type Checkout, findCheckout } from '../host-actions/checkout';
 import { githubRepositoryFromRemote } from '../host-actions/github-remote';
+import { sendBaseBranch } from '../pull-requests/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { detectDefaultBranch } from '../workspace/git-context';
 import type { PullRequests } from '../workspace/observation/pull-requests';
@@ -143,6 +144,10 @@ export async function closedPrStartPoint(
     throw new Error(
       `The closed PR checkout has local changes or a worktree lock. Resolve them before coding. ${wayOn}`,
     );
+  }
+  if (remote.managedRepository) {
+    // What the user has committed there himself counts as well, as with each pull request.
+    await sendBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch);
   if (before.head !== headSha) {

@@ -20,7 +20,7 @@ async function followHost(root: string, remote: string, base: string): Promise<v
  * overwrites anything there; false when both sides have commits that the other lacks.
  */
 export async function sendBaseBranch(
-  { root, remote }: ManagedCheckout,
+  { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
   base: string,
 ): Promise<boolean> {
   const ref = `refs/heads/${base}`;
