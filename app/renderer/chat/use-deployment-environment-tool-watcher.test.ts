@@ -40,7 +40,14 @@ it('hears once of what an agent does here, and never of what it did before', () 
   expect(heard).toHaveBeenCalledOnce();
   rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'running', publish, 'handed over'])] });
   rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'completed', publish, 'live'])] });
+  rerender({
+    chat: 'a',
+    isLoaded: true,
+    rows: [answer(['6', 'canceled', publish, 'not allowed'])],
+  });
   expect(heard.mock.calls.slice(1)).toEqual([[publish]]);
-  rerender({ chat: 'b', isLoaded: true, rows: [answer(['6', 'completed'])] });
-  expect(heard).toHaveBeenCalledTimes(2);
+  rerender({ chat: 'a', isLoaded: true, rows: [answer(['7', 'failed', publish, 'failed'])] });
+  expect(heard.mock.calls.slice(2)).toEqual([[publish]]);
+  rerender({ chat: 'b', isLoaded: true, rows: [answer(['8', 'completed'])] });
+  expect(heard).toHaveBeenCalledTimes(3);
 });

@@ -10,14 +10,14 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /**
- * What the last turn has done with them; history that is loaded later is no news. A publish says already
- * while it goes on that it has begun.
+ * What the last turn has done with them; history that is loaded later is no news. A publish has a summary
+ * as soon as the work is handed over, also where it fails then.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const last = rows.findLast(({ type }) => type === 'ai');
   const calls = last?.type === 'ai' ? toolCallsOf(last.timelineBlocks ?? []) : [];
   return calls.flatMap(({ tool_call_id: id, tool_name, status, summary }) => {
-    const hasBegun = status === 'completed' || (status === 'running' && summary !== undefined);
+    const hasBegun = status === 'completed' || (status !== 'canceled' && summary !== undefined);
     const tool = hasBegun && TOOLS.find((name) => name === tool_name);
     return tool ? [{ id, tool }] : [];
   });
