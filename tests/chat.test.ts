@@ -147,3 +147,12 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   const offline = await working.application.page();
   await eventually(async () => expect(await transcript(offline)).toBe(before));
 });
+
+it('a prompt that was stopped before it came is refused, as its window is told', async () => {
+  const chat = await working.newChat();
+  const cancel = { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'late' };
+  await working.ask('POST', `/agents/conversation-actors/${chat}/commands`, { command: cancel });
+  const told = { success: false, code: 'runtime_admission_cancelled', retryable: false };
+  expect(await working.submit(chat, 'list .', 'late')).toMatchObject(told);
+  expect(await working.submit(chat, 'list .', 'next')).toMatchObject({ success: true });
+});

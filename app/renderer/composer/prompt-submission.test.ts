@@ -62,6 +62,11 @@ it('sends what was written meanwhile once the prompt before it was taken', async
   await settle(true);
   expect(delivered).toEqual(['send one', 'send two and more']);
   expect(state.draft).toBe(', and thr');
+  submit('four');
+  state.draft = 'fo';
+  await settle(true);
+  expect(delivered).toHaveLength(2);
+  expect(state.draft).toBe('fo');
 });
 
 it('keeps what was written meanwhile when the prompt before it was refused', async () => {

@@ -55,10 +55,10 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
     if (following && isTaken) timer = setTimeout(() => follow(following));
   }
 
-  /** What was typed since it was sent begins the next one. */
-  function follow({ mode, text: sent, clickMonotonicMs }: NonNullable<typeof next>) {
+  /** What was typed since it was sent begins the next one. Whoever has changed it sends it himself. */
+  function follow({ mode, text, clickMonotonicMs }: NonNullable<typeof next>) {
     const draft = host.readDraft();
-    const text = draft.startsWith(sent) ? sent : draft;
+    if (!draft.startsWith(text)) return;
     const rest = draft.slice(text.length).trimStart();
     const { canSteer } = host.facts(text);
     submit({ mode: canSteer ? mode : 'send', text, rest, clickMonotonicMs });

@@ -1,7 +1,6 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { Textarea } from '../../kit';
 import { isComposing } from '../../kit/is-composing';
-import { useLatest } from '../../kit/use-latest';
 import { newTasks } from './new-tasks';
 import { type NewTask, taskDrafts } from './task-drafts';
 
@@ -16,8 +15,6 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   const title = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.newTitle(projectId));
   const error = useSyncExternalStore(newTasks.subscribe, () => newTasks.refusalOf(projectId));
   const [isNew] = useState(!title);
-  const latestAdd = useLatest(onAdd);
-  useEffect(() => newTasks.goOn(projectId, (task) => latestAdd()(task)), [projectId, latestAdd]);
 
   return (
     <div className="new-task">

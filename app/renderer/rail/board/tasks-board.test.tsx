@@ -175,7 +175,7 @@ describe('a title that was entered', () => {
     taskDrafts.keepLeaving('shop', [lost]);
     reopen();
     await vi.waitFor(() => expect(taskDrafts.leaving('shop')).toEqual([]));
-    expect(field().value).toBe('');
+    expect(screen.queryByRole('textbox')).toBeNull();
     expect(board.tasks).toHaveLength(1);
   });
 });

@@ -13,6 +13,7 @@ import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../..
 import { useFocusAfter } from '../../kit/use-focus-after';
 import { LostEdit } from './lost-edit';
 import { NewTaskField } from './new-task-field';
+import { newTasks } from './new-tasks';
 import { TASK_STATUSES, type TaskStatus } from './task';
 import { TaskDetailsDrawer } from './task-details-drawer';
 import { taskDrafts } from './task-drafts';
@@ -66,13 +67,18 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   const { tasks, loaded, isRead, busyTaskIds } = board;
   // Whoever was interrupted while writing finds it as it was left.
   const [selectedId, setSelectedId] = useState(() => taskDrafts.begunTaskId(projectId));
-  const [isAsked, setIsAdding] = useState(() => taskDrafts.leaving(projectId).length > 0);
+  const [isAdding, setIsAdding] = useState(false);
   const hasTitle = useSyncExternalStore(
     taskDrafts.subscribe,
     () => taskDrafts.newTitle(projectId) !== '',
   );
-  const isAdding = isAsked || hasTitle;
+  // One that was refused comes back, too.
+  if (hasTitle && !isAdding) setIsAdding(true);
   useFocusAfter(isAdding);
+  useEffect(
+    () => newTasks.goOn(projectId, (task) => store.createTask(projectId, task)),
+    [projectId, store],
+  );
   const drawerId = useId();
   const element = useRef<HTMLDivElement>(null);
   const selected = tasks.find(({ id }) => id === selectedId);
