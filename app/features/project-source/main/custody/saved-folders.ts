@@ -59,6 +59,7 @@ export class SavedFolders {
     } catch (error) {
       const failure = failureOf(error);
       if (!failure || !SHOWN_FAILURES[failure]) return null;
+      if (!this.areChatsKnown) console.error('[custody] the chats to save are not known:', error);
     }
     return sent;
   }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
@@ -5,10 +6,15 @@ import { gitFolderOf } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import { findCheckout } from '../host-actions/checkout';
 
-const fileIn = (projectFolder: string): string | null => {
+const inGitFolder = (projectFolder: string, name: string): string | null => {
   const gitFolder = gitFolderOf(projectFolder);
-  return gitFolder && join(gitFolder, 'vostrel-due-updates');
+  return gitFolder && join(gitFolder, name);
 };
+const fileIn = (projectFolder: string) => inGitFolder(projectFolder, 'vostrel-due-updates');
+
+/** There while git changes the folder, or where it was ended while it did so. */
+export const indexLockOf = (projectFolder: string): string =>
+  inGitFolder(projectFolder, 'index.lock') ?? '';
 
 /** The branches into which something was merged, or was about to be, that the folder may not have yet. */
 export async function readDueUpdates(projectFolder: string): Promise<string[]> {
@@ -38,12 +44,10 @@ export async function noteDueUpdate(checkout: string, branch: string): Promise<v
   }
 }
 
-/** The folder has followed, or its user is told why not. */
+/** The folder has followed, or its user is told why not. While git changes it, nothing is settled. */
 export async function settleDueUpdate(projectFolder: string, branch: string): Promise<void> {
+  if (existsSync(indexLockOf(projectFolder))) return;
   const due = await readDueUpdates(projectFolder);
-  if (due.includes(branch))
-    await write(
-      projectFolder,
-      due.filter((other) => other !== branch),
-    );
+  const others = due.filter((other) => other !== branch);
+  if (others.length < due.length) await write(projectFolder, others);
 }

@@ -94,11 +94,24 @@ it("says once why it can't, and touches nothing that the user has changed since"
   expect(await git('rev-parse', 'HEAD')).toBe(first);
 });
 
+it('says nothing of a merge that the host has refused', async () => {
+  await git('fetch', '--quiet');
+  await git('switch', '--quiet', '--create', 'other');
+  await git('branch', '--force', 'main', 'origin/main');
+  await follow();
+  expect([told, await readDueUpdates(folder)]).toEqual([[], []]);
+  await git('branch', '--force', 'main', first);
+  await noteDueUpdate(folder, 'main');
+  await follow();
+  expect(told).toEqual([expect.stringContaining('it is on the branch other. Switch it to main')]);
+  await git('switch', '--quiet', 'main');
+});
+
 it('tries again later where the host does not answer', async () => {
   const url = await git('config', 'remote.origin.url');
   await git('config', 'remote.origin.url', url.replace('proj_', 'none_'));
   await follow();
-  expect(told).toHaveLength(1);
+  expect(told).toEqual([expect.stringMatching(/^Work may have been merged into main of work/)]);
   await git('config', 'remote.origin.url', url);
   told = [];
   await follow();

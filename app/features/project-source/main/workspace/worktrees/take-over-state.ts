@@ -30,7 +30,7 @@ const versionOf = (index: string): Promise<string> =>
     () => '',
   );
 
-async function waitForGit(lock: string, folder: string): Promise<void> {
+export async function waitForGit(lock: string, folder: string): Promise<void> {
   const until = Date.now() + PATIENCE_MS;
   for (; !(await removeDeadLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
