@@ -60,7 +60,7 @@ it('leaves the cursor where it was before', async () => {
 
 it.each([
   ['No matches', true],
-  ['Not all could be searched', false],
+  ['Not all searched', false],
 ])('says "%s" only once the chat was read', async (expected, isWhole) => {
   cleanup();
   let end = (_isWhole: boolean) => {};

@@ -10,13 +10,14 @@ import { useMatches } from './use-matches';
 const WITHOUT_MATCHES: Record<Reading, string> = {
   'under way': 'Searching…',
   done: 'No matches',
-  failed: 'Not all could be searched',
+  failed: 'Not all searched',
 };
 
 function countText(found: Found): string {
   if (!found.text) return '';
   const count = countOf(found);
-  return count > 0 ? `${found.current + 1} / ${count}` : WITHOUT_MATCHES[found.reading];
+  if (count === 0) return WITHOUT_MATCHES[found.reading];
+  return `${found.current + 1} / ${count}${found.reading === 'failed' ? '+' : ''}`;
 }
 
 function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
