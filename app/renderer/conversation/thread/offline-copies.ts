@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { inPieces, type Pieces } from '../../../../base/common/in-pieces';
 import type {
   ActorCommandRecord,
   ActorProjection,
@@ -16,6 +17,13 @@ function textOf(record: ActorCommandRecord): string {
   const text = recordTexts.get(record) ?? JSON.stringify(record);
   recordTexts.set(record, text);
   return text;
+}
+
+function* textsOf({ commands }: ActorProjection): Pieces<void> {
+  for (const record of commands) {
+    textOf(record);
+    yield;
+  }
 }
 
 /** Its JSON text, divided at the commas between the commands. */
@@ -42,10 +50,18 @@ export function createOfflineCopies(client: QueryClient) {
     writeOfflineProjection(accountId, conversationId, projectionPieces(held.projection));
   }
 
+  /** Much may have been read at once. */
+  async function writeBitByBit(conversationId: string): Promise<void> {
+    const held = readConversationBootstrap(client, conversationId);
+    if (held) await inPieces(textsOf(held.projection));
+    // Unless it was written meanwhile.
+    if (timers.has(conversationId)) write(conversationId);
+  }
+
   return {
     writeSoon(conversationId: string): void {
       if (timers.has(conversationId)) return;
-      timers.set(conversationId, setTimeout(write, WRITE_EVERY_MS, conversationId));
+      timers.set(conversationId, setTimeout(writeBitByBit, WRITE_EVERY_MS, conversationId));
     },
     writeNow: write,
   };
