@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
+import { joinProject } from '../git-host/git-host-fixture';
 import { checkoutFacts } from '../test-service';
 import { type Run, startPublishingService, visit } from './deployment-fixture';
 
@@ -181,24 +182,35 @@ it('a value goes with the version that no longer asks for it, and what is too mu
   await waiting(shop, await shop.publish(shop.commit(greeter('KEY_7=\nGREETING_KEY=\n'))));
 });
 
-it('on Vostrel Git only its owner decides what an app runs', async () => {
-  const { id } = await host.json<{ id: string }>('POST', '/projects', {
-    ...{ name: 'Own', source_provider: 'vostrel' },
-    checkout: checkoutFacts('laptop', 'own'),
-  });
-  const email = 'collaborator@vostrel.localhost';
-  await host.json('POST', `/projects/${id}/members`, { email });
-  const [invitation] = await stranger.json<{ invitation_id: string }[]>(
-    'GET',
-    '/projects/invitations/pending',
-  );
-  await stranger.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
-  const project = { project_id: id };
-  const published = { ...project, expected_sha: 'a'.repeat(40), source_provider: 'vostrel' };
-  const values = { ...project, base_version: 1, values: { NODE_OPTIONS: '--import=x' } };
-  expect((await stranger.request('GET', `/deployments?project_id=${id}`)).status).toBe(200);
-  expect((await stranger.request('POST', '/deployments', published)).status).toBe(403);
-  expect((await stranger.request('PUT', '/deployments/environment', values)).status).toBe(403);
+it('members see where an app answers, and only its owner decides what it runs', async () => {
+  const shop = await open('Shared');
+  await joinProject(host, stranger, shop.id);
+  const live = await shop.until(await shop.publish(shop.commit({ 'index.html': 'Own' })), 'live');
+  const asking = await shop.publish(shop.commit(greeter()));
+  await waiting(shop, asking);
+
+  // Any folder of this computer can be named as one's own of the project.
+  const other = await open('Another project');
+  const foreign = other.commit({ 'index.html': 'Foreign' });
+  const checkout = { ...checkoutFacts('laptop', 'other'), local_path: other.folder };
+  await stranger.request('POST', `/projects/${shop.id}/checkouts`, checkout);
+  const project = { project_id: shop.id };
+  const values = { NODE_OPTIONS: '--import=x', GREETING_KEY: 'x' };
+  const attacks: [string, string, object][] = [
+    ['POST', '/deployments', { ...project, expected_sha: foreign }],
+    ['POST', '/deployments', { ...project, expected_sha: foreign, source_provider: 'vostrel' }],
+    ['PUT', '/deployments/environment', { ...project, base_version: 1, values }],
+    ['POST', `/deployments/${asking.id}/environment-input`, { values }],
+    ['POST', `/deployments/${asking.id}/cancel`, {}],
+    ['POST', `/deployments/${live.id}/undeploy`, {}],
+  ];
+  for (const [method, path, body] of attacks) {
+    const { status } = await stranger.request(method, path, body);
+    expect(status, `${method} ${path}`).toBe(403);
+  }
+  const seen = await stranger.json<{ runs: Run[] }>('GET', `/deployments?project_id=${shop.id}`);
+  expect(seen.runs).toMatchObject([{ id: asking.id }, { id: live.id, deployed: true }]);
+  expect((await visit(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
 it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {

@@ -3,7 +3,13 @@ import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import {
+  type CloudArea,
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type ProjectRole,
+} from '../area';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
 import { createAppEnvironments } from './app-environments';
@@ -76,19 +82,15 @@ export function createDeployments(services: DeploymentServices) {
       log: runs.logOf(run),
     });
 
-  function requireMember(c: Context<CloudEnvironment>, projectId: string): void {
-    if (context.projectRole(c.get('caller').userId, projectId)) return;
+  function requireMember(c: Context<CloudEnvironment>, projectId: string): ProjectRole {
+    const role = context.projectRole(c.get('caller').userId, projectId);
+    if (role) return role;
     throw new CloudError(404, 'project_not_found', 'Project not found.');
   }
 
-  /**
-   * What runs in an app, its values included, runs on the owner's computer. Others may decide that only
-   * where they may bring their work into the project: on GitHub, which says so itself.
-   */
-  function requirePublisher(c: Context<CloudEnvironment>, projectId: string): void {
-    requireMember(c, projectId);
-    const isOnGitHub = projects.project(projectId)?.source_provider === 'github';
-    if (isOnGitHub || context.projectRole(c.get('caller').userId, projectId) === 'owner') return;
+  /** An app is built and runs on its owner's computer, so that nobody else decides what it does. */
+  function requireOwner(c: Context<CloudEnvironment>, projectId: string): void {
+    if (requireMember(c, projectId) === 'owner') return;
     throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
   }
 
@@ -111,7 +113,7 @@ export function createDeployments(services: DeploymentServices) {
     },
     routes(app) {
       addEnvironmentRoutes(app, {
-        ...{ store, known, environments, requireMember, requirePublisher, requestedRun, describe },
+        ...{ store, known, environments, requireMember, requireOwner, requestedRun, describe },
         wake: runs.wake,
       });
 
@@ -139,7 +141,7 @@ export function createDeployments(services: DeploymentServices) {
 
       app.post('/deployments', (c) => {
         const { project_id, expected_sha, source_provider = 'github' } = readBody(c, publishBody);
-        requirePublisher(c, project_id);
+        requireOwner(c, project_id);
         // Whoever did not hear the answer asks again.
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
         const known = underWay.find((run) => run.commit_sha === expected_sha);
@@ -157,6 +159,7 @@ export function createDeployments(services: DeploymentServices) {
 
       app.post('/deployments/:run/cancel', (c) => {
         const run = requestedRun(c);
+        requireOwner(c, run.project_id);
         if (!isUnderWay(run)) {
           throw new CloudError(409, 'deployment_ended', 'This publish has ended already.');
         }
@@ -166,6 +169,7 @@ export function createDeployments(services: DeploymentServices) {
 
       app.post('/deployments/:run/undeploy', (c) => {
         const run = requestedRun(c);
+        requireOwner(c, run.project_id);
         if (!run.is_deployed) {
           throw new CloudError(409, 'not_published', 'This version is not published.');
         }

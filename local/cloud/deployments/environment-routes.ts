@@ -12,9 +12,9 @@ interface EnvironmentRouteOptions {
   store: DeploymentStore;
   known: EnvironmentStore;
   environments: AppEnvironments;
-  requireMember(c: Context<CloudEnvironment>, projectId: string): void;
-  /** Fails for members who may not change what the app does. */
-  requirePublisher(c: Context<CloudEnvironment>, projectId: string): void;
+  requireMember(c: Context<CloudEnvironment>, projectId: string): unknown;
+  /** Fails for all who may not change what the app does. */
+  requireOwner(c: Context<CloudEnvironment>, projectId: string): void;
   requestedRun(c: Context<CloudEnvironment>): Deployment;
   describe(run: Deployment): unknown;
   /** Lets the next run begin. */
@@ -70,7 +70,7 @@ export function addEnvironmentRoutes(
   app: Hono<CloudEnvironment>,
   options: EnvironmentRouteOptions,
 ) {
-  const { store, known, environments, requireMember, requirePublisher, requestedRun } = options;
+  const { store, known, environments, requireMember, requireOwner, requestedRun } = options;
   const { describe, wake } = options;
 
   function liveVersion(projectId: string): Deployment {
@@ -106,7 +106,7 @@ export function addEnvironmentRoutes(
 
   app.put('/deployments/environment', async (c) => {
     const { project_id, base_version, values: given, additions } = readBody(c, updateBody);
-    requirePublisher(c, project_id);
+    requireOwner(c, project_id);
     requireUsable(given);
     const { id } = liveVersion(project_id);
     const added = additions.map((one) => one.name);
@@ -130,7 +130,7 @@ export function addEnvironmentRoutes(
         'The app’s values were changed meanwhile. Look at them anew, then save yours again.';
       throw new CloudError(409, 'environment_changed', text);
     }
-    // The same commit, from where it came: only who published it need have it.
+    // The same commit, from where it came.
     const run = store.add(live, (runId) => environments.give(runId, given));
     wake();
     return answer(run);
@@ -148,7 +148,7 @@ export function addEnvironmentRoutes(
   app.post('/deployments/:run/environment-input', (c) => {
     const { values: given } = readBody(c, inputBody);
     const run = requestedRun(c);
-    requirePublisher(c, run.project_id);
+    requireOwner(c, run.project_id);
     requireUsable(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {

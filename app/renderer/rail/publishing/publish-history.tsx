@@ -28,8 +28,8 @@ import {
 
 export interface RunHandlers {
   onOpenPreview(url: string): void;
-  /** The user is asked before it happens. */
-  onEnd(run: DeploymentRun): void;
+  /** The user is asked before it happens. Null for those who may not end a run. */
+  onEnd: ((run: DeploymentRun) => void) | null;
   onShowLogs(run: DeploymentRun): void;
 }
 
@@ -90,15 +90,19 @@ function RunMenu({
         >
           Open Preview
         </DropdownMenuItem>
-        <DropdownMenuSeparator />
-        <DropdownMenuItem
-          variant="destructive"
-          disabled={refusal !== undefined}
-          disabledReason={refusal}
-          onSelect={() => onEnd(run)}
-        >
-          {label}
-        </DropdownMenuItem>
+        {onEnd && (
+          <>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem
+              variant="destructive"
+              disabled={refusal !== undefined}
+              disabledReason={refusal}
+              onSelect={() => onEnd(run)}
+            >
+              {label}
+            </DropdownMenuItem>
+          </>
+        )}
       </DropdownMenuContent>
     </DropdownMenu>
   );

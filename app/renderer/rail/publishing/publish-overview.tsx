@@ -49,7 +49,7 @@ export function PublishOverview({
   onSubmitInput,
   ...handlers
 }: PublishOverviewProps) {
-  const { flow, allowance, canPublish, help } = publishing;
+  const { flow, allowance, canPublish, isOwner, help } = publishing;
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
   const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);
@@ -57,13 +57,19 @@ export function PublishOverview({
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">
-      <PublishAllowanceBanner {...allowance} error={isStale ? null : allowance.error} />
-      <GitHubAccessNotice isOnGitHub={publishing.isOnGitHub} />
+      {isOwner && (
+        <>
+          <PublishAllowanceBanner {...allowance} error={isStale ? null : allowance.error} />
+          <GitHubAccessNotice isOnGitHub={publishing.isOnGitHub} />
+        </>
+      )}
       {failure && (
         <PublishFailureBanner
           key={failure.key}
           failure={failure}
-          help={{ ...help, ...(canPublish && { publish: () => void flow.publish() }) }}
+          help={
+            isOwner ? { ...help, ...(canPublish && { publish: () => void flow.publish() }) } : {}
+          }
         />
       )}
       {notice && (
@@ -110,7 +116,7 @@ export function PublishOverview({
           {...handlers}
         />
       </section>
-      {asking && (
+      {isOwner && asking && (
         <RequiredEnvironmentInputForm
           key={`${asking.id} ${asking.inputNames}`}
           names={asking.inputNames}

@@ -31,9 +31,11 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-async function show(answer: (path: string) => unknown = () => null) {
+async function show(answer: (path: string) => unknown = () => null, isOwner = true) {
   const service = stubService(({ path }) => answer(path) ?? { runs });
-  const { publishing, inputs } = createPublishing({ isOffered: true, canPublish: true });
+  const { publishing, inputs } = createPublishing({
+    ...{ isOwner, isOffered: isOwner, canPublish: isOwner },
+  });
   publishing.deployments.enter('p1');
   leave = () => publishing.deployments.enter(null);
   const props = { projectId: 'p1', projectName: 'Shop', isPanelActive: true } as RightRailBodyProps;
@@ -107,4 +109,30 @@ it('takes an app offline once the user has said so, and tells when that fails', 
   await screen.findByText('Unpublished');
   expect(screen.queryByRole('region', { name: 'Published URL' })).toBeNull();
   expect(lines().filter((line) => line.startsWith('POST'))).toHaveLength(2);
+});
+
+it('shows a member what is published, and no button that would be refused', async () => {
+  vi.stubGlobal('CSS', { escape: (text: string) => text });
+  const live = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
+  runs = [run('r2', { status: 'failed', error: 'No such file' }), run('r1', live)];
+  const variables = [{ name: 'KEY', source: 'user' }];
+  await show(
+    (path) =>
+      path.startsWith('/deployments/environment')
+        ? { project_id: 'p1', verified_version: 1, modules: [{ service: 'app', variables }] }
+        : null,
+    false,
+  );
+  await screen.findByText('http://shop.localhost:1');
+  await screen.findByText('No such file');
+  await userEvent.click(screen.getByRole('button', { name: /^More actions for r1/ }));
+  expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toEqual([
+    'Open Preview',
+  ]);
+  await userEvent.keyboard('{Escape}');
+  await userEvent.click(screen.getByRole('tab', { name: 'Environment' }));
+  await screen.findByText('KEY');
+  expect(
+    screen.queryByRole('button', { name: /publish new|delete|replace|add variable|fix/i }),
+  ).toBeNull();
 });

@@ -60,7 +60,7 @@ function ProjectPublishes(props: PublishPanelProps) {
     <PublishOverview
       projectId={projectId}
       publishing={publishing}
-      publisher={publishing.isShared ? null : { name: 'You', ...viewer, picture }}
+      publisher={publishing.isOwner ? { name: 'You', ...viewer, picture } : null}
       isPublishing={publish.isPublishing}
       notice={publish.notice}
       runs={actions.shown}
@@ -69,10 +69,14 @@ function ProjectPublishes(props: PublishPanelProps) {
       isStale={listed.error !== null}
       onOpenPreview={(url) => void open(url)}
       onShowLogs={({ id }) => setLogsId(id)}
-      onEnd={({ id }) => {
-        actions.clearError();
-        setEndingId(id);
-      }}
+      onEnd={
+        publishing.isOwner
+          ? ({ id }) => {
+              actions.clearError();
+              setEndingId(id);
+            }
+          : null
+      }
       onSubmitInput={actions.submitInput}
     />
   );
@@ -90,6 +94,7 @@ function ProjectPublishes(props: PublishPanelProps) {
               <PublishEnvironmentTab
                 projectId={projectId}
                 revision={`${live.id} ${lastEnded?.id} ${focus.count}`}
+                canChange={publishing.isOwner}
                 isShown={tab === 'environment'}
                 onUpdateQueued={() => void deployments.refresh()}
               />

@@ -44,13 +44,15 @@ export function PublishedAddress({
           disabledReason={NO_PREVIEW}
           onClick={() => url && onOpenPreview(url)}
         />
-        <IconButton
-          icon={Trash2}
-          title="Delete published app"
-          disabled={refusal !== undefined}
-          disabledReason={refusal}
-          onClick={() => onEnd(run)}
-        />
+        {onEnd && (
+          <IconButton
+            icon={Trash2}
+            title="Delete published app"
+            disabled={refusal !== undefined}
+            disabledReason={refusal}
+            onClick={() => onEnd(run)}
+          />
+        )}
       </div>
       <p className="publish-panel__note">
         An address on this computer. It works while Vostrel runs.

@@ -15,8 +15,8 @@ export interface Publishing {
   canPublish: boolean;
   /** The project's code is kept there. */
   isOnGitHub: boolean;
-  /** Others publish here too, and no run says who it was. */
-  isShared: boolean;
+  /** Others see how the project is published, and change nothing about it. */
+  isOwner: boolean;
   /** What the user is to see now. Another count is another wish. */
   focus: { projectId: string | null; tab: PublishTab; count: number };
   help: PublishHelp;

@@ -76,7 +76,9 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         send: sendWorkspace,
       }),
   );
-  const place = findPublishPlace(surface, conversation);
+  const shown = project?.id === projectId ? project : null;
+  const isOwner = shown?.access_role !== 'member';
+  const place = isOwner ? findPublishPlace(surface, conversation) : null;
   // Before the window is drawn: nobody sees the publishes of the project before.
   useLayoutEffect(() => {
     deployments.enter(projectId);
@@ -84,11 +86,9 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   });
   useEffect(() => () => deployments.enter(null), [deployments]);
 
-  const shown = project?.id === projectId ? project : null;
-  const isShared = shown?.access_role === 'member';
   const isOnGitHub = shown?.source_provider === 'github';
   const canPublish = place !== null;
-  const isOffered = canPublish || Boolean(projectId && surface.projectPath);
+  const isOffered = canPublish || (isOwner && Boolean(projectId && surface.projectPath));
   /** What an agent does here the user follows in the panel, as his own publishes. */
   const heedAgent = (tool: DeploymentTool) => {
     if (!isOffered) return;
@@ -98,9 +98,9 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const publishing = useMemo(
     (): Publishing => ({
       ...{ deployments, flow, allowance, isOffered, canPublish, isOnGitHub },
-      ...{ isShared, focus, help },
+      ...{ isOwner, focus, help },
     }),
-    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, isShared, focus, help],
+    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, isOwner, focus, help],
   );
   return { publishing, heedAgent };
 }

@@ -6,6 +6,7 @@ import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostre
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
+import { joinProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
   startTestService,
   type TestCaller,
@@ -85,7 +86,7 @@ async function openProject(trunk = 'main') {
     },
   };
   return {
-    ...{ folder, chat, git, options },
+    ...{ id, folder, chat, git, options },
     /** As a chat gets it with its first change. */
     async openChat() {
       await git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
@@ -262,6 +263,19 @@ it('publishes a workspace once at a time, and says why it does not', async () =>
   });
   shop.options.getDeviceId = () => 'elsewhere';
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
+});
+
+it('commits and merges nothing for a member, who may not publish', async () => {
+  const shop = await openProject();
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  const before = await shop.git('for-each-ref');
+  const member = await service.signIn('collaborator');
+  await joinProject(owner, member, shop.id);
+  shop.options.getAccessToken = async () => member.token;
+  expect(await shop.publish(shop.chat)).toMatchObject({ code: 'OWNER_ONLY' });
+  expect(await shop.git('for-each-ref')).toBe(before);
+  expect(await shop.git('-C', shop.chat, 'status', '--porcelain')).toBe('M index.html');
 });
 
 it('publishes for an agent as for the user, and leaves nothing behind when the agent is stopped', async () => {

@@ -31,6 +31,9 @@ async function readProject(
     ...{ accessToken, signal, redirect: 'error' },
     headers: { 'X-Vostrel-Device-Id': getDeviceId() },
   });
+  if (record.access_role === 'member') {
+    throw new PublishPreparationError('OWNER_ONLY', 'Only the project owner can publish it.');
+  }
   if (typeof record.path !== 'string') throw new Error('Project has no publishable workspace.');
   const root = await realpath(record.path).catch(() => {
     throw new Error('The project workspace is unavailable.');
@@ -53,11 +56,14 @@ async function readProject(
   };
 }
 
+const isExplained = (error: unknown) =>
+  error instanceof PublishApiError || error instanceof PublishPreparationError;
+
 export const findPublishedProject = (
   ...[projectId, workspace, accessToken, options, signal]: Parameters<typeof readProject>
 ): Promise<PublishedProject> =>
   readProject(projectId, workspace, accessToken, options, signal).catch((error) => {
-    if (signal?.aborted || error instanceof PublishApiError) throw error;
+    if (signal?.aborted || isExplained(error)) throw error;
     console.error('The project to publish could not be read:', error);
     throw new PublishPreparationError(
       'PROJECT_LOOKUP_FAILED',

@@ -10,7 +10,8 @@ const SOURCES: Record<EnvironmentVariable['source'], string> = {
 
 interface EnvironmentVariableRowProps {
   variable: EnvironmentVariable;
-  onReplace(): void;
+  /** Null for those who may not set values. */
+  onReplace: (() => void) | null;
 }
 
 export function EnvironmentVariableRow({ variable, onReplace }: EnvironmentVariableRowProps) {
@@ -24,7 +25,7 @@ export function EnvironmentVariableRow({ variable, onReplace }: EnvironmentVaria
         {configured ? <span className="visually-hidden">Configured</span> : <Badge>Missing</Badge>}
         <small>{facts.join(' · ')}</small>
       </div>
-      {source === 'user' && (
+      {onReplace && source === 'user' && (
         <Button variant="ghost" size="sm" aria-label={`Replace ${name}`} onClick={onReplace}>
           Replace
         </Button>

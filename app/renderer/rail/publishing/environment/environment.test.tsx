@@ -38,7 +38,13 @@ it('sends only what was typed, keeps that where it can’t be saved, and forgets
   });
   const onUpdateQueued = vi.fn();
   render(
-    <PublishEnvironmentTab projectId="p1" revision="" isShown onUpdateQueued={onUpdateQueued} />,
+    <PublishEnvironmentTab
+      canChange
+      projectId="p1"
+      revision=""
+      isShown
+      onUpdateQueued={onUpdateQueued}
+    />,
   );
   await user.click(await screen.findByRole('button', { name: 'Replace B' }));
   expect(screen.queryByLabelText('New value for C')).toBeNull();
@@ -66,7 +72,15 @@ it('says why nothing can be saved while nobody knows which values are in use', a
     if (method === 'PUT') sent();
     return { project_id: 'p1', modules: [{ service: 'app', variables: [variable('A', true)] }] };
   });
-  render(<PublishEnvironmentTab projectId="p1" revision="" isShown onUpdateQueued={() => {}} />);
+  render(
+    <PublishEnvironmentTab
+      canChange
+      projectId="p1"
+      revision=""
+      isShown
+      onUpdateQueued={() => {}}
+    />,
+  );
   await user.click(await screen.findByRole('button', { name: 'Replace A' }));
   await user.type(screen.getByLabelText('New value for A'), 'key');
   await user.click(screen.getByRole('button', { name: 'Save and publish' }));

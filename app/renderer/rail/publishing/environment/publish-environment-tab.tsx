@@ -15,11 +15,13 @@ import './environment.css';
 
 interface ModuleProps {
   module: EnvironmentModule;
+  canChange: boolean;
   onReplace(name: string): void;
   onAdd(): void;
 }
 
-function ModuleSection({ module: { service, variables }, onReplace, onAdd }: ModuleProps) {
+function ModuleSection({ module, canChange, onReplace, onAdd }: ModuleProps) {
+  const { service, variables } = module;
   const configured = variables.filter((variable) => variable.configured).length;
   return (
     <section aria-label={service.toUpperCase()} className="environment-module">
@@ -34,14 +36,16 @@ function ModuleSection({ module: { service, variables }, onReplace, onAdd }: Mod
           <EnvironmentVariableRow
             key={variable.name}
             variable={variable}
-            onReplace={() => onReplace(variable.name)}
+            onReplace={canChange ? () => onReplace(variable.name) : null}
           />
         ))}
       </ul>
-      <Button variant="ghost" size="sm" className="environment-module__add" onClick={onAdd}>
-        <Icon icon={Plus} />
-        Add Variable
-      </Button>
+      {canChange && (
+        <Button variant="ghost" size="sm" className="environment-module__add" onClick={onAdd}>
+          <Icon icon={Plus} />
+          Add Variable
+        </Button>
+      )}
     </section>
   );
 }
@@ -69,7 +73,10 @@ function Notes({ inventory, isQueued }: { inventory: EnvironmentInventory; isQue
 }
 
 /** What the live app reads from its environment. */
-export function PublishEnvironmentTab(props: AppEnvironmentInputs) {
+export function PublishEnvironmentTab({
+  canChange,
+  ...props
+}: AppEnvironmentInputs & { canChange: boolean }) {
   const environment = useAppEnvironment(props);
   const { inventory, isLoading, loadError, isQueued, isSaving, saveError, save } = environment;
   const [replaced, setReplaced] = useState<string | null>(null);
@@ -111,6 +118,7 @@ export function PublishEnvironmentTab(props: AppEnvironmentInputs) {
         <ModuleSection
           key={module.service}
           module={module}
+          canChange={canChange}
           onReplace={(name) => {
             environment.clearSaveError();
             setReplaced(name);
