@@ -50,10 +50,6 @@ export default defineConfig({
           testTimeout: 6 * PATIENCE_MS,
           hookTimeout: 3 * PATIENCE_MS,
           expect,
-          // An application at work keeps more than one processor busy. The command line can't change this.
-          maxWorkers: 5,
-          // After the unit tests, which would take the processor from them.
-          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -1,6 +1,12 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { BaseSequencer, type Reporter, type TestModule, type TestSpecification } from 'vitest/node';
+import {
+  BaseSequencer,
+  type Reporter,
+  type TestModule,
+  type TestProject,
+  type TestSpecification,
+} from 'vitest/node';
 
 const root = join(import.meta.dirname, '..');
 const record = join(root, 'test-seconds.json');
@@ -10,16 +16,27 @@ const SHORT_S = 2;
 const readRecord = (): Record<string, number> => JSON.parse(readFileSync(record, 'utf8'));
 const nameOf = (moduleId: string) => relative(root, moduleId).replaceAll('\\', '/');
 
-/** The run would otherwise end with a long file that started last, while all other processors idle. */
+/**
+ * The run would otherwise end with a long file that started last, while all other processors idle. The
+ * projects take turns, so that at any time tests that mostly wait run beside others that mostly compute.
+ */
 export class LongestFirst extends BaseSequencer {
-  private readonly seconds = readRecord();
-
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const orderOf = ({ project }: TestSpecification) => project.config.sequence.groupOrder;
-    const secondsOf = ({ moduleId }: TestSpecification) => this.seconds[nameOf(moduleId)] ?? 0;
-    return (await super.sort(files)).sort(
-      (one, other) => orderOf(one) - orderOf(other) || secondsOf(other) - secondsOf(one),
+    const record = readRecord();
+    const secondsOf = ({ moduleId }: TestSpecification) => record[nameOf(moduleId)] ?? 1;
+    const sorted = (await super.sort(files)).sort(
+      (one, other) => secondsOf(other) - secondsOf(one),
     );
+    const begun = new Map<TestProject, number>();
+    const places = sorted.map((file) => {
+      const before = begun.get(file.project) ?? 0;
+      begun.set(file.project, before + secondsOf(file));
+      return { file, before };
+    });
+    /** Which part of its project's work lies before a file. */
+    const placeOf = ({ file, before }: (typeof places)[number]) =>
+      before / (begun.get(file.project) ?? 1);
+    return places.sort((one, other) => placeOf(one) - placeOf(other)).map(({ file }) => file);
   }
 }
 
