@@ -1,4 +1,5 @@
 import { WebSocket } from 'ws';
+import { retryDelay } from '../../../base/common/retry-delay';
 import { watchHeartbeat } from '../../heartbeat';
 import {
   type OpenTurn,
@@ -40,7 +41,6 @@ export interface CloudSessionOptions {
 }
 
 const FIRST_DELAY_MS = 250;
-const LONGEST_DELAY_MS = 15_000;
 const REPLACED = 4001;
 
 function readMessage(data: unknown): ServiceToRuntime | null {
@@ -216,7 +216,9 @@ export class CloudSession {
 
   #later(reasonCode: string): void {
     this.#close();
-    const delay = Math.min(FIRST_DELAY_MS * 2 ** (this.#state.attempt - 1), LONGEST_DELAY_MS);
+    const { attempt } = this.#state;
+    // Most breaks are over in no time.
+    const delay = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), retryDelay(attempt));
     this.#retry = setTimeout(() => this.#connect(), delay);
     this.#change({
       phase: this.#state.lastReadyAt ? 'reconnecting' : 'unavailable',

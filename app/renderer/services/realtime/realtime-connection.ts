@@ -5,6 +5,9 @@ import { logStructured } from '../session/structured-log';
 import { windowSettings } from '../session/window-settings';
 import { isWireRecord, type WireRecord } from './realtime-event-type';
 
+/** A service that comes back finds the user still waiting. */
+const LONGEST_RECONNECT_DELAY_MS = 10_000;
+
 /** What the connection tells the transport of a conversation. */
 export interface ConnectedConversation {
   isConnected(): boolean;
@@ -120,6 +123,7 @@ export class RealtimeConnectionOwner {
   private createClient(): Centrifuge {
     const client = new Centrifuge(windowSettings.centrifugoWebsocketUrl, {
       getToken: fetchRealtimeToken,
+      maxReconnectDelay: LONGEST_RECONNECT_DELAY_MS,
     });
     client.on('connecting', ({ code }) => this.handleConnecting(code));
     client.on('connected', ({ transport }) => {

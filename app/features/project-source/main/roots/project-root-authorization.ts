@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
@@ -15,6 +16,7 @@ import {
 } from './trust-fence';
 
 const START_UP_WORKERS = 3;
+const FOLDER_PATIENCE_MS = 15_000;
 
 /** Read when they are used: what was trusted later is among them. */
 export const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
@@ -68,15 +70,19 @@ export async function loadProjectRootRegistrations(
   if (!isCurrentAccount()) return null;
   if (isCurrent()) {
     const entries = (await listProjects()).values();
+    const trust = async (path: string) => {
+      if (!(await remember(path, generation, options))) return;
+      await rememberAuthorizedProjectWorktrees(path, {
+        ...options,
+        generation,
+        authorizeProjectRoot: () => registry.isRegistered(path),
+      });
+    };
     const work = async () => {
       for (const { path } of entries) {
         if (!isCurrent()) return;
-        if (!(await remember(path, generation, options))) continue;
-        await rememberAuthorizedProjectWorktrees(path, {
-          ...options,
-          generation,
-          authorizeProjectRoot: () => registry.isRegistered(path),
-        });
+        // A network drive that is away must not keep the agents from all other projects.
+        await Promise.race([trust(path), pause(FOLDER_PATIENCE_MS, undefined, { ref: false })]);
       }
     };
     await Promise.all(Array.from({ length: START_UP_WORKERS }, work));
