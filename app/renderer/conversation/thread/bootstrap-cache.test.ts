@@ -155,7 +155,7 @@ describe('the state of an open chat', () => {
     expect(heldIds()).toEqual(['b']);
   });
 
-  it('reaches the device once a second, and when a turn ends', () => {
+  it('reaches the device once a second, and when a turn ends', async () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());
@@ -165,25 +165,25 @@ describe('the state of an open chat', () => {
       turn('a', 1, { state: 'processing', snapshot: snapshot('a', revision) });
     for (let revision = 1; revision <= 500; revision++) {
       publish(projection(revision, [answerOf(revision)], { control: running }));
-      vi.advanceTimersByTime(5);
+      await vi.advanceTimersByTimeAsync(5);
     }
     expect(write).toHaveBeenCalledTimes(2);
     publish(projection(501, [turn('a', 1, { state: 'processed' })]));
     expect(write).toHaveBeenCalledTimes(3);
     const written = JSON.parse((write.mock.lastCall?.[1] ?? []).join());
     expect(written).toEqual(cache.get('c1')?.projection);
-    vi.advanceTimersByTime(5000);
+    await vi.advanceTimersByTimeAsync(5000);
     expect(write).toHaveBeenCalledTimes(3);
   });
 
-  it('is not written for a conversation that was deleted meanwhile', () => {
+  it('is not written for a conversation that was deleted meanwhile', async () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());
     const write = vi.spyOn(offlineReadCache, 'writeList').mockResolvedValue();
     publish(projection(1, []));
     removeConversationFromCache(client, 'c1');
-    vi.advanceTimersByTime(5000);
+    await vi.advanceTimersByTimeAsync(5000);
     expect(write).not.toHaveBeenCalled();
   });
 });
