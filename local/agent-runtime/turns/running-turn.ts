@@ -277,7 +277,11 @@ export class RunningTurn {
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
     const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
-    const heard = { command_id, message: { role: 'user' as const, content }, checkout };
+    const heard = {
+      ...{ command_id, message: { role: 'user' as const, content } },
+      // The rehearsal model is told nothing of it.
+      ...(!chosen.rehearsal && { checkout }),
+    };
     const answer = await memory.hear(heard, rules);
     if (answer !== null) {
       this.#timeline.write(answer);

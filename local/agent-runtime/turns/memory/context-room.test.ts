@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { AgentModel } from '../../models/model';
+import { ProviderFailure } from '../../models/provider-failure';
 import { ContextRoom } from './context-room';
 import { ConversationMemory } from './conversation-memory';
 
@@ -12,12 +13,15 @@ let folder: string;
 let memory: ConversationMemory;
 let asked: string[];
 let compacted: number[];
+/** Words that the model's provider does not let it sum up. */
+let refused = '';
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'memory-'));
   memory = await ConversationMemory.open({ folder, redact: (text) => text, log: () => {} }, 'c1');
   asked = [];
   compacted = [];
+  refused = '';
 });
 afterEach(async () => {
   await memory.close();
@@ -29,6 +33,7 @@ const model: AgentModel = {
   seesFiles: false,
   async *step({ messages }) {
     asked.push(JSON.stringify(messages));
+    if (refused && asked.at(-1)?.includes(refused)) throw new ProviderFailure('filtered');
     yield { type: 'text', text: `Summary ${asked.length}.` };
   },
 };
@@ -131,6 +136,14 @@ it('keeps the last plan whole, however often the rest is summed up', async () =>
       .filter(({ content }) => content.includes?.(JSON.stringify({ steps }) as never));
     expect(plans).toHaveLength(1);
   }
+});
+
+it('goes on without what the provider does not let it sum up', async () => {
+  refused = 'Text a';
+  for (const id of ['a', 'b', 'c', 'd', 'e']) await addTurn(id, 6_000, 10);
+  await roomFor('e').keep();
+  expect(told()).not.toContain('Text a');
+  expect(compacted[0]).toBeLessThan(WINDOW / 2);
 });
 
 it('sums up what the service told of turns that ran elsewhere', async () => {

@@ -1,5 +1,6 @@
 import { askForText } from '../../models/ask-for-text';
 import type { AgentModel } from '../../models/model';
+import { ProviderFailure } from '../../models/provider-failure';
 import type { ConversationMemory } from './conversation-memory';
 import { withFittingFiles } from './kept-files';
 import type { MemoryEntry } from './memory-entries';
@@ -135,7 +136,11 @@ export class ContextRoom {
     let summary = '';
     for (const piece of pieces) {
       const before = summary ? `Summary of what came before:\n${summary}\n\n` : '';
-      summary = await askForText(model, INSTRUCTIONS, before + piece, signal);
+      summary = await askForText(model, INSTRUCTIONS, before + piece, signal).catch((error) => {
+        // Without this piece the conversation can go on.
+        if (error instanceof ProviderFailure && error.kind === 'filtered') return summary;
+        throw error;
+      });
     }
     return `Summary of this conversation so far:\n${summary}`;
   }
