@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { inSteps } from '../../../../base/common/in-steps';
 import type { FindableRows, FindViewport } from '../../regions';
 import { findTextRanges } from './find-text-ranges';
 import {
@@ -20,18 +21,21 @@ const TRANSCRIPT = '.chat-thread-scroll';
 const REDRAWN_PAUSE_MS = 100;
 
 /** Reads the whole chat, from the first letter on. */
-function useReading(rows: FindableRows | undefined, text: string): Reading {
+function useReading(rows: FindableRows | undefined, isWanted: boolean) {
   const [reading, setReading] = useState<Reading>('done');
+  const [tries, setTries] = useState(1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another try is another reading
   useEffect(() => {
-    if (!rows || !text) return;
+    if (!rows || !isWanted) return;
     const ending = new AbortController();
     setReading('under way');
     void rows.loadWhole(ending.signal).then((isWhole) => {
       if (!ending.signal.aborted) setReading(isWhole ? 'done' : 'failed');
     });
     return () => ending.abort();
-  }, [rows, text]);
-  return reading;
+  }, [rows, isWanted, tries]);
+  const tryAgain = () => setTries((count) => count + 1);
+  return { reading, tryAgain };
 }
 
 /** What of the chat says the text, and which of the places is the current one. */
@@ -42,7 +46,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
   const isSought = useRef(false);
   const isNew = text !== found.text;
   const rows = viewport?.rows;
-  const reading = useReading(rows, text);
+  const { reading, tryAgain } = useReading(rows, text !== '');
 
   const find = (): Found => {
     if (!text) return NOTHING_FOUND;
@@ -56,6 +60,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
     isSought.current = true;
     direction.current = 1;
     setFound(find());
+    if (reading === 'failed') tryAgain();
   });
   const searchAgain = useEffectEvent(() => {
     if (!rows) return;
@@ -63,24 +68,20 @@ export function useMatches(text: string, viewport: FindViewport | null) {
     setFound({ ...findAgain(found, again, direction.current), reading });
   });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each letter begins the pause anew
   useEffect(() => {
     if (!isNew) return;
-    const timer = setTimeout(search, TYPING_PAUSE_MS, text);
+    const timer = setTimeout(() => search(), TYPING_PAUSE_MS);
     return () => clearTimeout(timer);
   }, [text, isNew]);
 
   useEffect(() => {
     if (!rows || !found.text) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const unsubscribe = rows.subscribe(() => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        searchAgain();
-      }, REDRAWN_PAUSE_MS);
-    });
+    const redrawn = inSteps(REDRAWN_PAUSE_MS, () => searchAgain());
+    const unsubscribe = rows.subscribe(redrawn.ask);
     return () => {
       unsubscribe();
-      clearTimeout(timer);
+      redrawn.stop();
     };
   }, [found.text, rows]);
 
