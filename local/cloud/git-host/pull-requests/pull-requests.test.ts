@@ -76,6 +76,13 @@ const merge = (number: number, expected_head: string) =>
 
 const main = () => project.git('-C', repository, 'rev-parse', 'main');
 
+it('is asked for in vain before the first push', async () => {
+  const unpushed = await openHostedProject(owner, 'unpushed');
+  const wanted = { action: 'find', head: 'a', base: 'main', state: 'closed' };
+  expect(await unpushed.ask(owner, wanted)).toMatchObject({ status: 200, body: [] });
+  await unpushed.remove();
+});
+
 describe('a pull request', () => {
   it('is proposed, read, discussed and merged', async () => {
     const head = await pushBranch('feature');

@@ -56,7 +56,9 @@ export function createPullRequests(services: PullRequestServices) {
   async function perform(caller: Caller, projectId: string, body: unknown): Promise<unknown> {
     const wanted = accept(pullRequestRequest, body);
     const role = context.projectRole(caller.userId, projectId);
-    if (!role || !(await repositories.exists(projectId))) {
+    // Before its first push a project has no repository, and so no pull requests.
+    const isList = wanted.action === 'list' || wanted.action === 'find';
+    if (!role || !(isList || (await repositories.exists(projectId)))) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }
     if (role !== 'owner' && OWNER_ACTIONS.includes(wanted.action)) {
