@@ -4,6 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { credentials, status } from '@grpc/grpc-js';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import {
+  HostActionRequest,
+  HostActionResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { LocalRuntimeServiceClient } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { makeFolder, makeRepository } from '../app/features/project-source/main/project-fixture';
 import {
@@ -16,10 +20,12 @@ import {
   emptyMachineCredentialState,
   emptyProviderSnapshot,
 } from '../app/main/backend/credentials/credential-records';
+import type { RequestHostActionCredential } from '../app/main/backend/host-actions/request-host-action-credential';
 import { createHostCommandService } from '../app/main/backend/prompts/host-command-service';
 import { PromptContextService } from '../app/main/backend/prompts/prompt-context-service';
 import { getReadyDraftSidecar } from '../app/main/backend/ready-sidecar-client';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { createMessageServer } from '../local/cloud/host-actions/message-server';
 import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
@@ -205,6 +211,45 @@ it('leaves no process behind when the account goes while it starts', async () =>
   await backend.shutdown();
   expect(isAlive(starting)).toBe(false);
   expect(service.received).toEqual([]);
+});
+
+it('ends the agents before it waits for what still runs on their behalf, and takes nothing new', async () => {
+  const server = createMessageServer(folder);
+  onTestFinished(server.close);
+  const subject = 'host-actions.desk';
+  let finish = () => {};
+  const execute = vi.fn(
+    (request: HostActionRequest) =>
+      new Promise<HostActionResponse>((resolve) => {
+        finish = () => resolve(HostActionResponse.fromPartial({ actionId: request.actionId }));
+      }),
+  );
+  const requestCredential: RequestHostActionCredential = async (runtimeId, generation) => {
+    const { url, desktopCredentials } = await server.running();
+    const credentials = await desktopCredentials(subject, new Date(Date.now() + 3_600_000));
+    return { servers: [url], credentials, subject, runtimeId, generation };
+  };
+  backend = createLink({ folder, service, hostActions: { requestCredential, execute } });
+  await backend.initialize();
+  await eventually(() => expect(backend.getRuntimeAvailability().missingLink).toBeNull());
+  const { runtimeId = '', generation = 0 } = backend.getRuntimeSessionIdentity() ?? {};
+  const ask = async (conversationId: string) => {
+    const expectedRuntime = { runtimeId, generation };
+    const request = { protocolMajor: 1, actionId: 'a', operationName: 'git.status' };
+    const body = HostActionRequest.fromPartial({ ...request, conversationId, expectedRuntime });
+    const { connection } = await server.running();
+    return connection.request(subject, HostActionRequest.encode(body).finish(), { timeout: 5000 });
+  };
+  const running = ask('one').catch(() => {});
+  await eventually(() => expect(execute).toHaveBeenCalledTimes(1));
+  const agents = processId();
+  const closing = backend.shutdown();
+  await expect(ask('other')).rejects.toThrow();
+  await eventually(() => expect(isAlive(agents)).toBe(false));
+  // Only now is there an answer to what was begun.
+  finish();
+  await Promise.all([closing, running]);
+  expect(execute).toHaveBeenCalledTimes(1);
 });
 
 it('tells the agent with each prompt on which branch it works, and what has changed there', async () => {

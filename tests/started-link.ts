@@ -11,6 +11,7 @@ export interface LinkOptions {
   command?: string;
   env?: Record<string, string>;
   credentials?: BackendConfig['credentials'];
+  hostActions?: BackendConfig['hostActions'];
 }
 
 /** The application's link to a real agent runtime, without the rest of the application. */
@@ -21,6 +22,7 @@ export function createLink({
   command = RUNTIME_PROGRAM,
   env,
   credentials,
+  hostActions,
 }: LinkOptions) {
   const socketPath = join(folder, 'runtime.sock');
   const token = { accessToken: ACCESS_TOKEN, accountId: 'user-1', generation: 1 };
@@ -32,6 +34,7 @@ export function createLink({
       refreshAccessToken: async () => ({ status: 'ok', reason: null, ...token }),
     },
     credentials,
+    hostActions,
     sessionStorage: new SessionStorage({ userDataPath: folder }),
     sidecar: {
       command,
