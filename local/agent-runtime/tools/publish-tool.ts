@@ -71,7 +71,7 @@ export const publishTool = (
         if (!run) return lost('It is not listed any more.');
         const outcome = outcomeOf(run);
         if (outcome) return outcome;
-        progress(`Publishing: ${run.status}`);
+        progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));
         heardAt = Date.now();
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
