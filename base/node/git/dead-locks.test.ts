@@ -30,7 +30,7 @@ it('lets go on after a git that was killed, and never takes the lock of one that
   await expect(git('add', '.')).rejects.toThrow(/^“git .*commit -a.*” \(process \d+\) is changing/);
 
   await kill();
-  await expect(git('commit', '-qm', 'a')).rejects.toThrow('index.lock');
+  await expect(git('commit', '-qm', 'a')).rejects.toThrow(/index\.lock|changing this repository/);
   // Gits that others run on this computer may have begun before, so it may not be the first time.
   await vi.waitFor(async () => {
     await removeDeadLocks(folder);

@@ -293,7 +293,10 @@ describe('the channels', () => {
       error: expect.stringMatching(/^“git .*commit -a.*” \(process \d+\) is changing/),
     });
     await kill();
-    expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true });
+    // As long as any git runs that began before the killed one, the lock that this left may be its own.
+    await vi.waitFor(async () =>
+      expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true }),
+    );
     await expect(shell.call(stageFile, project, '../a')).rejects.toThrow('project-relative');
   });
 });

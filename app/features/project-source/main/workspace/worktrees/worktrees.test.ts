@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { removeDeadLocks } from '../../../../../../base/node/git/dead-locks';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
 import { beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
@@ -388,7 +389,11 @@ describe('a conversation', () => {
       error: expect.stringContaining('rebase'),
     });
     expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('hotfix/login');
-    await git('checkout', '-q', '--detach');
+    // As long as any git runs that began before the killed one, the lock that this left may be its own.
+    await vi.waitFor(async () => {
+      await removeDeadLocks(project);
+      await git('checkout', '-q', '--detach');
+    });
     expect(await shell.call(ipc.gitContext, project)).toEqual({
       success: false,
       error: 'Check out a local branch before using git actions in Vostrel.',
