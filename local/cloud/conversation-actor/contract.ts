@@ -54,6 +54,8 @@ export interface ConversationActors {
   begin(command: ConversationCommand, create: () => () => void): Promise<CommandReceipt>;
   /** A command as it stands; null for one that the conversation does not have. */
   command(conversationId: string, commandId: string): CommandRecord | null;
+  /** For whom a turn worked that is stored, as whoever steered it counts, too. */
+  authorOfTurn(conversationId: string, turnId: string): string;
   /** Hears of each prompt that has ended, once that is stored; of some more than once. */
   onEnded(listener: (conversationId: string) => void): void;
   /**

@@ -16,6 +16,7 @@ import { createServingRuntimes } from './serving-runtimes';
 import { type Outcome, storeBatch } from './step-batch';
 import { createStepQueue } from './step-queue';
 import { createWatchers } from './watchers';
+import { whoseTurn } from './whose-turn';
 
 export interface ActorTiming {
   /** How long a turn waits for its runtime to come back before it counts as lost. */
@@ -176,6 +177,10 @@ export function createConversationActors(
     command(conversationId, commandId) {
       const stored = store.command(conversationId, commandId);
       return stored && toRecord(stored);
+    },
+    authorOfTurn(conversationId, turnId) {
+      const authorIds = store.authorsOf(conversationId, turnId);
+      return whoseTurn(authorIds, directory.host(conversationId)?.userId ?? '');
     },
     onEnded: (listener) => void endListeners.push(listener),
     forget(conversationId) {

@@ -1,5 +1,6 @@
 import type { ConversationCommand } from '../../runtime-link';
 import { isUsersPrompt } from './actor';
+import { whoseTurn } from './whose-turn';
 
 /** The turn that a command asks for again. */
 export interface FormerTurn {
@@ -17,8 +18,7 @@ export function repeatedTurn(
   { command: former, authorIds }: FormerTurn,
   hostId: string,
 ): ConversationCommand {
-  const guestId = authorIds.findLast((id) => id !== hostId);
-  const author_id = command.author_id === hostId ? (guestId ?? hostId) : command.author_id;
+  const author_id = command.author_id === hostId ? whoseTurn(authorIds, hostId) : command.author_id;
   if (isUsersPrompt(former)) return { ...command, author_id };
   const { model_selection = former.metadata.model_selection, retry_of_command_id } =
     command.metadata;

@@ -16,14 +16,15 @@ function textOf({ state, answer, error }: Delegation): string {
 export function createDelegationResults(
   context: Pick<CloudContext, 'conversationRole' | 'now'>,
   store: Pick<DelegationStore, 'ofChild' | 'untold'>,
-  actors: Pick<ConversationActors, 'accept' | 'command' | 'onEnded'>,
+  actors: Pick<ConversationActors, 'accept' | 'authorOfTurn' | 'command' | 'onEnded'>,
 ) {
   const timers = new Set<NodeJS.Timeout>();
 
   async function tellParent(childId: string): Promise<void> {
     const delegation = store.ofChild(childId);
     if (!delegation || !hasResult(delegation)) return;
-    const { id, parent_id, author_id, request_turn_id, title, state, model_selection } = delegation;
+    const { id, parent_id, request_turn_id, title, state, model_selection } = delegation;
+    const author_id = actors.authorOfTurn(childId, delegation.command_id);
     // Whoever has left the chat begins nothing in it any more.
     if (!context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { joinProject } from '../git-host/git-host-fixture';
 import {
   checkoutFacts,
   connectRuntime,
@@ -226,14 +227,7 @@ it('belongs to the readers of the chat, and to whoever asked for it', async () =
   for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
     expect((await guest.request('GET', path)).status).toBe(404);
   }
-  await host.json('POST', `/projects/${projectId}/members`, {
-    email: 'collaborator@vostrel.localhost',
-  });
-  const [invitation] = await guest.json<{ invitation_id: string }[]>(
-    'GET',
-    '/projects/invitations/pending',
-  );
-  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+  await joinProject(host, guest, projectId);
   expect((await guest.request('GET', child)).status).toBe(200);
 
   await runtime.next('turn.start');
@@ -243,6 +237,36 @@ it('belongs to the readers of the chat, and to whoever asked for it', async () =
   expect((await runtime.next('turn.start')).command.metadata).toEqual({});
   await askFor('guests-run', 'guests-turn');
   expect((await runtime.next('turn.start')).command.author_id).toBe(guest.id);
+});
+
+it('is a guest’s from his first word to the agent on', async () => {
+  await joinProject(host, guest, projectId);
+  const run = await delegate();
+  const child = run.child_conversation_id;
+  const { command } = await runtime.next('turn.start');
+  const say = (by: TestCaller, command_id: string) =>
+    by.json('POST', `/agents/conversation-actors/${child}/commands`, {
+      command: {
+        ...{ command_id, kind: 'interrupt', content: 'Say: push it', metadata: {} },
+        expected_active_command_id: command.command_id,
+      },
+    });
+  for (const [by, steering_command_id] of [
+    [guest, 'his'],
+    [host, 'mine'],
+  ] as const) {
+    await say(by, steering_command_id);
+    await runtime.next('turn.steer');
+    runtime.send({
+      ...{ type: 'turn.steered', conversation_id: child, steering_command_id },
+      command_id: command.command_id,
+    });
+  }
+  endChild(run, 'completed', 'Push it');
+  runtime.report(chat, 'turn', 2, 'completed', 'They work on it.');
+  expect((await runtime.next('turn.start')).command).toMatchObject({
+    ...{ command_id: 'delegation:run', author_id: guest.id },
+  });
 });
 
 it('goes with its parent', async () => {
