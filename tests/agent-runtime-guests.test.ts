@@ -139,6 +139,42 @@ it("he sees the chat's own folder alone, and no secrets of the host's there", as
   expect(said).not.toContain('KEY=1');
 });
 
+it('he reads no secret of the host, by whatever name, and nothing that git ignores', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: project });
+  const secrets = ['.envrc', '.dev.vars', 'config/prod.env', 'secrets.txt', 'notes.local'];
+  const guide = 'node_modules/next/dist/docs/guide.md';
+  await mkdir(join(project, 'config'));
+  await mkdir(join(project, 'node_modules/next/dist/docs'), { recursive: true });
+  for (const path of secrets) await writeFile(join(project, path), 'KEY=hidden');
+  await writeFile(join(project, guide), 'KEY: a guide');
+  await writeFile(join(project, 'open.txt'), 'KEY: open');
+  await writeFile(join(project, '.gitignore'), 'node_modules\n*.local\n');
+  // For searches this is stronger than what git ignores.
+  await writeFile(join(project, '.ignore'), '!*.local\n');
+  await symlink('notes.local', join(project, 'link.txt'));
+  service.conversations.set('c1', { folder: project });
+  const reading = [...secrets, 'link.txt', guide].map((path) => `read ${path}`).join('\n');
+  promptOfGuest('g1', `${reading}\nsearch KEY`);
+  const said = saidOf(await service.ending('g1'));
+  expect(said).not.toContain('hidden');
+  expect(said).toContain('KEY: a guide');
+  expect(said).toContain('open.txt:1:KEY: open');
+
+  // Else the next look would find them.
+  promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
+  const asked = await question(1);
+  expect(asked).toMatchObject({
+    reason: 'Guests of this chat can read files that git does not ignore.',
+    choices: [{ choiceId: 'allow_once' }],
+  });
+  await respond(asked, '');
+  await service.ending('g2');
+
+  await runtime.submit('c1', 'm1', 'read notes.local');
+  expect(saidOf(await service.ending('m1'))).toContain('KEY=hidden');
+  expect(questions()).toHaveLength(1);
+});
+
 it('a file that git runs is asked about like a command', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project });
   execFileSync('git', ['config', 'core.hooksPath', '.husky/_'], { cwd: project });

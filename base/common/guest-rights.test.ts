@@ -39,8 +39,26 @@ describe('a guest', () => {
     ['.git/config', 'project_folder', true],
     ['packages/a/.GIT/hooks/pre-commit', 'chat_worktree', true],
     ['.gitignore', 'project_folder', false],
+    ['.envrc', 'project_folder', true],
+    ['.dev.vars.production', 'project_folder', true],
+    ['config/prod.env', 'chat_worktree', true],
+    ['secrets.txt', 'project_folder', true],
+    ['notes/API-Tokens.txt', 'project_folder', true],
+    ['SECRETS.JSON', 'project_folder', true],
+    ['.env.example', 'project_folder', false],
+    ['src/environment.ts', 'project_folder', false],
+    ['styles/tokens.css', 'project_folder', false],
   ])('does not see %s in %s: %s', (path, place, isHidden) => {
     expect(isHiddenFromGuest(path, place)).toBe(isHidden);
+  });
+
+  it.each<[string, GuestPlace, boolean]>([
+    ['notes.txt', 'project_folder', true],
+    ['notes.txt', 'guest_worktree', false],
+    ['node_modules/next/dist/docs/index.md', 'project_folder', false],
+    ['packages/a/node_modules/b/.env', 'project_folder', true],
+  ])('where git ignores it, does not see %s in %s: %s', (path, place, isHidden) => {
+    expect(isHiddenFromGuest(path, place, true)).toBe(isHidden);
   });
 
   it('is always asked about, whatever the host has set for himself', () => {

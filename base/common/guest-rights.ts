@@ -1,5 +1,13 @@
 import { isSensitiveProjectPath } from './sensitive-project-path';
 
+/** What people call their secrets besides. */
+const SECRET_NAMES: readonly RegExp[] = [
+  /^\.(?:envrc|dev\.vars|git-credentials|pgpass|htpasswd)(?:\.|$)/,
+  /\.env$/,
+  /^(?:.+[._-])?(?:secrets?|tokens?|credentials?|passwords?)(?:[._-].+)?\.(?:txt|csv|env)$/,
+  /^(?:secrets?|credentials?|passwords?)$/,
+];
+
 /**
  * Whoever shares a project shares its chats, not the computer. The host is the account whose desktop
  * a chat works on; everybody else is a guest there, and this table says what he may do.
@@ -52,15 +60,24 @@ const RULINGS: Record<GuestDeed, readonly GuestRuling[]> = {
 export const rulingForGuest = (deed: GuestDeed, place: GuestPlace): GuestRuling =>
   RULINGS[deed][PLACES.indexOf(place)] ?? 'refuse';
 
-/** What reading a file is, by its path in the checkout. */
-export function deedOfReading(path: string): 'read' | 'read_secret' {
-  const isOfGit = path.split(/[\\/]/).some((part) => part.toLowerCase() === '.git');
-  return isOfGit || isSensitiveProjectPath(path) ? 'read_secret' : 'read';
+/**
+ * What reading a file is, by its path in the checkout. What git ignores is nobody else's, but for
+ * packages, which anybody can install.
+ */
+export function deedOfReading(path: string, isIgnored = false): 'read' | 'read_secret' {
+  // Some file systems take small letters for capital ones.
+  const parts = path.toLowerCase().split(/[\\/]/);
+  const isSecret =
+    parts.includes('.git') ||
+    (isIgnored && !parts.includes('node_modules')) ||
+    SECRET_NAMES.some((form) => form.test(parts.at(-1) ?? '')) ||
+    isSensitiveProjectPath(parts.join('/'));
+  return isSecret ? 'read_secret' : 'read';
 }
 
 /** Which files stay hidden from a guest. */
-export const isHiddenFromGuest = (path: string, place: GuestPlace): boolean =>
-  rulingForGuest(deedOfReading(path), place) !== 'allow';
+export const isHiddenFromGuest = (path: string, place: GuestPlace, isIgnored = false): boolean =>
+  rulingForGuest(deedOfReading(path, isIgnored), place) !== 'allow';
 
 /** What may happen on a desktop without a question is for its own user to say. */
 export const permissionModeFor = <Mode extends string>(

@@ -24,6 +24,7 @@ export {
   withoutGitHooks,
 } from './git-settings';
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
+export { isIgnoredByGit } from './ignored-by-git';
 export {
   leaveOutSecrets,
   mayHoldSecrets,

@@ -2,21 +2,22 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { type HidingRule, isHiddenBy } from '../../../base/node/hidden-file';
+import { runtimeGitPath } from './runtime-git-path';
 
 /** A tool call that is refused or cannot work; the model reads the message. */
 export class ToolRefusal extends Error {
   override name = 'ToolRefusal';
 }
 
-type PathTest = (path: string) => boolean;
+const hiding = new AsyncLocalStorage<HidingRule>();
 
-const hidden = new AsyncLocalStorage<PathTest>();
+/** Whatever the operation does in a folder, it comes to none of the files that the rule hides there. */
+export const hidingFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
+  hiding.run(rule, operation);
 
-/** Whatever the operation does in a folder, it comes to none of these files, by their paths there. */
-export const hidingFiles = <Result>(isHidden: PathTest, operation: () => Result): Result =>
-  hidden.run(isHidden, operation);
-
-export const isHiddenFile: PathTest = (path) => hidden.getStore()?.(path) ?? false;
+/** What is hidden from the operation under way; undefined where it may see everything. */
+export const hidingRule = (): HidingRule | undefined => hiding.getStore();
 
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
@@ -48,7 +49,8 @@ export async function resolveInside(folder: string, given: string): Promise<stri
     if (real !== null) {
       const place = join(real, ...missing);
       if (!isInside(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
-      if (isHiddenFile(relative(root, place))) {
+      const rule = hidingRule();
+      if (rule && (await isHiddenBy(rule, root, relative(root, place), runtimeGitPath()))) {
         throw new ToolRefusal(`Only the host of this chat can see ${given}.`);
       }
       return place;

@@ -1,18 +1,17 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { RULES_FILE } from '../../../base/common/rules-file';
-import { SETTING } from '../../../base/common/setting-names';
-import { runGit } from '../../../base/node/git';
+import { isGuestWorktree, runGit } from '../../../base/node/git';
 import { isInside, resolveInside } from './contained-path';
+import { runtimeGitPath } from './runtime-git-path';
 
 /** Some tools let git call a folder "_" of their own, whose files only call those beside it. */
 const CALLERS = '_';
 
 /** Whether git would run the file as one of the repository's own hooks. */
 async function isHookFile(folder: string, path: string): Promise<boolean> {
-  const gitPath = process.env[SETTING.gitPath] || 'git';
   const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
-  const configured = await runGit(ask, folder, { gitPath }).catch(() => '');
+  const configured = await runGit(ask, folder, { gitPath: runtimeGitPath() }).catch(() => '');
   if (!configured) return false;
   const place = resolve(folder, configured);
   const hooks = await realpath(place).catch(() => place);
@@ -38,6 +37,10 @@ export async function powerOfFile(
   if (await isHookFile(folder, path)) return 'Git runs this file by itself.';
   if (isForGuest && (await isRulesFile(folder, path))) {
     return 'Agents follow what this file says, in your own prompts, too.';
+  }
+  if (isForGuest && basename(path).toLowerCase() === '.gitignore') {
+    const seesAll = await isGuestWorktree(folder);
+    if (!seesAll) return 'Guests of this chat can read files that git does not ignore.';
   }
   return '';
 }

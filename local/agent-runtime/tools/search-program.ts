@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import picomatch from 'picomatch';
 import { SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
-import { isHiddenFile, resolveInside, ToolRefusal } from './contained-path';
+import { hidingRule, resolveInside, ToolRefusal } from './contained-path';
 
 const PATIENCE_MS = 30_000;
 const MOST_OUTPUT_BYTES = 32 * 1024 * 1024;
@@ -54,6 +54,7 @@ export async function searchProject(
   await stat(place).catch(() => {
     throw new ToolRefusal(`${path} does not exist.`);
   });
+  const hides = hidingRule();
   const { code, stdout, stderr, failure } = await runProgram(
     process.env[SETTING.ripgrepPath] || 'rg',
     [
@@ -62,6 +63,8 @@ export async function searchProject(
       '--no-messages',
       '--hidden',
       '--no-require-git',
+      // In a file of their own, rules for searches alone can bring back what git ignores.
+      ...(hides ? ['--no-ignore-dot'] : []),
       ...parameters,
       ...(glob ? ['--ignore-file=/dev/stdin'] : []),
       '--glob=!.git',
@@ -91,7 +94,7 @@ export async function searchProject(
   const isWanted = glob ? pathTest(glob) : () => true;
   const pathOf = (named: string) => {
     const path = named.replace(/^\.\/+/, '');
-    return isWanted(path) && !isHiddenFile(path) ? path : null;
+    return isWanted(path) && !hides?.(path) ? path : null;
   };
   return { records, isCut, pathOf };
 }

@@ -5,6 +5,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenFromGuest } from '../../../base/common/guest-rights';
 import { isGuestWorktree, lossOfCheckout } from '../../../base/node/git';
+import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
@@ -98,9 +99,9 @@ export class WorkingPlace {
   }
 
   /** Files whose contents are the host's alone. */
-  async hiddenFromGuest(): Promise<(path: string) => boolean> {
+  async hiddenFromGuest(): Promise<HidingRule> {
     const place = (await isGuestWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
-    return (path) => isHiddenFromGuest(path, place);
+    return (path, isIgnored) => isHiddenFromGuest(path, place, isIgnored);
   }
 
   /** Before a change. Answers what the agent has to know of a new place; empty where it stays. */

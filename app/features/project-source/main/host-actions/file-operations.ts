@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { isHiddenBy } from '../../../../../base/node/hidden-file';
 import { type AllowedProjectFile, withAllowedProjectFile } from '../files/allowed-file';
 import {
   filePathOf,
@@ -31,7 +32,10 @@ const withFile = <Result>(
 ) =>
   withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
     // By its real path: a link may have a harmless name.
-    const isHidden = guest?.hides(path) || guest?.hides(relative(await realpath(root), file.path));
+    const folder = await realpath(root);
+    const isHidden =
+      guest?.hides(path) ||
+      (guest && (await isHiddenBy(guest.hides, folder, relative(folder, file.path))));
     if (isHidden) throw hiddenFile();
     return operation(file);
   });

@@ -51,7 +51,10 @@ export class GuestDoor {
     if (ruling === 'ask' && !this.allowed.has(request)) {
       throw refusal('The host has not allowed this.');
     }
-    return { root, guest: { hides: (path) => isHiddenFromGuest(path, place) } };
+    return {
+      root,
+      guest: { hides: (path, isIgnored) => isHiddenFromGuest(path, place, isIgnored) },
+    };
   }
 
   /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */

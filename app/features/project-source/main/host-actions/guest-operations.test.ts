@@ -134,9 +134,16 @@ describe("in the worktree of the host's chat", () => {
     await mkdir(join(worktree, 'secrets'));
     await write(worktree, 'secrets/a.txt', 'KEY=2');
     await symlink('secrets', join(worktree, 'notes'));
-    for (const path of ['.env', '.git', 'notes/a.txt']) {
-      expect(await read(path)).toMatchObject(FORBIDDEN);
+    await write(worktree, '.gitignore', '*.local\nnode_modules\n');
+    await mkdir(join(worktree, 'node_modules'));
+    await write(worktree, 'node_modules/guide.md', 'A guide');
+    const names = ['.envrc', '.dev.vars', 'prod.env', 'secrets.txt', 'mine.local'];
+    for (const name of names) await write(worktree, name, 'KEY=3');
+    for (const path of ['.env', '.git', 'notes/a.txt', ...names]) {
+      expect(await read(path), path).toMatchObject(FORBIDDEN);
+      expect(await byGuest('project.file.stat', { filePath: path })).toMatchObject(FORBIDDEN);
     }
+    expect(textOf(await read('node_modules/guide.md'))).toBe('A guide');
     expect(await byGuest('git.diff_file', { filePath: '.env' })).toMatchObject(FORBIDDEN);
     const { diff } = await byGuest('git.diff', {});
     expect(diff).toContain('+draft.txt');

@@ -4,6 +4,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text';
+import type { HidingRule } from '../../../../../base/node/hidden-file';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 
 /** What the caller sent along; nothing in it is certain. */
@@ -11,7 +12,7 @@ export type HostPayload = Readonly<Record<string, unknown>>;
 
 /** What a guest of this computer sees of a checkout. */
 export interface GuestView {
-  hides(path: string): boolean;
+  hides: HidingRule;
 }
 
 export interface HostOperationCall {

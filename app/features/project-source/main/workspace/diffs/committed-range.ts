@@ -82,7 +82,7 @@ export async function pathsToCompare(
   if (!isHidden) return [];
   const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--'];
   const names = await git(...WITH_SUBMODULES, ...listed);
-  const hidden = splitList(names).filter(isHidden);
+  const hidden = splitList(names).filter((path) => isHidden(path));
   if (hidden.length === 0) return [];
   return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];
 }
