@@ -19,6 +19,22 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
     await listWithGit([...list, '-z'], root, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS, ...run })
   ).filter(mayHoldSecrets);
 
+/** What a merge or the like brings along is in the history of others already. */
+const BRINGING = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
+
+/** Those of staged files that only this checkout has: left out, the others would be deleted for all. */
+async function withoutBrought(
+  root: string,
+  staged: readonly string[],
+  run: GitRunOptions,
+): Promise<string[]> {
+  if (staged.length === 0) return [];
+  const listIn = (commit: string) => secretsIn(root, run, 'ls-tree', '-r', '--name-only', commit);
+  const brought = await Promise.all(BRINGING.map((commit) => listIn(commit).catch(() => [])));
+  const isBrought = new Set(brought.flat());
+  return staged.filter((path) => !isBrought.has(path));
+}
+
 /** What was left out without anybody hearing of it yet, by checkout. */
 const untold = new Map<string, string[]>();
 
@@ -28,10 +44,11 @@ const untold = new Map<string, string[]>();
  */
 export async function leaveOutSecrets(folder: string, run: GitRunOptions = {}): Promise<void> {
   const root = topLevelOf(folder);
-  const [untracked, staged] = await Promise.all([
+  const [untracked, added] = await Promise.all([
     secretsIn(root, run, 'ls-files', '--others', '--exclude-standard'),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
   ]);
+  const staged = await withoutBrought(root, added, run);
   if (staged.length > 0) {
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];

@@ -1,0 +1,39 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { leaveOutSecrets } from './leave-out-secrets';
+import { runGit } from './patient-git-fixture';
+
+it.each([
+  ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],
+  ['a picked commit', ['cherry-pick', 'main']],
+  ['a commit that is taken back', ['revert', '--no-commit', 'removal~1']],
+])('leaves to a project the settings that %s brings along', async (_name, bring) => {
+  const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const git = (...args: string[]) =>
+    runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
+  const commit = async (text: string) => {
+    await writeFile(join(folder, 'a.txt'), text);
+    await git('add', '-A');
+    await git('commit', '-qm', text);
+  };
+  await git('init', '-qb', 'main');
+  await commit('start');
+  await git('branch', 'idea');
+  await writeFile(join(folder, '.env.production'), 'PUBLIC=1\n');
+  await commit('with settings');
+  await git('checkout', '-qb', 'removal');
+  await git('rm', '-q', '.env.production');
+  await git('commit', '-qm', 'without settings');
+  if (!bring.includes('removal~1')) await git('checkout', '-q', 'idea');
+  await commit('mine');
+  // Others than a merge stop at a conflict only, and a merge may.
+  await git(...bring).catch(() => {});
+  await writeFile(join(folder, '.env'), 'KEY=secret\n');
+  await git('add', '--all');
+  await leaveOutSecrets(folder);
+  const staged = await git('diff', '--cached', '--name-only', '--diff-filter=A');
+  expect(staged).toBe('.env.production');
+});
