@@ -61,6 +61,9 @@ export const withoutGitHooks = <Result>(operation: () => Result): Result =>
 /** What an agent's commands need of that, whose other settings are their own. */
 export const hookSettings = (): GitSetting[] => (hookless.getStore() ? [NO_HOOKS] : []);
 
-/** What each git finds that the application starts by itself; agents' commands have their own. */
+/**
+ * What each git finds that the application starts by itself; agents' commands have their own. Its
+ * messages are read, so they have to be in one language; the user's own encoding stays, which hooks need.
+ */
 export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
-  withGitSettings(env, [...FOR_STRANGE_FOLDERS, ...hookSettings()]);
+  withGitSettings({ ...env, LANGUAGE: 'en' }, [...FOR_STRANGE_FOLDERS, ...hookSettings()]);

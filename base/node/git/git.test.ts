@@ -15,6 +15,7 @@ import {
   runCommand,
   runGit,
   runGitCommand,
+  runGitMutationCommand,
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
@@ -29,6 +30,30 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const git = (...args: string[]) => runPatientGit(args, folder);
+
+/** Gives git a German user, and these translations in gettext's own form. */
+async function speakGerman(translations: Record<string, string>): Promise<void> {
+  const header = 'Content-Type: text/plain; charset=UTF-8\n';
+  const entries = Object.entries({ '': header, ...translations }).sort();
+  const HEADER_BYTES = 28;
+  const tableBytes = entries.length * 8;
+  let place = HEADER_BYTES + 2 * tableBytes;
+  const texts = [...entries.map(([text]) => text), ...entries.map(([, text]) => text)];
+  const places = texts.flatMap((text) => {
+    const found = [Buffer.byteLength(text), place];
+    place += Buffer.byteLength(text) + 1;
+    return found;
+  });
+  const tables = [HEADER_BYTES, HEADER_BYTES + tableBytes, 0, 0];
+  const numbers = Uint32Array.from([0x950412de, 0, entries.length, ...tables, ...places]);
+  const target = join(folder, 'locale/de/LC_MESSAGES');
+  await mkdir(target, { recursive: true });
+  await writeFile(join(target, 'git.mo'), [Buffer.from(numbers.buffer), `${texts.join('\0')}\0`]);
+  vi.stubEnv('GIT_TEXTDOMAINDIR', join(folder, 'locale'));
+  vi.stubEnv('LANGUAGE', 'de');
+  vi.stubEnv('LC_ALL', 'C.UTF-8');
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
 
 async function commit(name: string, text: string): Promise<void> {
   await writeFile(join(folder, name), text);
@@ -150,15 +175,26 @@ describe('commands', () => {
     });
   });
 
-  it('have the environment that they are given, and speak English', async () => {
+  it('have the environment that they are given', async () => {
     vi.stubEnv('GIT_DIR', '/elsewhere');
-    vi.stubEnv('LC_ALL', 'de_DE.UTF-8');
     onTestFinished(() => void vi.unstubAllEnvs());
     const { GIT_DIR: _left, ...env } = process.env;
     const alias = ['-c', 'alias.show-env=!env', 'show-env'];
     const { stdout } = await runGitCommand(alias, folder, { env });
-    expect(stdout).toMatch(/^LC_ALL=C$/m);
     expect(stdout).not.toContain('/elsewhere');
+  });
+
+  it("speak English to us, and leave hooks their user's encoding", async () => {
+    await speakGerman({ 'not a git repository: %s': 'kein Git-Repository: %s' });
+    await writeFile(join(folder, '.git'), 'gitdir: /nowhere');
+    const words = 'fatal: not a git repository: /nowhere';
+    await expect(git('status')).rejects.toThrow(words);
+    for (const run of [runGitCommand, runGitMutationCommand]) {
+      expect((await run(['status'], folder)).stderr.trim()).toBe(words);
+    }
+    await rm(join(folder, '.git'));
+    const alias = ['-c', 'alias.encoding=!locale charmap || echo "$LC_ALL"', 'encoding'];
+    expect((await runGitCommand(alias, folder)).stdout).toMatch(/UTF-8/);
   });
 
   it.each([

@@ -78,15 +78,11 @@ export async function runCommand(
   };
 }
 
-/** Whoever reads git's messages needs them in one language. */
-const inPlainEnglish = (env = process.env): NodeJS.ProcessEnv => ({ ...env, LC_ALL: 'C' });
-
 export const runGitCommand = (
   args: readonly string[],
   cwd: string,
   { gitPath = resolvedGitPath, ...options }: CommandOptions & { gitPath?: string } = {},
-): Promise<CommandResult> =>
-  runCommand(gitPath, args, cwd, { ...options, env: inPlainEnglish(options.env) });
+): Promise<CommandResult> => runCommand(gitPath, args, cwd, options);
 
 export const runGitMutationCommand = (
   args: readonly string[],

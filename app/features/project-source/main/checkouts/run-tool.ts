@@ -30,11 +30,7 @@ export async function runTool(
   args: readonly string[],
   { env = process.env, ...options }: ToolOptions,
 ): Promise<string> {
-  // Their messages are read, so they have to be in one language.
-  const result = await runProgram(program, args, {
-    ...options,
-    env: { ...ownGitEnvironment(env), LC_ALL: 'C' },
-  });
+  const result = await runProgram(program, args, { ...options, env: ownGitEnvironment(env) });
   if (result.code !== 0) throw new ToolFailure(program, result);
   return result.stdout.toString().trim();
 }

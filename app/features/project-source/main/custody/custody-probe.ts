@@ -26,9 +26,6 @@ const probeEnvironment = (): NodeJS.ProcessEnv => ({
   GIT_TERMINAL_PROMPT: '0',
   GH_PROMPT_DISABLED: '1',
   GH_HOST: githubAddresses(process.env).host,
-  LC_ALL: 'C',
-  LANG: 'C',
-  LANGUAGE: 'C',
 });
 
 const answerOf = ({ code, stdout }: CommandResult) => (code === 0 ? stdout.trim() : null);

@@ -83,8 +83,7 @@ export async function fetchPinnedGitBranch(
   ]);
   const { frozen } = await freezeCheckout(git, transport.env, { localBranch, sha });
   try {
-    // Callers read git's words.
-    const env = { ...frozen.env, LC_ALL: 'C' };
+    const { env } = frozen;
     const ask: Git = (args) =>
       runGit(args, root, { env, timeoutMs }).catch((cause) => {
         throw new Error('Could not fetch the selected Git branch.', { cause });

@@ -62,7 +62,7 @@ export async function run(
   const result = await runCommand(command === 'git' ? resolvedGitPath : command, args, folder, {
     timeoutMs,
     maxBuffer: MAX_OUTPUT_BYTES,
-    env: { ...env, LC_ALL: 'C' },
+    env,
     includeErrorMessage: true,
   });
   if (result.code !== 0) throw new Error(result.stderr.trim() || result.errorMessage);

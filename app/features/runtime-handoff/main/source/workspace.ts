@@ -69,7 +69,7 @@ export function openWorkspace(
   gitPath = resolvedGitPath,
 ): HandoffWorkspace {
   const env = withGitSettings(
-    { ...environmentWithoutGit(), ...host.env, [host.tokenVariable]: host.token, LC_ALL: 'C' },
+    { ...environmentWithoutGit(), ...host.env, [host.tokenVariable]: host.token },
     settingsFor(host),
   );
   const git: HandoffWorkspace['git'] = (args, { input, index } = {}) =>
