@@ -140,7 +140,7 @@ try {
   }
   print('scroll-longest-block', medianOf(scrolled));
   await page.getByRole('button', { name: 'Scroll to bottom' }).click();
-  await page.getByText(`Prompt ${TURNS - 1}`, { exact: true }).waitFor();
+  await scroller.getByText(`Prompt ${TURNS - 1}`, { exact: true }).waitFor();
 
   const field = page.getByRole('textbox', { name: 'Message' });
   const send = page.getByRole('button', { name: 'Send message' });
