@@ -32,6 +32,7 @@ export async function startGitServer(
 ) {
   const names = ['github.com', API_HOST].map((value) => ({ type: 2 as const, value }));
   const made = await generate([{ name: 'commonName', value: 'github.com' }], {
+    keyType: 'ec',
     extensions: [{ name: 'subjectAltName', altNames: names }],
   });
   const certificate = join(folder, 'certificate.pem');

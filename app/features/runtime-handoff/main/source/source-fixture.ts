@@ -6,6 +6,7 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
+import { copyOfFirst } from '../../../project-source/main/project-fixture';
 import { githubHost, type SourceHost, vostrelGitHost } from './source-host';
 
 export interface TestSource {
@@ -74,15 +75,16 @@ export async function write(folder: string, files: Record<string, string>): Prom
   }
 }
 
-/** A checkout that knows its host, on a branch of its own with one commit below it. */
-export async function makeCheckout(folder: string, host: SourceHost): Promise<void> {
-  const git = (...args: string[]) => runGit(args, folder);
-  await write(folder, { 'a.txt': 'one', '.gitignore': 'node_modules\n.env.local\n' });
-  await git('init', '-q', '-b', 'main');
-  await git('config', 'user.name', 'Ada');
-  await git('config', 'user.email', 'ada@example.com');
-  await git('remote', 'add', 'origin', host.url);
-  await git('add', '-A');
-  await git('commit', '-qm', 'First');
-  await git('switch', '-qc', 'feature');
-}
+/** Makes checkouts that know their host, on a branch of their own with one commit below it. */
+export const checkoutsOf = (host: SourceHost) =>
+  copyOfFirst(async (folder) => {
+    const git = (...args: string[]) => runGit(args, folder);
+    await write(folder, { 'a.txt': 'one', '.gitignore': 'node_modules\n.env.local\n' });
+    await git('init', '-q', '-b', 'main');
+    await git('config', 'user.name', 'Ada');
+    await git('config', 'user.email', 'ada@example.com');
+    await git('remote', 'add', 'origin', host.url);
+    await git('add', '-A');
+    await git('commit', '-qm', 'First');
+    await git('switch', '-qc', 'feature');
+  });

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -8,12 +8,13 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { checkoutFromGitHub } from './github-checkout';
 import { checkoutFromVostrelGit } from './managed-checkout';
 import { saveCurrentBranchAndPush } from './save-branch';
-import { makeCheckout, openHome, STARTS, type TestSource, write } from './source-fixture';
+import { checkoutsOf, openHome, STARTS, type TestSource, write } from './source-fixture';
 import { type HandoffWorkspace, openWorkspace } from './workspace';
 
 let home: string;
 let closeHome: () => Promise<void>;
 let source: TestSource;
+let makeCheckout: (folder: string) => Promise<void>;
 let folder: string;
 let workspace: HandoffWorkspace;
 let folders = 0;
@@ -32,10 +33,12 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
     home = opened.home;
     closeHome = opened.close;
     source = await start(home);
+    makeCheckout = checkoutsOf(source.host);
   });
   beforeEach(async () => {
     folder = newFolder('shop');
-    await makeCheckout(folder, source.host);
+    await mkdir(folder);
+    await makeCheckout(folder);
     workspace = openWorkspace(folder, source.host);
   });
   afterEach(async () => {
