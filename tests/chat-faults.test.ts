@@ -30,6 +30,14 @@ const retry = () =>
 
 const say = (text: string) => sendPrompt(page, text);
 
+const begun = async () => (await runtime.next('turn.start')).command;
+function fail(command_id: string) {
+  const error = { code: 'provider_overloaded', message: 'Too busy.', retryable: true };
+  const failed = { revision: 2, status: 'failed' as const, units: [], error, metadata: {} };
+  const report = { conversation_id: conversationId, command_id, ...failed };
+  runtime.send({ type: 'turn.report', report });
+}
+
 beforeEach(async () => {
   window = await prepareWindowPage();
   ({ page } = window);
@@ -127,7 +135,6 @@ it('a prompt that is stopped on its way is in its field again, and never runs', 
 });
 
 it('a turn that failed is asked for again with what steered it, and nothing else', async () => {
-  const begun = async () => (await runtime.next('turn.start')).command;
   await say('Delete the old tests');
   runtime.report(conversationId, (await begun()).command_id, 1, 'completed', 'Done.');
   await page.getByText('Done.').waitFor(WAIT);
@@ -137,11 +144,9 @@ it('a turn that failed is asked for again with what steered it, and nothing else
   await page.getByText('On it').waitFor(WAIT);
   await sendPrompt(page, 'and make it blue', 'Control+Enter');
   const { command: steering } = await runtime.next('turn.steer');
-  const turn = { conversation_id: conversationId, command_id };
-  runtime.send({ type: 'turn.steered', ...turn, steering_command_id: steering.command_id });
-  const error = { code: 'provider_overloaded', message: 'Too busy.', retryable: true };
-  const failed = { revision: 2, status: 'failed' as const, units: [], error, metadata: {} };
-  runtime.send({ type: 'turn.report', report: { ...turn, ...failed } });
+  const steered = { command_id, steering_command_id: steering.command_id };
+  runtime.send({ type: 'turn.steered', conversation_id: conversationId, ...steered });
+  fail(command_id);
   await retry().click(WAIT);
   expect((await begun()).content).toBe('Build the shop\n\nand make it blue');
   // The same prompt shows once, also to whoever opens the chat later.
@@ -149,4 +154,26 @@ it('a turn that failed is asked for again with what steered it, and nothing else
   await eventually(async () => expect(await prompts()).toEqual(shown));
   await page.reload();
   await eventually(async () => expect(await prompts()).toEqual(shown));
+});
+
+it('what another agent has found is told again as such, when nobody could hear it', async () => {
+  await say('Tidy up');
+  const { command_id } = await begun();
+  await window.call('POST', `/agents/conversations/${conversationId}/delegations`, {
+    ...{ id: 'run', title: 'Find drafts', task: 'Search' },
+    ...{ request_turn_id: command_id, asked_by_command_id: command_id },
+  });
+  const work = await begun();
+  runtime.report(work.conversation_id, work.command_id, 1, 'completed', 'In zoo.ts');
+  runtime.report(conversationId, command_id, 1, 'completed', 'They work on it.');
+  const result = await begun();
+  fail(result.command_id);
+  await retry().click(WAIT);
+  const { content, metadata } = await begun();
+  expect(content).toBe('In zoo.ts');
+  expect(metadata).toMatchObject(result.metadata);
+  expect(metadata).toMatchObject({ retry_of_command_id: result.command_id });
+  await retry().waitFor({ ...WAIT, state: 'detached' });
+  expect(await prompts()).toEqual(['Tidy up']);
+  expect(await page.getByText('became inconsistent').count()).toBe(0);
 });

@@ -13,6 +13,7 @@ import { useArrival } from '../conversation/use-arrival';
 import { useChatController } from '../conversation/use-chat-controller';
 import { useChatUiState } from '../conversation/use-chat-ui-state';
 import type { ChatPageProps } from '../regions';
+import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
 import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
 import { useSessionId } from '../services/session/use-session-id';
 import { createSnapshotStore } from '../services/snapshot-store';
@@ -169,7 +170,11 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     async beforeSend() {
       await passGate(sendGate);
       if (conversation?.model_selection) return;
-      await withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
+      const arrival = withDeadline(() => modelsArrival, MODELS_PATIENCE_MS, NO_MODELS);
+      await arrival.catch(() => {
+        // They may still come.
+        throw new RuntimeAdmissionError(NO_MODELS);
+      });
     },
     showSent({ command_id, metadata }) {
       // An answer that is tried again comes in the place of the one before.
