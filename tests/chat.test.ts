@@ -100,6 +100,15 @@ it('a collaborator prompts the same chat from another computer', async () => {
   expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
 });
 
+it('a prompt that was stopped before it came is refused, as its window is told', async () => {
+  const chat = await working.newChat();
+  const cancel = { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'late' };
+  await working.ask('POST', `/agents/conversation-actors/${chat}/commands`, { command: cancel });
+  const told = { success: false, code: 'runtime_admission_cancelled', retryable: false };
+  expect(await working.submit(chat, 'list .', 'late')).toMatchObject(told);
+  expect(await working.submit(chat, 'list .', 'next')).toMatchObject({ success: true });
+});
+
 // The last one: it ends the service.
 it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
   const { page } = working;
@@ -146,13 +155,4 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await working.application.resume();
   const offline = await working.application.page();
   await eventually(async () => expect(await transcript(offline)).toBe(before));
-});
-
-it('a prompt that was stopped before it came is refused, as its window is told', async () => {
-  const chat = await working.newChat();
-  const cancel = { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'late' };
-  await working.ask('POST', `/agents/conversation-actors/${chat}/commands`, { command: cancel });
-  const told = { success: false, code: 'runtime_admission_cancelled', retryable: false };
-  expect(await working.submit(chat, 'list .', 'late')).toMatchObject(told);
-  expect(await working.submit(chat, 'list .', 'next')).toMatchObject({ success: true });
 });

@@ -57,6 +57,20 @@ it('puts a refused prompt back once, also when the page does so too', async () =
   expect(onDraftChange.mock.calls.flat()).toEqual(['again', '', 'again']);
 });
 
+it('keeps no draft of what is sent after its user has left the chat', async () => {
+  let accept = () => {};
+  const onSubmit = vi.fn(() => new Promise<void>((resolve) => (accept = resolve)));
+  const { onDraftChange } = composer({ onSubmit });
+  for (const text of ['one', 'two']) {
+    type(text);
+    send();
+  }
+  cleanup();
+  accept();
+  await vi.waitFor(() => expect(onSubmit).toHaveBeenLastCalledWith('two', expect.any(Number)));
+  expect(onDraftChange).toHaveBeenLastCalledWith('');
+});
+
 const files = (count: number) =>
   Array.from({ length: count }, (_, index) => new File(['x'], `${index}.txt`));
 const drop = (dropped: File[]) =>

@@ -19,6 +19,9 @@ function composer({ isSendBlocked = false, isSteerReady = false } = {}) {
     writeDraft: (text) => {
       state.draft = text;
     },
+    leaveInDraft: (rest) => {
+      state.draft = rest;
+    },
     facts: (text) =>
       composerFacts({
         hasText: text.trim() !== '',

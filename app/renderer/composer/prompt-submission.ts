@@ -7,6 +7,8 @@ export interface SubmissionHost {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
+  /** What was not sent. */
+  leaveInDraft(rest: string): void;
   /** As they are for this text. */
   facts(text: string): ComposerFacts;
   /** Rejects when the prompt was not taken. */
@@ -82,7 +84,7 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
     isInFlight = true;
     host.onBusyChange(true);
     host.onStart(text);
-    host.writeDraft(rest);
+    host.leaveInDraft(rest);
     void hand(mode, text, clickMonotonicMs);
   }
 

@@ -54,7 +54,7 @@ export function useComposer(props: ChatInputProps) {
   const facts = factsOf(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, facts, isSubmitting, recorder });
-  const { field, hasText, read, write } = draft;
+  const { field, hasText, read, write, leave } = draft;
 
   const actions = useMemo(() => {
     const history = createInputHistory();
@@ -64,6 +64,7 @@ export function useComposer(props: ChatInputProps) {
       hasDraft: hasText,
       readDraft: read,
       writeDraft: write,
+      leaveInDraft: leave,
       facts: factsFor,
       deliver(mode, text, clickMonotonicMs) {
         const { onSteer, onSubmit } = latest().props;
@@ -133,7 +134,7 @@ export function useComposer(props: ChatInputProps) {
         if (await transcribe()) submission.submit();
       },
     };
-  }, [field, hasText, read, write, latest]);
+  }, [field, hasText, read, write, leave, latest]);
 
   const { submission, focusSoon, dictate } = actions;
   useEffect(() => submission.dispose, [submission]);

@@ -11,6 +11,8 @@ export interface DraftText {
   hasText(): boolean;
   read(): string;
   write(text: string, caret?: 'start' | 'end'): void;
+  /** The rest was sent, also by a user who has left meanwhile. */
+  leave(rest: string): void;
   onChange(text: string): void;
   onBlankChange(isBlank: boolean): void;
 }
@@ -48,6 +50,10 @@ export function useDraftText(
         if (!field.current) return;
         field.current.write(next, caret);
         onChange(next);
+      },
+      leave(rest: string) {
+        field.current?.write(rest);
+        onChange(rest);
       },
     }),
     [onChange],
