@@ -13,8 +13,11 @@ function describe(prompt: string): Pick<LatestUserTurn, 'title' | 'text'> {
   return { title: line.trim().slice(0, MAX_TITLE) || null, text: text || null };
 }
 
+export const latestUserRow = (rows: readonly TranscriptRow[]) =>
+  rows.findLast((row) => row.type === 'user');
+
 export const latestPrompt = (rows: readonly TranscriptRow[]): string | null =>
-  rows.findLast(({ type }) => type === 'user')?.content.trim() || null;
+  latestUserRow(rows)?.content.trim() || null;
 
 export const preparingTurn = (
   chat: Chat,

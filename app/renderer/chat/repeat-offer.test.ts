@@ -1,7 +1,10 @@
+import { renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { isUnheard, modelForRepeat } from './repeat-offer';
-import { unheardChats } from './unheard-chats';
+import { unheardPrompts } from './unheard-prompts';
+import type { ChatSession } from './use-chat-session';
+import { useRepeatOffer } from './use-repeat-offer';
 
 const sol = { provider: 'openai', model_id: 'sol' };
 const opus = { provider: 'anthropic', model_id: 'opus' };
@@ -37,12 +40,31 @@ it.each([
   expect(modelForRepeat({ ...facts, isTurnActive: true })).toBeNull();
 });
 
-it('remembers over a restart which chats no AI has read', async () => {
-  for (let count = 0; count <= 50; count++) unheardChats.add(`chat ${count}`);
-  unheardChats.delete('chat 7');
+it('remembers over a restart which prompts no AI has read', async () => {
+  for (let count = 0; count <= 50; count++) unheardPrompts.add(`prompt ${count}`);
+  unheardPrompts.delete('prompt 7');
   vi.resetModules();
-  const { unheardChats: later } = await import('./unheard-chats');
-  expect(['chat 0', 'chat 1', 'chat 7', 'chat 50'].map(later.has)).toEqual([
+  const { unheardPrompts: later } = await import('./unheard-prompts');
+  expect(['prompt 0', 'prompt 1', 'prompt 7', 'prompt 50'].map(later.has)).toEqual([
     ...[false, true, false, true],
   ]);
+});
+
+it('offers no prompt after one that an AI could read', () => {
+  const session = (...prompts: string[]) =>
+    ({
+      ...{ thread: { stoppableCommandId: null }, pendingTurn: null, runtime: {} },
+      // Who lets the choice to Vostrel keeps what he chose before.
+      parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
+      liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
+    }) as unknown as ChatSession;
+  const { result, rerender } = renderHook(
+    ([chat, connected]) => useRepeatOffer(chat, providers(connected), () => {}),
+    { initialProps: [session('a'), {}] as [ChatSession, Partial<ProviderAvailability>] },
+  );
+  expect(result.current).toBeNull();
+  rerender([session('a'), { anthropic: true }]);
+  expect(result.current?.action?.label).toBe('Ask again');
+  rerender([session('a', 'b'), { anthropic: true }]);
+  expect(result.current).toBeNull();
 });

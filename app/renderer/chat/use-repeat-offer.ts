@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
-import { latestPrompt } from './latest-user-turn';
+import { latestUserRow } from './latest-user-turn';
 import { isUnheard, modelForRepeat } from './repeat-offer';
-import { unheardChats } from './unheard-chats';
+import { unheardPrompts } from './unheard-prompts';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers the last prompt again to the first AI that is connected after it. */
@@ -12,9 +12,10 @@ export function useRepeatOffer(
   fillIn: (prompt: string) => void,
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
-  const chatId = thread.conversation?.id;
   // The AIs of a chat's host are his own to connect.
-  const prompt = runtime.isCollaboratorConversation ? null : latestPrompt(liveRows);
+  const row = runtime.isCollaboratorConversation ? undefined : latestUserRow(liveRows);
+  const commandId = row?.clientMessageId;
+  const prompt = row?.content.trim() || null;
   const facts = {
     selection: parts.model.modelSelection,
     providers,
@@ -23,13 +24,13 @@ export function useRepeatOffer(
   };
   const isUnheardNow = isUnheard(facts);
   useEffect(() => {
-    if (chatId && isUnheardNow) unheardChats.add(chatId);
-  }, [chatId, isUnheardNow]);
+    if (commandId && isUnheardNow) unheardPrompts.add(commandId);
+  }, [commandId, isUnheardNow]);
 
   const model = modelForRepeat(facts);
-  if (!model || !chatId || !prompt || !unheardChats.has(chatId)) return null;
+  if (!model || !commandId || !prompt || !unheardPrompts.has(commandId)) return null;
   const forget = () => {
-    unheardChats.delete(chatId);
+    unheardPrompts.delete(commandId);
     setAnswered((count) => count + 1);
   };
   return {

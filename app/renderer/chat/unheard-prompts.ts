@@ -1,7 +1,7 @@
 import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
 
-const KEY = 'vostrel.unheard-chats';
-/** Whoever has more of them remembers the newest. */
+const KEY = 'vostrel.unheard-prompts';
+/** Of more than these the newest are remembered. */
 const MOST = 50;
 
 function stored(): string[] {
@@ -13,7 +13,7 @@ function stored(): string[] {
   }
 }
 
-const others = (chatId: string) => stored().filter((id) => id !== chatId);
+const others = (commandId: string) => stored().filter((id) => id !== commandId);
 const store = (ids: string[]) =>
   writeStored(
     windowStorage('localStorage'),
@@ -21,9 +21,9 @@ const store = (ids: string[]) =>
     ids.length > 0 ? JSON.stringify(ids.slice(-MOST)) : null,
   );
 
-/** Chats whose last prompt no AI has read. A provider may be connected days later. */
-export const unheardChats = {
-  has: (chatId: string) => stored().includes(chatId),
-  add: (chatId: string) => store([...others(chatId), chatId]),
-  delete: (chatId: string) => store(others(chatId)),
+/** Prompts that no AI has read. A provider may be connected days later. */
+export const unheardPrompts = {
+  has: (commandId: string) => stored().includes(commandId),
+  add: (commandId: string) => store([...others(commandId), commandId]),
+  delete: (commandId: string) => store(others(commandId)),
 };
