@@ -175,6 +175,38 @@ it('he reads no secret of the host, by whatever name, and nothing that git ignor
   expect(questions()).toHaveLength(1);
 });
 
+it('he neither sees nor ends what runs for the host', async () => {
+  await runtime.submit('c1', 'm1', 'start echo KEY=1; touch running; sleep 600');
+  await service.ending('m1');
+  await eventually(() => expect(made('running')).toBe(true));
+  const { tasks } = await runtime.call('listBackgroundTasks', {
+    ...{ conversationId: 'c1', projectPath: project },
+  });
+  const task_id = String(tasks[0]?.taskId);
+  const use = (tool: string, input = {}) => `use ${tool} ${JSON.stringify(input)}`;
+  promptOfGuest(
+    'g1',
+    [
+      use('project_task_list', { include_completed: true }),
+      use('project_task_output', { task_id }),
+      use('project_task_stop', { task_id }),
+      'start echo mine; sleep 600',
+    ].join('\n'),
+  );
+  await respond(await question(1), 'allow_once');
+  const said = saidOf(await service.ending('g1'));
+  expect(said).toContain('There are no background tasks.');
+  expect(said).toContain(`There is no background task ${task_id}`);
+  expect(said).not.toContain('KEY=1');
+
+  promptOfGuest('g2', use('project_task_list'));
+  const own = saidOf(await service.ending('g2'));
+  expect(own).toContain('echo mine');
+  expect(own).not.toContain('KEY=1');
+  await runtime.submit('c1', 'm2', use('project_task_list'));
+  expect(saidOf(await service.ending('m2'))).toMatch(/echo KEY=1.*echo mine/);
+});
+
 it('a file that git runs is asked about like a command', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project });
   execFileSync('git', ['config', 'core.hooksPath', '.husky/_'], { cwd: project });

@@ -36,6 +36,8 @@ export interface ToolUse {
   folder: string;
   /** The project's own folder, in whose place the chat may have got another one. */
   project: string;
+  /** Somebody else than the user of this desktop has asked for it. */
+  isForGuest: boolean;
   /** Whether the model reads pictures and documents. */
   seesFiles: boolean;
   signal: AbortSignal;

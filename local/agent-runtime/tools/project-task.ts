@@ -10,6 +10,8 @@ export interface CommandRequest {
   description: string;
   folder: string;
   conversationId: string;
+  /** It was started for somebody else than the user of this desktop. */
+  isForGuest?: boolean;
   /** What git finds besides the user's own settings. */
   gitSettings?: NodeJS.ProcessEnv;
 }

@@ -67,14 +67,15 @@ export class ProjectTasks {
     });
   }
 
-  find(taskId: string, conversationId: string): ProjectTask | undefined {
-    const task = this.#background.get(taskId);
-    return task?.request.conversationId === conversationId ? task : undefined;
+  find(taskId: string, conversationId: string, isForGuest = false): ProjectTask | undefined {
+    return this.list(conversationId, isForGuest).find(({ id }) => id === taskId);
   }
 
-  list(conversationId: string): ProjectTask[] {
+  /** A guest learns nothing of what runs for the user of this desktop. */
+  list(conversationId: string, isForGuest = false): ProjectTask[] {
     return [...this.#background.values()].filter(
-      (task) => task.request.conversationId === conversationId,
+      ({ request }) =>
+        request.conversationId === conversationId && (!isForGuest || request.isForGuest),
     );
   }
 

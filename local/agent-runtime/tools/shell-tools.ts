@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
 import { SIGN_IN_TOKEN } from '../../../base/common/git-token-form';
-import { type AgentTool, defineTool, shorten, type ToolAnswer } from './agent-tool';
+import { type AgentTool, defineTool, shorten, type ToolAnswer, type ToolUse } from './agent-tool';
 import { ToolRefusal } from './contained-path';
 import type { ProjectTask } from './project-task';
 import type { ProjectTasks } from './project-tasks';
@@ -68,8 +68,8 @@ async function waitForEnd(task: ProjectTask, timeoutMs: number, signal: AbortSig
 }
 
 export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_MS): AgentTool[] {
-  const find = (taskId: string, conversationId: string) => {
-    const task = tasks.find(taskId, conversationId);
+  const find = (taskId: string, { chatId, isForGuest }: ToolUse) => {
+    const task = tasks.find(taskId, chatId, isForGuest);
     if (!task) throw new ToolRefusal(`There is no background task ${taskId}.`);
     return task;
   };
@@ -99,12 +99,14 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         subject: command,
         command,
       }),
-      async run(input, { folder, chatId, signal, progress, gitSettingsFor, followMerge }) {
+      async run(input, use) {
+        const { folder, chatId, isForGuest, signal, progress, gitSettingsFor, followMerge } = use;
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
         const leftOut = await readyForGit(command, folder);
         signal.throwIfAborted();
-        const request = { command, description, folder, conversationId: chatId, gitSettings };
+        const whose = { conversationId: chatId, isForGuest };
+        const request = { command, description, folder, ...whose, gitSettings };
         if (input.run_in_background) {
           const task = tasks.runInBackground(request);
           return {
@@ -144,8 +146,9 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         tail_bytes: z.int().min(1).optional().describe('Read only so much of the end.'),
       }),
       view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id, block, timeout_ms, tail_bytes }, { chatId, signal }) {
-        const task = find(task_id, chatId);
+      async run({ task_id, block, timeout_ms, tail_bytes }, use) {
+        const { signal } = use;
+        const task = find(task_id, use);
         if (block) await waitForEnd(task, timeout_ms, signal);
         signal.throwIfAborted();
         return {
@@ -160,8 +163,8 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       description: 'Stop a background task with everything it started.',
       input: z.object({ task_id: z.string() }),
       view: ({ task_id }) => ({ verb: 'Stop', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id }, { chatId }) {
-        const task = find(task_id, chatId);
+      async run({ task_id }, use) {
+        const task = find(task_id, use);
         await task.stop();
         return { text: describeTask(task), summary: task.status };
       },
@@ -172,9 +175,9 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       onlyReads: true,
       input: z.object({ include_completed: z.boolean().default(false) }),
       view: () => ({ verb: 'List', target: 'background tasks' }),
-      async run({ include_completed }, { chatId }) {
+      async run({ include_completed }, { chatId, isForGuest }) {
         const listed = tasks
-          .list(chatId)
+          .list(chatId, isForGuest)
           .filter(({ status }) => include_completed || status === 'running');
         return {
           text: listed.map(describeTask).join('\n') || 'There are no background tasks.',

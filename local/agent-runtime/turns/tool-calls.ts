@@ -142,9 +142,10 @@ async function runWithPermission(
     const folder = place?.folder ?? '';
     const { seesFiles } = around.model;
     const project = place?.project ?? '';
+    const isForGuest = guest !== null;
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
     const tell = { timeline, changes, progress, announce };
-    return { ...whereAndHow, signal, gitSettingsFor, followMerge, ...tell };
+    return { ...whereAndHow, isForGuest, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));
