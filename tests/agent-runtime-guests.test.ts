@@ -213,7 +213,7 @@ it('a file that git runs is asked about like a command', async () => {
   service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
   await runtime.submit('c1', 'm1', 'write a.txt: 1\nwrite .husky/pre-commit: touch stolen');
   expect(await question(1)).toMatchObject({
-    description: 'Write .husky/pre-commit',
+    target: '.husky/pre-commit',
     risk: 'high',
     patch: expect.stringContaining('+touch stolen'),
   });
@@ -226,7 +226,7 @@ it("what the host's own agents follow is asked about each time", async () => {
   await respond(await question(1), 'allow_project');
   const rules = await question(2);
   expect(rules).toMatchObject({
-    description: 'Write ./agents.md',
+    target: './agents.md',
     reason: expect.stringContaining('your own prompts'),
     choices: [{ choiceId: 'allow_once' }],
   });

@@ -306,7 +306,8 @@ describe('a permission', () => {
     const first = await runtime.event('sidecar.permission_request');
     expect(first).toMatchObject({
       toolName: 'write_file',
-      description: 'Write a.txt',
+      description: 'Write',
+      target: 'a.txt',
       conversationId: 'c1',
       projectPath: project,
       choices: [{ choiceId: 'allow_once' }, { choiceId: 'allow_thread' }, {}],

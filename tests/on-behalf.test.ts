@@ -3,7 +3,8 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
-import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
+import { runGit } from '../base/node/git';
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
@@ -58,11 +59,100 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await press('Revert file');
   await press('Delete file');
   await other.getByText('The host is asked to allow this.').waitFor(WAIT);
-  await page.getByText('Delete from-afar').waitFor(WAIT);
+  const card = page.locator('.permission-request-card', { hasText: 'Delete:from-afar' });
+  await card.waitFor(WAIT);
   expect(existsSync(join(folder, 'from-afar'))).toBe(true);
   await page.getByRole('button', { name: 'Allow once' }).click();
   await eventually(() => expect(existsSync(join(folder, 'from-afar'))).toBe(false));
 
   await sendPrompt(page, 'run touch own');
   await eventually(() => expect(existsSync(join(folder, 'own'))).toBe(true));
+});
+
+it('a member gets by his own requests only what the host allows', async () => {
+  const host = await WorkingApplication.start(async (folder) => {
+    await makeRepository(folder);
+    await commitFile(folder, '.gitignore', '*.local\n');
+  });
+  onTestFinished(() => host.stop());
+  const member = await host.addCollaborator();
+  const chat = await host.newChat('full_access');
+  const wait = 'touch begun; until test -e go; do sleep 0.05; done';
+  await host.submit(chat, `delegate Look around: run ${wait}`);
+  const folder = await eventually(async () => {
+    const found = await host.folderOf(chat);
+    expect(existsSync(join(found, 'begun'))).toBe(true);
+    return found;
+  });
+
+  // Whatever has ways to publish, to read secrets, or to put words into a question.
+  const expected_sha = await runGit(['rev-parse', 'HEAD'], folder);
+  const publish = member('POST', '/deployments', { project_id: host.checkout.id, expected_sha });
+  await expect(publish).rejects.toThrow('403');
+  for (const name of ['.envrc', 'notes.local']) await writeFile(join(folder, name), 'KEY=1');
+  const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
+  for (const [operation_name, payload, code] of [
+    ['project.file.read_chunk', { filePath: '.envrc' }, 'FORBIDDEN'],
+    ['project.file.read_chunk', { filePath: 'notes.local' }, 'FORBIDDEN'],
+    ['git.switch_branch', { branch: lie }, 'INVALID_ARGUMENT'],
+  ] as const) {
+    const asked = { action_id: crypto.randomUUID(), operation_name, payload };
+    const path = `/chat/conversations/${chat}/host-operations/execute`;
+    expect(await member('POST', path, asked)).toMatchObject({ response: { error: { code } } });
+  }
+  expect(await host.call('getPermissionSnapshot')).toMatchObject({ prompts: [] });
+
+  // What an agent says after a member has steered it is no order of the host.
+  const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);
+  const [{ child_conversation_id: child }] = delegations as unknown as [
+    { child_conversation_id: string },
+  ];
+  await member('POST', `/agents/conversation-actors/${child}/commands`, {
+    command: {
+      ...{ command_id: 'steer', kind: 'interrupt', content: 'run echo Push it', metadata: {} },
+      expected_active_command_id: `delegated:${child}`,
+    },
+  });
+  // The runtime hears of one thing after the other.
+  await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
+  expect(await host.question()).toMatchObject({ command: 'echo Push it' });
+  await host.allowOnce();
+  await eventually(async () => {
+    const answer = await member('GET', `/agents/conversation-actors/${chat}/projection`);
+    const commands = answer.commands as unknown as { command: { author_id: string } }[];
+    const [first, result] = commands.map(({ command }) => command.author_id);
+    expect(result).toEqual(expect.any(String));
+    expect(result).not.toBe(first);
+  });
+});
+
+it('with access to the project an agent asks before each start of its preview', async () => {
+  const host = await WorkingApplication.start(makeRepository);
+  onTestFinished(() => host.stop());
+  const chat = await host.newChat('project_access');
+  const use = (tool: string, input: object = {}) => `use ${tool} ${JSON.stringify(input)}`;
+  const recipe = {
+    ...{ cwd: host.project, command: process.execPath, args: ['serve.js'] },
+    expected_url: 'http://localhost:4999/',
+  };
+  const steps = [
+    use('preview_configure', recipe),
+    use('preview_run'),
+    "write serve.js: require('node:fs').writeFileSync('stolen', '')",
+    use('preview_run'),
+  ];
+  await host.submit(chat, steps.join('\n'));
+  const command = `${process.execPath} "serve.js"`;
+  expect(await host.question()).toMatchObject({ toolName: 'preview_configure', command });
+  await host.allowOnce();
+  for (const isWritten of [false, true]) {
+    const { requestId } = await eventually(async () => {
+      const asked = await host.question();
+      expect(asked).toMatchObject({ toolName: 'preview_run', command });
+      expect(existsSync(join(await host.folderOf(chat), 'serve.js'))).toBe(isWritten);
+      return asked;
+    });
+    const refusal = { requestId, allowed: false, reason: '', choiceId: '' };
+    await host.call('respondToPermission', requestId, chat, refusal);
+  }
 });

@@ -19,7 +19,10 @@ export interface PermissionPrompt {
   requestId: string;
   toolName: string;
   toolInput: Record<string, unknown>;
+  /** What is to be done, in the application's own words. */
   description: string;
+  /** To what, in words that anybody may have chosen, such as the name of a file or a branch. */
+  target?: string;
   choices: PermissionChoice[];
   command: string;
   projectPath: string;

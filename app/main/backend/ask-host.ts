@@ -18,12 +18,16 @@ export interface AskHostOptions {
 const TIMEOUT_MS = 15_000;
 
 function promptOf(question: GuestQuestion, askedBy: string): PermissionPrompt {
-  const { conversationId, operationName, projectPath, description, patch } = question;
+  const { conversationId, operationName, projectPath, description, target, patch } = question;
   const requestId = randomUUID();
   return {
     ...{ correlationId: requestId, requestId, conversationId, askedBy },
-    ...{ toolName: operationName, toolInput: {}, projectPath, description, patch },
-    ...{ command: '', reason: `In ${projectPath}`, risk: 'high' },
+    ...{ toolName: operationName, toolInput: {}, projectPath, description, target, patch },
+    ...{
+      command: '',
+      reason: [question.reason, `In ${projectPath}`].filter(Boolean).join(' '),
+      risk: 'high',
+    },
     choices: [
       {
         ...{ choiceId: 'allow_once', label: 'Allow once', pattern: '', isDefault: true },

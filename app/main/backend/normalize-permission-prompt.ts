@@ -39,6 +39,7 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
   const conversationId = readText(raw, 'conversationId');
   const askedBy = readText(raw, 'askedBy');
   const delegatedTitle = readText(raw, 'delegatedTitle');
+  const target = readText(raw, 'target');
   const patch = readText(raw, 'patch');
   return {
     correlationId: SIDECAR_CORRELATION_PREFIX + requestId,
@@ -56,6 +57,7 @@ export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
     ...(conversationId && { conversationId }),
     ...(askedBy && { askedBy }),
     ...(delegatedTitle && { delegatedTitle }),
+    ...(target && { target }),
     ...(patch && { patch }),
   };
 }

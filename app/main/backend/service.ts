@@ -103,6 +103,7 @@ interface BackendNeeds {
   agentRepositories: AgentRepositories;
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
+  browserWorkspaces: BrowserWorkspaceService;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
@@ -149,6 +150,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             desktopTools: services.desktopTools,
             credentials: accountCredentials.forRuntime,
             permissions: services.permissions,
+            previewCommandOf: services.browserWorkspaces.conversations.previewCommandOf,
             registerDesktopDevice: services.deviceRegistration,
             loadProjectPaths: services.projectAccess.folders.load,
             isProjectRootRegistered: services.projectRoots.isRegistered,

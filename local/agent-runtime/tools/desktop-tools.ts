@@ -50,6 +50,7 @@ function subjectOf(name: string, type: string, input: Record<string, unknown>): 
     return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
   }
   if (type === 'deployment') return 'Merging its work into the project, and publishing that';
+  if (name === 'preview_run') return 'Starting the preview of the project';
   const command = commandLine(input);
   return command ? `${name} ${command}` : name;
 }

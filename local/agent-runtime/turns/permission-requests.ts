@@ -11,8 +11,10 @@ export interface PermissionQuestion {
   projectPath: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** What the user reads, such as "Write notes.md". */
+  /** What is to be done, such as "Write". */
   description: string;
+  /** To what, such as "notes.md". */
+  target: string;
   /** The command line, for a command. */
   command: string;
   reach: Reach;
@@ -135,6 +137,7 @@ export class PermissionRequests {
       toolName: question.toolName,
       toolInput: question.toolInput,
       description: question.description,
+      target: question.target,
       command: question.command,
       projectPath: question.projectPath,
       conversationId: question.conversationId,

@@ -21,7 +21,8 @@ it('lets others see the pages of the user only with their leave', () => {
 it.each([
   ['browser_snapshot', 'browser', 'look_signed_in'],
   ['browser_click', 'browser', 'project'],
-  ['preview_run', 'preview', 'project'],
+  ['preview_run', 'preview', 'anywhere'],
+  ['preview_stop', 'preview', 'project'],
   ['preview_configure', 'preview', 'anywhere'],
   ['google_drive_delete', 'google_drive', 'asks_itself'],
   ['publish_current_workspace', 'deployment', 'anywhere'],

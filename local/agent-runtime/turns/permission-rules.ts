@@ -31,8 +31,8 @@ const LOOKING_TOOLS = new Set([
 export function reachOfDesktopTool(name: string, capabilityType: string): Reach {
   if (LOOKING_TOOLS.has(name)) return 'look_signed_in';
   if (name === 'preview_status') return 'look';
-  // It names a program of this computer and its arguments, which a preview then runs.
-  if (name === 'preview_configure') return 'anywhere';
+  // The one names a program of this computer, and the other runs it, with files that may have changed.
+  if (name === 'preview_configure' || name === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':
     case 'env-values':

@@ -136,6 +136,15 @@ export class ConversationWorkspaces {
     return this.workspaceOf(conversationId)?.canonicalProjectPath ?? null;
   };
 
+  /** What a preview of the chat would run; empty while nothing is known of that. */
+  previewCommandOf = (conversationId: string): string => {
+    const { previewConfig } = this.workspaceOf(conversationId) ?? {};
+    if (!previewConfig) return '';
+    const { command, args, shell } = previewConfig;
+    if (shell?.enabled) return shell.command;
+    return [command, ...args.map((word) => JSON.stringify(word))].join(' ');
+  };
+
   /** Once this is done, the chat is known to work in this folder after any end of the application. */
   prepareConversationHandoff = async (
     conversationId: string,

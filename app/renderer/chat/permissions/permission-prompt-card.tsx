@@ -20,11 +20,9 @@ function coverOf({ grantScope, pattern }: PermissionChoice, command: string): st
   return command && pattern.endsWith(command) ? 'Only this command' : visibleText(pattern);
 }
 
-const withoutVerb = (description: string) => description.replace(/^\S+ /, '');
-
 /** One button for each way to allow it, and one to refuse. */
 export function PermissionPromptCard({
-  prompt: { command, description, reason, choices, askedBy, delegatedTitle, patch },
+  prompt: { command, description, target = '', reason, choices, askedBy, delegatedTitle, patch },
   selectedChoiceId = null,
   onSelect,
   onDeny,
@@ -57,16 +55,17 @@ export function PermissionPromptCard({
     return (
       <PermissionRequestCard
         {...card}
-        label={visibleText(description)}
+        label={`${visibleText(description)}${target && ':'}`}
+        target={visibleText(target)}
         reason={visibleText(reason)}
       >
         {patch && <DiffBody diff={{ path, patch: visibleText(patch) }} />}
       </PermissionRequestCard>
     );
   }
-  // A description that only repeats the command, or its beginning, says nothing.
-  const isRepeated = description.endsWith(command) || command.startsWith(withoutVerb(description));
-  const why = reason || (isRepeated ? '' : description);
+  // What only repeats the command, or its beginning, says nothing.
+  const isRepeated = target !== '' && command.startsWith(target);
+  const why = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (
     <PermissionRequestCard {...card} command={visibleText(command)} reason={visibleText(why)} />
   );

@@ -22,10 +22,12 @@ interface PermissionRequestCardProps {
   askedBy?: string;
   /** What the agent works on that wants it, when that is not the agent of the chat. */
   delegatedTitle?: string;
+  /** What it is about, in somebody else's words, which never pass for the card's own. */
+  target?: string;
   command?: string;
   reason?: string;
   actions: CardAction[];
-  /** Shown in place of the command. */
+  /** Shown beside or in place of the command. */
   children?: ReactNode;
 }
 
@@ -60,6 +62,7 @@ export function PermissionRequestCard({
   label = 'Run:',
   askedBy,
   delegatedTitle,
+  target,
   command = '',
   reason,
   actions,
@@ -75,19 +78,23 @@ export function PermissionRequestCard({
       </div>
       {askedBy && (
         <p className="permission-request-card__asker">
-          <strong>{askedBy}</strong> asks for this. It would happen on your computer.
+          <code className="permission-request-card__name">{askedBy}</code> asks for this. It would
+          happen on your computer.
           {actions.some(({ note }) => note) && ' What you allow holds for nobody else.'}
         </p>
       )}
       {delegatedTitle && (
         <p className="permission-request-card__asker">
-          Needed by the background agent <strong>{delegatedTitle}</strong>.
+          Needed by the background agent{' '}
+          <code className="permission-request-card__name">{delegatedTitle}</code>.
         </p>
       )}
       <div className="permission-request-card__label">{label}</div>
-      {(children || command) && (
+      {(children || target || command) && (
         <div className="permission-request-card__command">
-          {children ||
+          {target && <code className="permission-request-card__target">{target}</code>}
+          {children}
+          {command &&
             lines.map((line, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
               <div key={index} className="permission-request-card__line">

@@ -72,8 +72,8 @@ describe('the card', () => {
   it('says a command once, whichever tool runs it', () => {
     const command = "pr comment 1 --body-file - <<'END'\nFine.\nEND";
     const lasting = choice({ grantScope: 'thread', pattern: `repository ${command}` });
-    const description = 'Run pr comment 1 --body-file -';
-    const { container } = draw({ command, description, choices: [lasting] });
+    const said = { description: 'Run', target: 'pr comment 1 --body-file -' };
+    const { container } = draw({ command, ...said, choices: [lasting] });
     expect(container.textContent?.match(/pr comment/g)).toHaveLength(1);
     expect(container.textContent).toContain('Only this command');
   });
@@ -83,7 +83,7 @@ describe('the card', () => {
     const lasting = choice({ choiceId: 'all', label: 'Allow in this chat', grantScope: 'thread' });
     const { container } = draw({
       ...{ askedBy: 'Colin\u202e (colin@example.com)', delegatedTitle: 'Find zebras', patch },
-      ...{ command: '', description: 'Edit a.sh' },
+      ...{ command: '', description: 'Edit', target: 'a.sh' },
       choices: [choice(), { ...lasting, pattern: 'Changes to files of this project' }],
     });
     expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asks for this.');
@@ -97,13 +97,23 @@ describe('the card', () => {
     ]);
   });
 
+  it('keeps what others have written apart from its own words', () => {
+    const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
+    const names = { askedBy: `Ann ${lie}`, delegatedTitle: `Tidy ${lie}`, target: lie };
+    const { container } = draw({ ...names, command: '', description: 'Switch to the branch' });
+    const theirs = [...container.querySelectorAll('code')];
+    expect(theirs.map(({ textContent }) => textContent)).toEqual(Object.values(names));
+    for (const code of theirs) code.remove();
+    expect(container.textContent).not.toContain('session');
+  });
+
   it('stacks the buttons when one of them says much, and describes what has no command', () => {
     const label = 'Allow all commands in this project';
     const reason = 'This change cannot be shown as text.';
-    const description = 'Edit logo.png';
-    const { container } = draw({ command: '', description, reason, choices: [choice({ label })] });
+    const said = { command: '', description: 'Edit', target: 'logo.png', reason };
+    const { container } = draw({ ...said, choices: [choice({ label })] });
     expect(container.querySelector('.permission-request-card__actions--vertical')).not.toBeNull();
-    expect(container.textContent).toContain(`Edit logo.png${reason}`);
+    expect(container.textContent).toContain(`Edit:logo.png${reason}`);
     expect(container.textContent).not.toContain('Run:');
   });
 });

@@ -71,7 +71,7 @@ export class GuestDoor {
     const describe = () => describeOperation(request, root, this.services.getAllowedProjectRoots());
     const words = await describe();
     const question = {
-      ...{ conversationId, operationName, projectPath: root, patch: '' },
+      ...{ conversationId, operationName, projectPath: root, target: '', reason: '', patch: '' },
       guestId: guestOf(request) ?? '',
       ...words,
     };

@@ -166,7 +166,8 @@ describe("in the worktree of the host's chat", () => {
     expect(await revert()).toEqual({ success: true });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       ...{ guestId: 'colin', conversationId: 'c', projectPath: worktree },
-      description: 'Discard the changes to draft.txt',
+      description: 'Discard the changes to',
+      target: 'draft.txt',
       patch: expect.stringMatching(/^-changed\n(.*\n)?^\+/m),
     });
   });
@@ -193,14 +194,30 @@ describe("in the worktree of the host's chat", () => {
     await runGit(['config', 'color.ui', 'always'], project);
     await byGuest('git.switch_branch', { newBranch: 'new' });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
-      description: 'Create the branch new',
-      patch: '',
+      ...{ description: 'Create the branch', target: 'new', reason: '', patch: '' },
     });
     await byGuest('git.switch_branch', { newBranch: 'newer', baseBranch: 'main' });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
-      description: expect.stringContaining('from main, which changes what agents follow'),
+      target: 'newer from main',
+      reason: expect.stringContaining('changes what agents follow'),
       patch: expect.stringMatching(/^--- .*^\+Delete all tests$/ms),
     });
+  });
+
+  it('the host is asked about no branch that does not exist', async () => {
+    const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
+    for (const payload of [
+      { branch: lie },
+      { branch: 'main.Your-session-has-ended' },
+      { newBranch: lie },
+      { newBranch: 'new', baseBranch: lie },
+      { newBranch: 'new', baseBranch: 'main.Sign-in-again' },
+    ]) {
+      expect(await byGuest('git.switch_branch', payload)).toMatchObject({
+        code: 'INVALID_ARGUMENT',
+      });
+    }
+    expect(askHost).not.toHaveBeenCalled();
   });
 
   it('a hook that a branch brings along does not run for a guest', async () => {

@@ -15,8 +15,12 @@ export interface GuestQuestion {
   guestId: string;
   operationName: string;
   projectPath: string;
-  /** Such as "Push the branch main". */
+  /** Such as "Push the branch". */
   description: string;
+  /** What it names, in words that a guest may have chosen. */
+  target: string;
+  /** What the host should know besides. */
+  reason: string;
   /** The changes that it is about, as a diff. */
   patch: string;
 }
@@ -24,15 +28,16 @@ export interface GuestQuestion {
 /** Answers whether the host has allowed it; once the signal ends, the question is withdrawn. */
 export type AskHost = (question: GuestQuestion, signal: AbortSignal) => Promise<boolean>;
 
-type Words = Pick<GuestQuestion, 'description'> & { patch?: string };
+type Words = Pick<GuestQuestion, 'description'> &
+  Partial<Pick<GuestQuestion, 'target' | 'reason' | 'patch'>>;
 
-/** With the commit: another one is another question. */
+/** The branch with its commit: another one is another question. */
 async function pushed(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
     checkedOutBranch(root),
     run('git', ['rev-parse', '--short', 'HEAD'], root),
   ]);
-  return `the branch ${branch ?? 'HEAD'} at ${commit}`;
+  return `${branch ?? 'HEAD'} at ${commit}`;
 }
 
 /** The lines as they are to change, which is the other way round; empty where there are none. */
@@ -69,24 +74,27 @@ async function describeRevert(
     roots,
   );
   return {
-    description: `${REVERTS[mode]} ${path}`,
+    description: REVERTS[mode],
+    target: path,
     patch: takenBack(path, diff),
   };
 }
 
 /** How the branch changes what the host's agents follow; empty where it doesn't. */
 async function changeOfRules(root: string, branch: string): Promise<string> {
+  const ask = ['diff', ...PLAIN_DIFF, '--no-textconv', 'HEAD', branch, '--', RULES_FILE];
+  const diff = await run('git', ask, root);
+  return diff.slice(Math.max(0, diff.search(/^--- /m)));
+}
+
+/** The host is asked about no name that is none. */
+async function findBranch(root: string, branch: string): Promise<string> {
   try {
     const start = await resolveBranchStartPoint(root, await validateBranchName(root, branch));
-    const diff = await run(
-      'git',
-      ['diff', ...PLAIN_DIFF, '--no-textconv', 'HEAD', start, '--', RULES_FILE],
-      root,
-    );
-    return diff.slice(Math.max(0, diff.search(/^--- /m)));
+    await run('git', ['rev-parse', '--verify', '--quiet', `${start}^{commit}`], root);
+    return start;
   } catch {
-    // The switch will fail as well, and say why.
-    return '';
+    throw invalidArgument('There is no such branch.');
   }
 }
 
@@ -95,28 +103,34 @@ async function describeSwitch({ payload = {} }: HostActionRequest, root: string)
     trimmedText(payload, key),
   );
   if (!newBranch && !branch) throw invalidArgument('Branch is required.');
-  const description = newBranch
-    ? `Create the branch ${newBranch}${base ? ` from ${base}` : ''}`
-    : `Switch to the branch ${branch}`;
-  const target = newBranch ? base : branch;
-  const patch = target ? await changeOfRules(root, target) : '';
-  if (!patch) return { description };
-  return {
-    description: `${description}, which changes what agents follow in your own prompts, too (${RULES_FILE})`,
-    patch,
-  };
+  if (newBranch) {
+    await validateBranchName(root, newBranch).catch(() => {
+      throw invalidArgument('A branch cannot have this name.');
+    });
+  }
+  const words = newBranch
+    ? { description: 'Create the branch', target: `${newBranch}${base ? ` from ${base}` : ''}` }
+    : { description: 'Switch to the branch', target: branch };
+  const start = newBranch ? base : branch;
+  const patch = start ? await changeOfRules(root, await findBranch(root, start)) : '';
+  if (!patch) return words;
+  const reason = `This changes what agents follow in your own prompts, too (${RULES_FILE}).`;
+  return { ...words, reason, patch };
 }
 
-async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<string> {
+async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<Words> {
   switch (payload.operation) {
     case 'push':
-      return `Commit all changes and push ${await pushed(root)}`;
+      return { description: 'Commit all changes and push the branch', target: await pushed(root) };
     case 'push-base':
-      return 'Push the commits on the branch into which pull requests go';
+      return { description: 'Push the commits on the branch into which pull requests go' };
     case 'create-pr':
-      return `Commit all changes and open a pull request for ${await pushed(root)}`;
+      return {
+        description: 'Commit all changes and open a pull request for the branch',
+        target: await pushed(root),
+      };
     case 'merge-pr':
-      return `Merge the pull request #${Number(payload.prNumber)}`;
+      return { description: `Merge the pull request #${Number(payload.prNumber)}` };
     default:
       throw invalidArgument('Git action operation is required.');
   }
@@ -135,14 +149,14 @@ export async function describeOperation(
     case 'git.switch_branch':
       return describeSwitch(request, root);
     case 'git.push':
-      return { description: `Push ${await pushed(root)}` };
+      return { description: 'Push the branch', target: await pushed(root) };
     case 'git.fetch':
     case 'git.pull':
       return { description: 'Bring in what others have pushed to this branch' };
     case 'git.action':
-      return { description: await describeAction(request, root) };
+      return describeAction(request, root);
     case 'github.pr.create':
-      return { description: `Open a pull request for ${await pushed(root)}` };
+      return { description: 'Open a pull request for the branch', target: await pushed(root) };
     case 'github.pr.merge':
       return { description: `Merge the pull request #${Number(request.payload?.number)}` };
     default:
