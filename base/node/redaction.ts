@@ -1,7 +1,9 @@
-/** Whoever takes secrets that programs may print takes no more, and no longer ones. */
+/** A published app has no more values. */
 export const MOST_SECRETS = 48;
+/** Nothing longer is looked for in what programs print. */
 export const MOST_SECRET_BYTES = 8192;
-const MOST_VARIANTS = 256;
+/** Up to this length, a secret is part of many words that have nothing to do with it. */
+const SHORT = 3;
 const MARK = '[REDACTED]';
 const ENCODED = /%[\da-f]{2}/i;
 
@@ -28,17 +30,24 @@ function variantsOf(secret: string): string[] {
   return [secret, encoded, lowered, inForm(encoded), inForm(lowered)];
 }
 
-function ruleFor(variant: string): Rule {
-  const literal = variant.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+/** After no letter or digit, but also after the codes of a terminal and of a quoted text. */
+const ALONE_AFTER = String.raw`(?:(?<![\p{L}\p{N}_]|\u001b\[[\d;]*)|(?<=\u001b\[[\d;]*m|\\[nrt]))`;
+const ALONE_BEFORE = String.raw`(?![\p{L}\p{N}_])`;
+
+function ruleFor(variant: string, isShort: boolean): Rule {
+  const literal = variant.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+  const [form, unicode] = isShort
+    ? [`${ALONE_AFTER}${literal}${ALONE_BEFORE}`, 'u']
+    : [literal, ''];
   // Whoever encodes a text may write its escapes either way.
   if (ENCODED.test(variant)) {
     const lowered = variant.toLowerCase();
     return {
       mayBeIn: (_, text) => text.includes(lowered),
-      form: new RegExp(literal, 'gi'),
+      form: new RegExp(form, `gi${unicode}`),
     };
   }
-  return { mayBeIn: (text) => text.includes(variant), form: new RegExp(literal, 'g') };
+  return { mayBeIn: (text) => text.includes(variant), form: new RegExp(form, `g${unicode}`) };
 }
 
 /** Those that overlap are one. */
@@ -59,7 +68,7 @@ export class Redaction {
   readonly longest: number;
   private readonly rules: Rule[];
 
-  /** Fails where there are too many secrets, or one that can't be found in a line. */
+  /** Fails for a secret that can't be found in a line. */
   constructor(secrets: readonly string[]) {
     this.secrets = [...new Set(secrets.filter((secret) => secret !== ''))];
     for (const secret of this.secrets) {
@@ -72,17 +81,14 @@ export class Redaction {
         throw new Error(`Secret exceeds the ${MOST_SECRET_BYTES}-byte redaction limit.`);
       }
     }
-    if (this.secrets.length > MOST_SECRETS) {
-      throw new Error(`Preview cannot retain more than ${MOST_SECRETS} secrets for redaction.`);
-    }
-    const variants = [...new Set(this.secrets.flatMap(variantsOf))];
-    if (variants.length > MOST_VARIANTS) {
-      throw new Error(
-        `Preview secret variants exceed the ${MOST_VARIANTS}-variant redaction limit.`,
-      );
-    }
-    this.rules = variants.map(ruleFor);
-    this.longest = Math.max(0, ...variants.map(({ length }) => length));
+    const rules = new Map(
+      this.secrets.flatMap((secret) => {
+        const isShort = [...secret].length <= SHORT;
+        return variantsOf(secret).map((variant) => [variant, ruleFor(variant, isShort)] as const);
+      }),
+    );
+    this.rules = [...rules.values()];
+    this.longest = Math.max(0, ...[...rules.keys()].map(({ length }) => length));
   }
 
   /**

@@ -211,7 +211,7 @@ export class BrowserWorkspaceService {
     );
     for (const workspace of lost) {
       this.drop(workspace);
-      void this.previews.remove(workspace.workspaceId);
+      void this.previews.remove(workspace);
     }
     if (lost.length > 0) schedulePersist();
   };
@@ -221,7 +221,7 @@ export class BrowserWorkspaceService {
 
   /** Fails, and changes nothing, while its dev server can't be ended. */
   private async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
-    await this.previews.remove(workspace.workspaceId);
+    await this.previews.remove(workspace);
     this.drop(workspace);
   }
 

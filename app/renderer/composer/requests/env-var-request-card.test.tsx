@@ -1,6 +1,8 @@
-import { fireEvent, render, screen } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
 import { EnvVarRequestCard } from './env-var-request-card';
+
+afterEach(cleanup);
 
 it('saves what was typed as it stands, without what was skipped or can be no secret', () => {
   const onSubmit = vi.fn();
@@ -37,4 +39,22 @@ it('saves what was typed as it stands, without what was skipped or can be no sec
     skipped: ['OLD_KEY'],
     kept: ['KNOWN_KEY'],
   });
+});
+
+it('takes several lines for what is no secret, and refuses them for a secret', () => {
+  const onSubmit = vi.fn();
+  const vars = [{ name: 'API_KEY' }, { name: 'NOTE', secret: false }];
+  const request = { requestId: 'r1', envFilePath: '.env', vars };
+  render(<EnvVarRequestCard request={request} onSubmit={onSubmit} onDismiss={vi.fn()} />);
+  const key = screen.getByLabelText('API_KEY');
+  const paste = (text: string) => fireEvent.paste(key, { clipboardData: { getData: () => text } });
+  // What was not prevented is inserted.
+  expect(paste('-----BEGIN KEY-----\nabc\n')).toBe(false);
+  expect(screen.getByRole('alert').textContent).toMatch(/cannot contain line breaks/);
+  expect(paste('abc\n')).toBe(true);
+  expect(screen.queryByRole('alert')).toBeNull();
+
+  fireEvent.change(screen.getByLabelText('NOTE'), { target: { value: 'one\ntwo' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
+  expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
 });

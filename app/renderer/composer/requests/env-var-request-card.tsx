@@ -1,7 +1,8 @@
 import { KeyRound, Lock } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
-import { Badge, Button, Icon, Input } from '../../kit';
-import { envSecretError } from './env-secret-error';
+import { type ChangeEvent, type FormEvent, useId, useState } from 'react';
+import { Badge, Button, Icon, Input, Textarea } from '../../kit';
+import { isComposing } from '../../kit/is-composing';
+import { ENV_SECRET_LINES, envSecretError } from './env-secret-error';
 import './env-var-request-card.css';
 
 interface EnvVar {
@@ -46,8 +47,23 @@ const errorOf = (variable: EnvVar, value: string) =>
 function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: EnvVarFieldProps) {
   const { name, required, description, example, isKnown } = variable;
   const id = useId();
-  const error = isSkipped ? null : errorOf(variable, value);
+  const [hadLines, setHadLines] = useState(false);
+  const error = isSkipped ? null : hadLines ? ENV_SECRET_LINES : errorOf(variable, value);
   const notes = [description && `${id}-description`, error && `${id}-error`].filter(Boolean);
+  const field = {
+    id,
+    value,
+    placeholder: isKnown ? '••••••••' : example || name,
+    autoComplete: 'off',
+    spellCheck: false,
+    disabled: busy || isSkipped,
+    'aria-invalid': error ? true : undefined,
+    'aria-describedby': notes.join(' ') || undefined,
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+      setHadLines(false);
+      onChange(target.value);
+    },
+  };
   return (
     <div className="env-var-request-card__field">
       <div className="env-var-request-card__name">
@@ -69,18 +85,28 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
         </label>
       </div>
       {description && <p id={`${id}-description`}>{description}</p>}
-      <Input
-        id={id}
-        type={isSecret(variable) ? 'password' : 'text'}
-        value={value}
-        placeholder={isKnown ? '••••••••' : example || name}
-        autoComplete="off"
-        spellCheck={false}
-        disabled={busy || isSkipped}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={notes.join(' ') || undefined}
-        onChange={(event) => onChange(event.target.value)}
-      />
+      {isSecret(variable) ? (
+        <Input
+          {...field}
+          type="password"
+          onPaste={(event) => {
+            // The field would put spaces in place of the breaks. Those at the end it leaves out.
+            const text = event.clipboardData.getData('text').trimEnd();
+            setHadLines(/[\r\n]/.test(text));
+            if (/[\r\n]/.test(text)) event.preventDefault();
+          }}
+        />
+      ) : (
+        <Textarea
+          {...field}
+          rows={1}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+            event.preventDefault();
+            event.currentTarget.form?.requestSubmit();
+          }}
+        />
+      )}
       {error && (
         <p id={`${id}-error`} className="env-var-request-card__error" role="alert">
           {error}

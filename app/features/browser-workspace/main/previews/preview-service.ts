@@ -169,9 +169,9 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   }
 
   /** Before the workspace goes. Fails while its server can't be ended. */
-  async remove(workspaceId: string): Promise<void> {
-    await this.manager.remove(workspaceId);
-    this.environment.forget(workspaceId);
+  async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
+    await this.manager.remove(workspace.workspaceId);
+    this.environment.forget(workspace);
   }
 
   async dispose(): Promise<void> {
@@ -190,6 +190,8 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     if (!workspace || !recipe) throw new Error('Preview is not configured.');
     assertShellConfigApprovedForRun(recipe);
     await this.environment.refreshSensitiveValues(workspace);
+    const literals = await this.environment.literalValues(workspace, recipe.cwd);
+    this.manager.setEnvironment(workspaceId, literals);
     const launched = dependencyRoot ? await withPackages(recipe, dependencyRoot) : recipe;
     const { phase } = isRestart
       ? await this.manager.restart(workspaceId, launched)

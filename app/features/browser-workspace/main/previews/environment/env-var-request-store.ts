@@ -22,7 +22,7 @@ import { EnvFileError, resolveSecureEnvPath } from './env-file';
 import { isBoundedText, MOST_VARIABLES, uniqueSpecs } from './env-request-limits';
 import { mergeIntoEnvFile } from './merge-env-file';
 import { type EnvFile, readKnownValues } from './project-env-file';
-import { type PreviewSecretSource, type SecretSources, secretValueFault } from './secret-sources';
+import { type SecretSources, secretValueFault } from './secret-sources';
 
 const MOST_REQUESTS = 128;
 
@@ -39,8 +39,8 @@ interface EnvVarRequestStoreOptions {
   projectFileOf(path: string): Promise<EnvFile | null>;
   schedulePersist(): void;
   emitChanged(conversationId: string): void;
-  /** Before the file holds them: what the project's server prints is to show none of them. */
-  onValuesSubmitted(workspaceId: string, secrets: string[]): void;
+  /** Before the file holds them: what servers in its folder print is to show none of them. */
+  onValuesSubmitted(path: string, secrets: string[]): void;
   /** The folder has values from now on that are the host's alone. */
   onBeforeWrite(path: string): Promise<void>;
 }
@@ -214,12 +214,12 @@ export class EnvVarRequestStore {
   }
 
   /** A chat that has left the workspace is still asked where it works now. */
-  clearWorkspace(workspaceId: string): void {
+  clearWorkspace(workspaceId: string, folder: string | null): void {
     for (const { conversationId, workspaceId: first } of [...this.requests.values()]) {
       const now = this.options.workspaceOf(conversationId)?.workspaceId ?? first;
       if (now === workspaceId) this.clear(conversationId);
     }
-    this.options.sources.forget(workspaceId);
+    this.options.sources.forget(workspaceId, folder);
     this.options.schedulePersist();
   }
 
@@ -272,16 +272,23 @@ export class EnvVarRequestStore {
     const secrets = request.vars.filter(({ secret }) => secret).map(({ name }) => name);
     for (const name of secrets) assertSecretValue(name, values.get(name) ?? '');
 
-    const { sources, onValuesSubmitted, onBeforeWrite } = this.options;
-    let source: PreviewSecretSource | null = null;
-    await mergeIntoEnvFile({ root: projectRoot, path }, values, async (text) => {
-      source = sources.prepare(workspaceId, path, secrets, text);
+    const save = async (file: EnvFile, onBeforeWrite = async (_: string) => {}) => {
       const given = secrets.flatMap((name) => values.get(name) || []);
-      onValuesSubmitted(workspaceId, given);
-      await onBeforeWrite(path);
+      await mergeIntoEnvFile(file, values, async () => {
+        this.options.onValuesSubmitted(file.path, given);
+        await onBeforeWrite(file.path);
+      });
+      const otherNames = [...values.keys()].filter((name) => !secrets.includes(name));
+      const { path: envFilePath } = file;
+      const source = { version: 1, workspaceId, envFilePath, secretNames: secrets, otherNames };
+      this.options.sources.add(source);
+    };
+    await save({ root: projectRoot, path }, this.options.onBeforeWrite);
+    // So that the project's next chat need not ask for them. That it can't be is no failure.
+    const ofProject = await this.options.projectFileOf(path);
+    await (ofProject && save(ofProject))?.catch((error) => {
+      console.warn('[browser-workspace] Values were saved for their chat only:', messageOf(error));
     });
-    if (source) sources.record(source);
-    await this.keepInProject(path, values);
     return this.resolve(request, [...values.keys()], skipped);
   }
 
@@ -307,17 +314,6 @@ export class EnvVarRequestStore {
       values.set(name, value);
     }
     return { values, skipped };
-  }
-
-  /** So that the project's next chat need not ask for them. That it can't be is no failure. */
-  private async keepInProject(path: string, values: ReadonlyMap<string, string>): Promise<void> {
-    const file = await this.options.projectFileOf(path);
-    if (!file) return;
-    try {
-      await mergeIntoEnvFile(file, values);
-    } catch (error) {
-      console.warn('[browser-workspace] Values were saved for their chat only:', messageOf(error));
-    }
   }
 }
 

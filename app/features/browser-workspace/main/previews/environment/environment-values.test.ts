@@ -258,6 +258,42 @@ describe('a preview', () => {
     }
   });
 
+  it('hides them from the other chats in whose folder they were saved as well', async () => {
+    const conversations = { conversationId: 'other', projectPath: project };
+    const { workspaceId: other } =
+      await service.conversations.resolveForConversation(conversations);
+    await service.previews.updatePreviewConfig(other, { ...recipe(), cwd: project });
+    const names = Array.from({ length: 60 }, (_, place) => `KEY_${place}`);
+    await ask(names.map((name) => ({ name, secret: true })));
+    const values = Object.fromEntries(names.map((name) => [name, `hidden-${name}`]));
+    expect(await answer(values)).toMatchObject({ success: true });
+    await service.teardownConversation('chat');
+    const { previewRuntime } = await service.previews.runPreview(other);
+    expect(previewRuntime.logsTail).toHaveLength(60);
+    expect(previewRuntime.logsTail.join('\n')).not.toContain('hidden');
+  });
+
+  it('gets a typed value with a “$” as it stands, and each later change of the file', async () => {
+    await ask([
+      { name: 'PRICE', secret: false },
+      { name: 'VITE_KEY', secret: false },
+    ]);
+    await answer({ PRICE: 'pa$word1', VITE_KEY: 'b$c' });
+    writeFileSync(join(worktree, '.env.local'), 'VITE_KEY=mine\nHOST=a\nURL=$HOST/b\n');
+    const vite = JSON.stringify(import.meta.resolve('vite'));
+    const script = `import(${vite}).then(({ loadEnv }) => {
+      const { PRICE, VITE_KEY, URL } = loadEnv('development', '.', '');
+      console.log(PRICE, VITE_KEY, URL);
+      process.exit(1);
+    })`;
+    const id = await workspaceId();
+    const config = { ...recipe(), args: ['-e', script] };
+    await service.previews.updatePreviewConfig(id, config);
+    const state = await service.previews.runPreview(id);
+    expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
+    expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
+  });
+
   it('does not start while its secrets can not be told from its log', async () => {
     await ask([KEY]);
     await answer({ KEY: 'hidden' });

@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import { topLevelOf, unmarkGuestWorktree } from '../../../../../../base/node/git';
 import { BROWSER_WORKSPACE_IPC } from '../../../contract/browser-workspace';
 import type {
@@ -47,8 +48,11 @@ export class EnvironmentValues {
       projectFileOf: (path) => projectEnvFileOf(path, options.isMadeForConversation),
       schedulePersist: state.schedulePersist,
       emitChanged: (conversationId) => void this.tellRequest(conversationId),
-      onValuesSubmitted: (workspaceId, secrets) =>
-        previews.registerSensitiveValues(workspaceId, secrets),
+      onValuesSubmitted: (path, secrets) => {
+        for (const { workspaceId } of this.workspacesWith(path)) {
+          previews.registerSensitiveValues(workspaceId, secrets);
+        }
+      },
       onBeforeWrite: (path) => unmarkGuestWorktree(topLevelOf(dirname(path))),
     });
   }
@@ -124,13 +128,22 @@ export class EnvironmentValues {
   /** Where it fails, the agent is told all the same; only a crash before that would lose the answer. */
   private keep = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
-  forget(workspaceId: string): void {
-    this.requests.clearWorkspace(workspaceId);
+  /** Of what users have typed, that which a server in this folder can only read from its environment. */
+  literalValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
+    canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};
+
+  forget({ workspaceId, canonicalProjectPath }: BrowserWorkspaceRecord): void {
+    this.requests.clearWorkspace(workspaceId, canonicalProjectPath);
     this.restorationErrors.delete(workspaceId);
   }
 
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
+
+  private workspacesWith = (path: string): BrowserWorkspaceRecord[] =>
+    [...this.state.workspaces.values()].filter(
+      ({ canonicalProjectPath: folder }) => folder && isPathInsideRoot(folder, path),
+    );
 
   private async tellRequest(conversationId: string): Promise<void> {
     const request = await this.requests.get(conversationId);

@@ -9,13 +9,13 @@ import {
 import type { EnvFile } from './project-env-file';
 
 /**
- * Writes the values into the file, or makes one of them. `beforeWrite` hears what the file will hold, and
- * can still refuse by an error.
+ * Writes the values into the file, or makes one of them. `beforeWrite` hears that nothing speaks against
+ * it, and can still refuse by an error.
  */
 export async function mergeIntoEnvFile(
   { root, path }: EnvFile,
   values: ReadonlyMap<string, string>,
-  beforeWrite: (text: string) => Promise<void> = async () => {},
+  beforeWrite: () => Promise<void>,
 ): Promise<void> {
   await assertIgnoredAndUntracked(path);
   const held = await readEnvFileSnapshotSecure(root, path).catch((error) => {
@@ -29,6 +29,6 @@ export async function mergeIntoEnvFile(
       `Merged env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
     );
   }
-  await beforeWrite(text);
+  await beforeWrite();
   await writeEnvFileSecure(root, path, text, held);
 }

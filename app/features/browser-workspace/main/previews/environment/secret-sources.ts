@@ -1,25 +1,25 @@
-import { isAbsolute, resolve } from 'node:path';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import { MOST_SECRET_BYTES } from '../../../../../../base/node/redaction';
-import {
-  EnvFileError,
-  isEnvFileName,
-  readEnvFileSnapshotSecure,
-  resolveSecureEnvPath,
-} from './env-file';
+import { isEnvFileName, readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
 import { ENV_NAME_RE, isBoundedText } from './env-request-limits';
+import { readKnownValues } from './project-env-file';
 
-const MOST_SOURCES = 16;
-const MOST_NAMES = 64;
-
-/** Which secrets of a workspace lie in which of its files. */
+/** What users have typed into an environment file. Whoever works in a folder that holds it has them. */
 export interface PreviewSecretSource {
   version: number;
+  /** Of the chat that asked for them. */
   workspaceId: string;
   envFilePath: string;
   secretNames: string[];
+  /** What was typed beside the secrets. */
+  otherNames?: string[];
 }
+
+/** Which files a dev server reads, the last one's word before the others'. */
+const READ_BY_SERVERS = ['.env', '.env.local', '.env.development', '.env.development.local'];
 
 /** Why a workspace's server may not start: what it prints could show a secret. */
 export class SecretRestorationError extends Error {
@@ -44,9 +44,10 @@ export function secretValueFault(
 const invalid = (what: string) =>
   new SecretRestorationError('invalid_secret_source_metadata', `Persisted preview secret ${what}`);
 
-const keyOf = (workspaceId: string, path: string) => `${workspaceId}\0${resolve(path)}`;
+const areNames = (names: unknown): names is string[] =>
+  Array.isArray(names) && names.every((name) => ENV_NAME_RE.test(String(name)));
 
-/** Remembers where the secrets of previews are, and reads them from there. */
+/** Remembers which files hold what users have typed, and reads it from there. */
 export class SecretSources {
   private readonly sources = new Map<string, PreviewSecretSource>();
   /** Of workspaces whose saved sources make no sense. */
@@ -59,111 +60,85 @@ export class SecretSources {
     this.faults.clear();
     for (const source of saved.filter(isRecord)) {
       const workspaceId = typeof source.workspaceId === 'string' ? source.workspaceId : '';
-      if (!workspaceId || this.faults.has(workspaceId)) continue;
+      if (!workspaceId) continue;
       try {
-        const { envFilePath, secretNames } = this.check(source, workspaceId);
-        const key = keyOf(workspaceId, envFilePath);
-        this.sources.set(key, {
-          version: 1,
-          workspaceId,
-          envFilePath: resolve(envFilePath),
-          secretNames,
-        });
+        this.add(checked(source));
       } catch (error) {
-        this.forget(workspaceId);
         this.faults.set(workspaceId, error as SecretRestorationError);
       }
     }
   }
 
-  private check(
-    { version, envFilePath, secretNames }: Record<string, unknown>,
-    workspaceId: string,
-  ): Pick<PreviewSecretSource, 'envFilePath' | 'secretNames'> {
-    const isPath =
-      isBoundedText(envFilePath) && isAbsolute(envFilePath) && isEnvFileName(envFilePath);
-    if (version !== 1 || !isBoundedText(workspaceId) || !isPath || !Array.isArray(secretNames)) {
-      throw invalid('metadata is invalid; preview start was blocked.');
-    }
-    if (secretNames.length === 0 || secretNames.length > MOST_NAMES) {
-      throw new SecretRestorationError(
-        'too_many_secret_names',
-        `Persisted preview secret metadata must contain 1-${MOST_NAMES} names per source.`,
-      );
-    }
-    const areNames = secretNames.every((name) => ENV_NAME_RE.test(String(name)));
-    if (!areNames || new Set(secretNames).size < secretNames.length) {
-      throw invalid('names are invalid; preview start was blocked.');
-    }
-    if (this.of(workspaceId).length >= MOST_SOURCES) {
-      throw new SecretRestorationError(
-        'too_many_secret_sources',
-        `Persisted preview metadata exceeds ${MOST_SOURCES} secret sources.`,
-      );
-    }
-    if (this.sources.has(keyOf(workspaceId, envFilePath))) {
-      throw invalid('metadata contains a duplicate source.');
-    }
-    return { envFilePath, secretNames };
+  /** Names of earlier requests stay: their values may still be printed. */
+  add({ envFilePath, secretNames, otherNames = [], ...source }: PreviewSecretSource): void {
+    const path = resolve(envFilePath);
+    const held = this.sources.get(path);
+    const secrets = new Set([...(held?.secretNames ?? []), ...secretNames]);
+    const others = new Set([...(held?.otherNames ?? []), ...otherNames]);
+    this.sources.set(path, {
+      ...source,
+      envFilePath: path,
+      secretNames: [...secrets],
+      otherNames: [...others],
+    });
   }
 
-  /**
-   * The source as it will be once the file has this text. Names of earlier requests stay as long as
-   * there is room for them: their values may still be printed.
-   */
-  prepare(
-    workspaceId: string,
-    envFilePath: string,
-    names: readonly string[],
-    text: string,
-  ): PreviewSecretSource | null {
-    const held = this.sources.get(keyOf(workspaceId, envFilePath));
-    if (names.length === 0) return null;
-    if (!held && this.of(workspaceId).length >= MOST_SOURCES) {
-      throw new EnvFileError(
-        'too_many_secret_sources',
-        `Preview cannot retain more than ${MOST_SOURCES} env secret sources.`,
-      );
-    }
-    let secretNames = [...new Set([...(held?.secretNames ?? []), ...names])];
-    if (secretNames.length > MOST_NAMES) {
-      const assigned = parseDotenv(text);
-      secretNames = secretNames.filter((name) => names.includes(name) || assigned.has(name));
-    }
-    if (secretNames.length > MOST_NAMES) {
-      throw new EnvFileError(
-        'too_many_secret_names',
-        `Env secret source cannot retain more than ${MOST_NAMES} names.`,
-      );
-    }
-    return { version: 1, workspaceId, envFilePath, secretNames };
-  }
-
-  record(source: PreviewSecretSource): void {
-    this.sources.set(keyOf(source.workspaceId, source.envFilePath), source);
-    this.faults.delete(source.workspaceId);
-  }
-
-  forget(workspaceId: string): void {
-    for (const [key, source] of this.sources) {
-      if (source.workspaceId === workspaceId) this.sources.delete(key);
+  /** With all that lies in its folder. */
+  forget(workspaceId: string, folder: string | null): void {
+    for (const { envFilePath } of folder ? this.within(folder) : []) {
+      this.sources.delete(envFilePath);
     }
     this.faults.delete(workspaceId);
   }
 
-  /** The workspace's secrets as its files have them now. */
+  /** The secrets in a workspace's folder as its files have them now, whichever chat asked for them. */
   async loadSecretValues(workspaceId: string, projectRoot: string): Promise<string[]> {
     const fault = this.faults.get(workspaceId);
     if (fault) throw fault;
     const values = new Set<string>();
-    for (const source of this.of(workspaceId)) {
+    for (const source of this.within(projectRoot)) {
       for (const value of await readSecrets(source, projectRoot)) values.add(value);
     }
     return [...values];
   }
 
-  private of = (workspaceId: string): PreviewSecretSource[] =>
-    [...this.sources.values()].filter((source) => source.workspaceId === workspaceId);
+  /**
+   * What was typed with a "$" for a server in `cwd`. Readers of such files take what follows the sign for
+   * a variable, each in its own way; only from the environment do they take a value as it stands.
+   */
+  async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
+    const folders = this.within(projectRoot)
+      .map(({ envFilePath }) => dirname(envFilePath))
+      .filter((folder) => isPathInsideRoot(folder, cwd) || isPathInsideRoot(cwd, folder));
+    const literals = new Map<string, string>();
+    for (const folder of [...new Set(folders)].sort((one, other) => one.length - other.length)) {
+      for (const path of READ_BY_SERVERS.map((name) => join(folder, name))) {
+        const source = this.sources.get(path);
+        const typed = new Set([...(source?.secretNames ?? []), ...(source?.otherNames ?? [])]);
+        for (const [name, value] of await readKnownValues([{ root: projectRoot, path }])) {
+          if (typed.has(name) && value.includes('$')) literals.set(name, value);
+          else literals.delete(name);
+        }
+      }
+    }
+    return Object.fromEntries(literals);
+  }
+
+  private within = (folder: string): PreviewSecretSource[] =>
+    [...this.sources.values()].filter(({ envFilePath }) => isPathInsideRoot(folder, envFilePath));
+}
+
+function checked(source: Record<string, unknown>): PreviewSecretSource {
+  const { version, workspaceId, envFilePath, secretNames, otherNames = [] } = source;
+  const isPath =
+    isBoundedText(envFilePath) && isAbsolute(envFilePath) && isEnvFileName(envFilePath);
+  if (version !== 1 || !isBoundedText(workspaceId) || !isPath) {
+    throw invalid('metadata is invalid; preview start was blocked.');
+  }
+  if (!areNames(secretNames) || !areNames(otherNames)) {
+    throw invalid('names are invalid; preview start was blocked.');
+  }
+  return { version, workspaceId, envFilePath, secretNames, otherNames };
 }
 
 async function readSecrets(

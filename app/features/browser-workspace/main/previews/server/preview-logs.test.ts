@@ -33,7 +33,10 @@ describe('LogStream', () => {
 describe('PreviewLogs', () => {
   it.each([
     ['as it is', 'a b/ü', 'key=a b/ü.', 'key=[REDACTED].'],
-    ['only in its own case', 'Key', 'key Key', 'key [REDACTED]'],
+    ['only in its own case', 'Keys', 'keys Keys', 'keys [REDACTED]'],
+    ['within others', 'key1', '\u001b[32mmykey12', '\u001b[32mmy[REDACTED]2'],
+    ['of a few characters alone', '1', 'line 101 of page 1.', 'line 101 of page [REDACTED].'],
+    ['in colour', '32', '\u001b[0;32m32\u001b[0m 320', '\u001b[0;32m[REDACTED]\u001b[0m 320'],
     ['in an address', 'a b/ü', '?k=a%20b%2f%c3%BC', '?k=[REDACTED]'],
     ['in a form', 'a b/ü', 'k=a+b%2F%C3%BC&c=1', 'k=[REDACTED]&c=1'],
     ['with signs of a pattern', 'a.*$&[', 'a.*$&[ abc', '[REDACTED] abc'],
@@ -43,7 +46,7 @@ describe('PreviewLogs', () => {
   });
 
   it('leaves no part of secrets that hold or overlap one another', () => {
-    expect(logsFor('abc', 'xabcx', 'cx12').format('w', ['xabcx abc xabcx12'])).toEqual([
+    expect(logsFor('abcd', 'xabcdx', 'dx12').format('w', ['xabcdx abcd xabcdx12'])).toEqual([
       '[REDACTED] [REDACTED] [REDACTED]',
     ]);
   });
@@ -63,11 +66,6 @@ describe('PreviewLogs', () => {
     for (const value of refused) {
       expect(() => logs.registerSensitiveValues('w', [value])).toThrow(/Multiline|8192-byte/);
     }
-    const many = Array.from({ length: 47 }, (_, place) => `secret-${place}`);
-    logs.registerSensitiveValues('w', ['former', '', ...many]);
-    expect(() => logs.registerSensitiveValues('w', ['one more'])).toThrow('more than 48 secrets');
-    expect(logs.format('w', ['former secret-46 one more'])).toEqual([
-      '[REDACTED] [REDACTED] one more',
-    ]);
+    expect(logs.format('w', ['former'])).toEqual(['[REDACTED]']);
   });
 });

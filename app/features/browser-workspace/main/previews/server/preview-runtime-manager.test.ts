@@ -132,6 +132,7 @@ it('never takes the page of a stranger for its own', async () => {
 });
 
 it('follows a server to the port that it chose by itself', async () => {
+  manager.setSensitiveValues('w', ['127.0.0.1']);
   const [expected, chosen] = [await freePort(), await freePort()];
   const { args } = recipe(chosen);
   const state = await manager.run('w', { ...recipe(expected), args });

@@ -69,6 +69,11 @@ export class PreviewRuntimeManager {
     this.logs.clear();
   }
 
+  /** What the next start of the server gets beside its recipe, which is stored and compared. */
+  setEnvironment(workspaceId: string, values: Readonly<Record<string, string>>): void {
+    this.serverOf(workspaceId).environment = values;
+  }
+
   registerSensitiveValues(workspaceId: string, values: readonly string[]): void {
     this.logs.registerSensitiveValues(workspaceId, values);
     this.redactAgain(workspaceId);

@@ -33,6 +33,7 @@ const endedEarly = ({ code, startError }: PreviewEnd): Error =>
 
 /** The dev server of one workspace: at most one, whoever wants it started or stopped. */
 export class PreviewServer {
+  environment: Readonly<Record<string, string>> = {};
   private record = createDefaultPreviewState();
   private process: PreviewProcess | null = null;
   /** Its end is wanted, and no failure. */
@@ -211,12 +212,16 @@ export class PreviewServer {
 
   private launch(recipe: PreviewConfig): PreviewProcess {
     const { env, guard, logs } = this.tools;
-    const process: PreviewProcess = new PreviewProcess(recipe, env, {
-      longestSecret: () => logs.longestSecret(this.workspaceId),
-      onLines: (lines) => {
-        if (this.process === process) this.log(lines);
+    const process: PreviewProcess = new PreviewProcess(
+      recipe,
+      { ...env, ...this.environment },
+      {
+        longestSecret: () => logs.longestSecret(this.workspaceId),
+        onLines: (lines) => {
+          if (this.process === process) this.log(lines);
+        },
       },
-    });
+    );
     this.process = process;
     if (process.child.pid) guard.begun(process.child.pid);
     void process.ended.then((end) => this.noteEnd(process, recipe, end));
@@ -309,12 +314,13 @@ export class PreviewServer {
     const isStarting = this.record.phase === 'starting' && this.process !== null;
     // Of a running server only the newest lines are wanted, and some print a lot.
     const texts = isStarting ? raw : raw.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
+    if (isStarting) {
+      // A secret may be a part of the address, such as the name of a database's host.
+      this.reportedUrl = reportedPreviewUrl(texts) ?? this.reportedUrl;
+      this.hasPortConflict ||= texts.some((line) => PORT_TAKEN.test(line));
+    }
     const lines = this.tools.logs.format(this.workspaceId, texts);
     if (lines.length === 0) return;
-    if (isStarting) {
-      this.reportedUrl = reportedPreviewUrl(lines) ?? this.reportedUrl;
-      this.hasPortConflict ||= lines.some((line) => PORT_TAKEN.test(line));
-    }
     this.commit({ logsTail: [...this.record.logsTail, ...lines].slice(-LOG_TAIL_LIMIT) });
   }
 }
