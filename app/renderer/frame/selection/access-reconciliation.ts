@@ -33,6 +33,8 @@ export interface AccessReconciliationInputs {
   tell(message: string): void;
 }
 
+const UNREADABLE = 'This chat doesn’t exist, or you don’t have access to it.';
+
 /** What the check says; null when it could not be made, which takes nothing away. */
 async function askWhether(access: Promise<boolean>, what: string): Promise<boolean | null> {
   try {
@@ -122,10 +124,10 @@ export function createAccessReconciliation({
       if (projects.length === 0) writeSelectedProjectId(null);
     },
 
-    /** The open chat could not be read, because the user may not. */
+    /** The open chat could not be read. Whoever followed a link to it may never have been there. */
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
-      if (!wasDeletedHere(conversationId)) tellOfLoss(null);
+      if (!wasDeletedHere(conversationId)) tell(UNREADABLE);
       forgetAndLeave(conversationId);
     },
 

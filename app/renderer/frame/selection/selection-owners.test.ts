@@ -208,6 +208,12 @@ describe('losing access', () => {
     expect(told).toEqual(words);
   });
 
+  it('says of a chat that could not be read only what is certain', () => {
+    start().selectConversation(chat('strange', 'a'));
+    reconcile().conversationUnreadable('strange', 'Not found');
+    expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
+  });
+
   it('says nothing of a project that the user has left himself', async () => {
     stubService(() => reply({}, 403));
     start().selectProject(a);
