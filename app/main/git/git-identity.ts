@@ -1,6 +1,5 @@
 import { hasText } from '../../../base/common/non-empty-text';
-import { runGit } from '../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../../features/project-source/main/checkouts/github-repository-name';
+import { readGitHubOrigin } from '../../features/project-source/main/checkouts/github-repository-name';
 import type { GitIdentity } from '../../features/project-source/main/publishing/commit';
 import type { AuthUser } from '../../shared/channels/auth';
 import type { GitHub } from '../github/service';
@@ -30,8 +29,7 @@ export const createCommitIdentity =
     sessionSupervisor: DesktopSessionSupervisor;
   }) =>
   async (checkout: string): Promise<GitIdentity | null> => {
-    const origin = await runGit(['remote', 'get-url', 'origin'], checkout).catch(() => '');
-    const account = parseGitHubRepositoryFullName(origin)
+    const account = (await readGitHubOrigin(checkout)).repository
       ? await github.integration.commandCredential({ purpose: 'identity' }).catch(() => null)
       : null;
     return account?.identity ?? identityOf(sessionSupervisor.getSnapshot().user);

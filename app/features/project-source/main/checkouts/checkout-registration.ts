@@ -78,16 +78,26 @@ async function readGit(folder: string) {
       timeoutMs: TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     }).catch(() => '');
-  const [topLevel, origin, gitFolder, commonFolder, worktrees, managed] = await Promise.all([
-    ask('rev-parse', '--show-toplevel'),
-    ask('config', '--get', 'remote.origin.url'),
-    ask('rev-parse', '--git-dir'),
-    ask('rev-parse', '--git-common-dir'),
-    ask('worktree', 'list', '--porcelain', '-z'),
-    ask('config', '--bool', '--get', 'vostrel.managed'),
-  ]);
+  const [topLevel, origin, address, gitFolder, commonFolder, worktrees, managed] =
+    await Promise.all([
+      ask('rev-parse', '--show-toplevel'),
+      ask('config', '--get', 'remote.origin.url'),
+      ask('remote', 'get-url', 'origin'),
+      ask('rev-parse', '--git-dir'),
+      ask('rev-parse', '--git-common-dir'),
+      ask('worktree', 'list', '--porcelain', '-z'),
+      ask('config', '--bool', '--get', 'vostrel.managed'),
+    ]);
   const mainCheckout = primaryWorktreePath(worktrees);
-  return { topLevel, origin, gitFolder, commonFolder, mainCheckout, isManaged: managed === 'true' };
+  return {
+    topLevel,
+    origin,
+    address,
+    gitFolder,
+    commonFolder,
+    mainCheckout,
+    isManaged: managed === 'true',
+  };
 }
 
 /** For a linked worktree the main checkout, which stays when the worktree is gone. */
@@ -143,7 +153,7 @@ export async function resolveProjectCheckoutRegistration(
     return localOnly(folder, origin ? 'unsupported' : 'missing', isOurs);
   }
 
-  const fullName = parseGitHubRepositoryFullName(origin);
+  const fullName = parseGitHubRepositoryFullName(git.address);
   const top = describePlace(topLevel, options);
   if (!fullName) {
     return {

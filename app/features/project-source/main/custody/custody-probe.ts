@@ -56,11 +56,12 @@ export async function gatherCustodyProbe(
   const env = probeEnvironment();
   const run: Run = (program, ...args) => runCommand(program, args, folder, { env });
   const git = (...args: string[]) => run(resolvedGitPath, ...args);
-  const [listing, gitFolder, head, branch] = await Promise.all([
+  const [listing, gitFolder, head, branch, origin] = await Promise.all([
     git('config', '--list', '--null'),
     git('rev-parse', '--git-dir'),
     git('rev-parse', '--verify', 'HEAD').then(answerOf),
     git('symbolic-ref', '--quiet', '--short', 'HEAD').then(answerOf),
+    git('remote', 'get-url', 'origin').then(answerOf),
   ]);
   const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
   const setting = (name: string) => settingOf(settings, name) || null;
@@ -71,7 +72,7 @@ export async function gatherCustodyProbe(
     gitFolder.stderr.startsWith('fatal: not a git repository') &&
     !hasGitEntry(folder);
   const originRemoteUrl = setting('remote.origin.url');
-  const existingGitHubRepo = originRemoteUrl && parseGitHubRepositoryFullName(originRemoteUrl);
+  const existingGitHubRepo = parseGitHubRepositoryFullName(origin ?? '');
   const isManagedCheckout = setting('vostrel.managed') === 'true';
   const { sourceProvider = 'github' } = facts;
   // A project of Vostrel Git has nothing to ask there.

@@ -2,7 +2,8 @@ import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/rep
 import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
-import { githubRepositoryFromRemote } from '../host-actions/github-remote';
+import { isSameName } from '../checkouts/github-identity';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { branchNameOf } from '../workspace/git-context';
@@ -36,8 +37,8 @@ export async function transportFor(
 /** Git's settings may name another way to the same repository on GitHub, such as ssh. */
 async function leadsToSame(git: Git, url: string): Promise<boolean> {
   const found = await git(['ls-remote', '--get-url', url]);
-  const repository = githubRepositoryFromRemote(url);
-  return found === url || (repository !== null && githubRepositoryFromRemote(found) === repository);
+  const [one, other] = [url, found].map((address) => parseGitHubRepositoryFullName(address));
+  return found === url || Boolean(one && other && isSameName(one, other));
 }
 
 /** Null for a detached HEAD. */

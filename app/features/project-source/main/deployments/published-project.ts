@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { hasGitEntry, runGit } from '../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { hasGitEntry } from '../../../../../base/node/git';
+import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { listGitWorktrees } from '../roots/worktree-list';
 import { sendDeploymentRequest } from './deployment-request';
@@ -78,9 +78,8 @@ export async function chooseSourceProvider(
 ): Promise<'vostrel' | 'github'> {
   if (provider) return provider;
   if (isLinked) return 'github';
-  const origin = await runGit(['config', '--get', 'remote.origin.url'], root).catch(() => '');
   // Its first push to Vostrel Git would bind it there for good.
-  if (parseGitHubRepositoryFullName(origin)) return 'github';
+  if ((await readGitHubOrigin(root)).repository) return 'github';
   if (isManaged) return 'vostrel';
   return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
 }

@@ -117,7 +117,7 @@ export async function resolveGithubPublishState(
       'The worktree branch tracks a differently named remote branch. Push it to a matching GitHub branch before publishing.',
     );
   }
-  const remoteUrl = await ask(git, 'config', '--get', `remote.${remote}.url`);
+  const remoteUrl = await ask(git, 'remote', 'get-url', remote);
   const repositoryFullName = parseGitHubRepositoryFullName(remoteUrl);
   if (!repositoryFullName || !FULL_NAME.test(repositoryFullName)) {
     throw new Error('Publishing requires a GitHub remote for the tracked upstream branch.');

@@ -1,7 +1,6 @@
-import { runGit } from '../../../../../base/node/git';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import type { GitHubAccess } from '../checkouts/github-connection';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { registerGithubSyncRepository } from './register-synced-repository';
 import { GitHubSyncError } from './sync-github-repository';
@@ -41,9 +40,7 @@ export async function registerProjectAnew(
   const project = await services.readProjectSource(projectId);
   if (!project?.path || project.provider === 'vostrel') return;
   const { name, path } = project;
-  const fullName = parseGitHubRepositoryFullName(
-    await runGit(['config', '--get', 'remote.origin.url'], path).catch(() => ''),
-  );
+  const { repository: fullName } = await readGitHubOrigin(path);
   if (!fullName) return;
   const of = { id: projectId, name, path };
   await registerProjectRepository({ fullName }, of, { ...services, assertCurrent: () => {} });

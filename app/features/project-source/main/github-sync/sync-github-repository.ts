@@ -10,7 +10,7 @@ import {
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import { isSameName } from '../checkouts/github-identity';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
@@ -198,9 +198,8 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
     repositoryName: options.repositoryName,
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
-  const origin = await runGit(['config', '--get', 'remote.origin.url'], root, { gitPath });
+  const { repository: found } = await readGitHubOrigin(root, { gitPath });
   const expected = knownRepository ?? repository?.fullName;
-  const found = parseGitHubRepositoryFullName(origin);
   if (!found || (expected && !isSameName(expected, found))) {
     throw new GitHubSyncError(
       'GITHUB_SOURCE_CHANGED',

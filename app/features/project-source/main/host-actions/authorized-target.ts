@@ -1,9 +1,10 @@
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import { runGit } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
+import { isSameName } from '../checkouts/github-identity';
+import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import type { GitPushTarget } from '../publishing/push';
 import { readManagedCheckout } from '../pull-requests/managed-checkout';
-import { githubRepositoryFromRemote } from './github-remote';
 import { type HostPayload, trimmedText } from './host-operation';
 
 /**
@@ -45,10 +46,9 @@ export async function authorizedGitTarget(
   if (sourceStorageProvider !== 'github' || !isNamed) {
     throw new Error('A verified GitHub branch and head are required before recovery push.');
   }
-  const url = await runGit(['config', 'remote.origin.url'], root).catch(() => '');
+  const { url, repository } = await readGitHubOrigin(root);
   const isAuthorized =
-    isRepositoryName(authorizedRepository) &&
-    githubRepositoryFromRemote(url) === authorizedRepository.toLowerCase();
+    isRepositoryName(authorizedRepository) && isSameName(repository ?? '', authorizedRepository);
   if (!isAuthorized) {
     throw new Error('The GitHub origin destination cannot be verified for recovery push.');
   }

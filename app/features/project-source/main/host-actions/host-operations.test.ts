@@ -11,7 +11,6 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
-import { githubRepositoryFromRemote } from './github-remote';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
@@ -481,18 +480,4 @@ describe('a conversation that is about to change something', () => {
     expect((await readdir(String(made.workspace_path))).sort()).toEqual(['.git', 'readme.md']);
     await commitFile(String(made.workspace_path), 'a.txt', 'a');
   });
-});
-
-it.each([
-  ['git@github.com:Ada/My.Shop.git', 'ada/my.shop'],
-  ['https://github.com/ada/shop', 'ada/shop'],
-  ['ssh://git@github.com/ada/shop.git', 'ada/shop'],
-  ['https://ada@github.com/ada/shop', null],
-  ['https://github.com:444/ada/shop', null],
-  ['http://github.com/ada/shop', null],
-  ['https://github.com.evil.org/ada/shop', null],
-  ['https://github.com/ada/shop/more', null],
-  ['/somewhere/else', null],
-])('%s is the GitHub repository %s', (remote, repository) => {
-  expect(githubRepositoryFromRemote(remote)).toBe(repository);
 });

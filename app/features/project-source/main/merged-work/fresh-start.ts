@@ -2,8 +2,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { runGit } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
+import { isSameName } from '../checkouts/github-identity';
+import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { type Checkout, findCheckout } from '../host-actions/checkout';
-import { githubRepositoryFromRemote } from '../host-actions/github-remote';
 import { sendBaseBranch } from '../pull-requests/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { detectDefaultBranch } from '../workspace/git-context';
@@ -69,8 +70,8 @@ async function readLinked(
 }
 
 function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRemote): void {
-  const expected = remote.managedRepository ?? githubRepositoryFromRemote(remote.url);
-  if (expected && expected.toLowerCase() === repository.toLowerCase()) return;
+  const expected = remote.managedRepository ?? parseGitHubRepositoryFullName(remote.url);
+  if (expected && isSameName(expected, repository)) return;
   throw new Error('The linked PR repository could not be verified.');
 }
 

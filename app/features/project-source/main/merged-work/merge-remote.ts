@@ -21,7 +21,7 @@ export async function findMergeRemote(root: string): Promise<MergeRemote> {
     }
     return { ...remote, managedRepository: repository };
   }
-  const urls = await runGit(['config', '--get-all', 'remote.origin.url'], root).catch(() => '');
+  const urls = await runGit(['remote', 'get-url', '--all', 'origin'], root).catch(() => '');
   if (!urls || urls.includes('\n')) {
     throw new Error('The Git fetch destination differs from the verified PR repository.');
   }

@@ -1,6 +1,6 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
 import { parseGitSettings, runGit, settingOf } from '../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { readGitHubOrigin } from '../checkouts/github-repository-name';
 
 /**
  * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
@@ -19,6 +19,6 @@ export async function findPullRequestCustody(checkout: string): Promise<PullRequ
   const own = setting('vostrel.remoteurl');
   // Also while the checkout is still being set up, or when that was cut off.
   if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
-  if (!parseGitHubRepositoryFullName(origin)) return 'elsewhere';
+  if (!(await readGitHubOrigin(checkout)).repository) return 'elsewhere';
   return own && setting('vostrel.managed') === 'true' ? 'vostrel' : 'github';
 }

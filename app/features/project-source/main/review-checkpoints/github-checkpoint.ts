@@ -3,7 +3,7 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { isRecord } from '../../../../../base/common/is-record';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
 import { repositoryApplicationFor } from '../host-actions/repository-application';
@@ -224,8 +224,7 @@ export async function runGitHubCheckpoint(
   request: Checkpoint,
   { commands, create }: GitHubCheckpointServices,
 ): Promise<CheckpointResult> {
-  const url = await runGit(['config', '--get', 'remote.origin.url'], root).catch(() => '');
-  const repository = parseGitHubRepositoryFullName(url);
+  const { url, repository } = await readGitHubOrigin(root);
   if (!repository) throw new Error('A GitHub origin is required.');
   const env = withGhSignIn(await commands.githubCommandEnvironment([url], { folder: root }));
   return new GitHubCheckpoint(root, request, repository, env, create).run();

@@ -114,10 +114,10 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
     if (ofRepository) return branchNameOf(ofRepository);
   }
 
-  const remotes = (await git('config', '--get-regexp', '^remote\\..*\\.url$')) ?? '';
+  const remotes = (await git('remote', '--verbose')) ?? '';
   const isOnGitHub = remotes
     .split('\n')
-    .some((line) => parseGitHubRepositoryFullName(line.replace(/^\S+ /, '')));
+    .some((line) => parseGitHubRepositoryFullName(line.split(/\s/)[1] ?? ''));
   const ofGitHub = isOnGitHub && (await askGitHub(folder, remotes));
   if (ofGitHub) return ofGitHub;
 

@@ -1,10 +1,11 @@
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
 import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
+import { isSameName } from '../../../project-source/main/checkouts/github-identity';
+import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
 import { refuse } from './handoff-error';
 import { gitWithPaths, type HandoffWorkspace } from './workspace';
 
@@ -93,11 +94,8 @@ export async function assertRepository(workspace: HandoffWorkspace): Promise<voi
   if (!(await isTopLevel(workspace))) {
     refuse('Open the repository root before moving this chat.');
   }
-  const github = githubAddresses(process.env).host;
-  const origin = (await read('remote', 'get-url', 'origin'))
-    .replace(`git@${github}:`, `https://${github}/`)
-    .replace(/\.git$/, '');
-  if (origin !== `https://${github}/${host.repository}`) {
+  const repository = parseGitHubRepositoryFullName(await read('remote', 'get-url', 'origin'));
+  if (!repository || !isSameName(repository, host.repository)) {
     refuse('GitHub repository changed. Reconnect the project before moving.');
   }
   await assertNoPendingOperation(workspace);

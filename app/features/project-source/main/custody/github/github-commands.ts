@@ -10,6 +10,7 @@ import {
   assertSupportedGitHubTransport,
   githubIdentityEnvironment,
   githubTokenEnvironment,
+  ownSignInEnvironment,
   withGhSignIn,
 } from './token-environment';
 
@@ -115,9 +116,10 @@ export function createGitHubCommands(
       if (managed && repositories.length > 1) {
         throw new Error('Run GitHub operations for one repository at a time.');
       }
-      if (!token) return managed ? githubIdentityEnvironment(base, identity) : { ...base };
+      if (!token && managed) return githubIdentityEnvironment(base, identity);
+      if (!token) return ownSignInEnvironment(base, addresses);
       addresses.forEach(assertSupportedGitHubTransport);
-      return githubTokenEnvironment(base, { ...credential, token });
+      return githubTokenEnvironment(base, { ...credential, token }, addresses);
     },
 
     async githubGitCommandEnvironment(args, folder, gitPath) {

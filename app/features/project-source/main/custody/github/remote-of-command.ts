@@ -57,5 +57,5 @@ export async function addressesOfCommand(
   };
   const remote = namedRemote(args) ?? (await findRemote());
   const urls = await ask('remote', 'get-url', '--all', ...(isPush ? ['--push'] : []), remote);
-  return urls ? urls.split('\n') : [remote];
+  return urls ? urls.split('\n') : [(await ask('ls-remote', '--get-url', remote)) || remote];
 }

@@ -1,5 +1,7 @@
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { withGitSettings } from '../../../../../../base/node/git';
+import { type GitSetting, settingsIn } from '../../../../../../base/node/git/git-settings';
+import { parseGitHubRepositoryFullName } from '../../checkouts/github-repository-name';
 import type { GitIdentity } from '../../publishing/commit';
 import type { GitHubCommandCredential } from './github-integration';
 
@@ -15,19 +17,36 @@ const authorship = (identity: GitIdentity | undefined) =>
 
 /** Refuses addresses at which git would not use a token. */
 export function assertSupportedGitHubTransport(address: string): void {
+  if (parseGitHubRepositoryFullName(address)) return;
   const { host } = githubAddresses(process.env);
-  const known = [`https://${host}/`, `git@${host}:`, `ssh://git@${host}/`, `ssh://git@${host}:22/`];
-  const start = known.find((one) => address.startsWith(one));
-  if (start && /^[\w.-]+\/[\w.-]+\/?$/.test(address.slice(start.length))) return;
   throw new Error(
     `This GitHub URL cannot use the selected credentials. Use HTTPS or a standard git@${host} SSH URL with port 22.`,
   );
 }
 
+/** Only at GitHub's secure address does git send a token or ask for a password. */
+const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
+  addresses.flatMap((address) => {
+    const repository = parseGitHubRepositoryFullName(address);
+    const { cloneUrl } = githubAddresses(process.env);
+    if (!repository || /^https:/i.test(address) || address.startsWith(cloneUrl)) return [];
+    return { key: `url.${originOf()}/${repository}.insteadOf`, value: address };
+  });
+
+/** The user's own ways to sign in, which are his keys where he uses ssh. */
+export const ownSignInEnvironment = (
+  base: NodeJS.ProcessEnv,
+  addresses: readonly string[],
+): NodeJS.ProcessEnv =>
+  withGitSettings(base, atSecureAddress(addresses.filter((address) => /^http:/i.test(address))));
+
+const headerSetting = () => `http.${originOf()}/.extraheader`;
+
 /** Signs git and `gh` in with the token alone, whatever the user has set up besides. */
 export function githubTokenEnvironment(
   base: NodeJS.ProcessEnv,
   { token, managed, identity, repository }: GitHubCommandCredential & { token: string },
+  addresses: readonly string[],
 ): NodeJS.ProcessEnv {
   const { host } = githubAddresses(process.env);
   const origin = originOf();
@@ -37,7 +56,7 @@ export function githubTokenEnvironment(
     VOSTREL_GITHUB_REPOSITORY_ID: _id,
     ...env
   } = base;
-  const header = `http.${origin}/.extraheader`;
+  const header = headerSetting();
   const insteadOf = `url.${origin}/.insteadOf`;
   const basic = Buffer.from(`x-access-token:${token}`).toString('base64');
   return withGitSettings(
@@ -57,6 +76,7 @@ export function githubTokenEnvironment(
       { key: insteadOf, value: `git@${host}:` },
       { key: insteadOf, value: `ssh://git@${host}/` },
       { key: insteadOf, value: `ssh://git@${host}:22/` },
+      ...atSecureAddress(addresses),
     ],
   );
 }
@@ -76,9 +96,12 @@ export function githubIdentityEnvironment(
   };
 }
 
-/** Lets git ask `gh`, too, where the user's own helpers know no password for GitHub. */
+/**
+ * Lets git ask `gh`, too, where the user's own helpers know no password for GitHub. It has the token that he
+ * may have exported, of which git itself knows nothing.
+ */
 export const withGhSignIn = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
-  env.GH_TOKEN
+  settingsIn(env).some(({ key }) => key === headerSetting())
     ? env
     : withGitSettings(env, [
         { key: `credential.${originOf()}.helper`, value: '!gh auth git-credential' },

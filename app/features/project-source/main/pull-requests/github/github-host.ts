@@ -2,10 +2,9 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
-import { runGit } from '../../../../../../base/node/git';
 import {
   normalizeSharedProjectRepositoryFullName,
-  parseGitHubRepositoryFullName,
+  readGitHubOrigin,
 } from '../../checkouts/github-repository-name';
 import {
   atGitHub,
@@ -75,8 +74,7 @@ export class GitHubHost {
       const { host } = githubAddresses(process.env);
       return new GitHubHost(root, known, `https://${host}/${known}.git`, options);
     }
-    const url = await runGit(['config', '--get', 'remote.origin.url'], root).catch(() => '');
-    const repository = parseGitHubRepositoryFullName(url);
+    const { url, repository } = await readGitHubOrigin(root);
     if (!repository) throw new Error('No GitHub origin is configured for this repo.');
     return new GitHubHost(root, repository, url, options);
   }

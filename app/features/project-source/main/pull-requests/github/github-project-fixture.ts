@@ -4,11 +4,15 @@ import { installNetworkEnvironment } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
+import type { GitHubCredentialSource } from '../../custody/github/github-integration';
 import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
 import { createGitHubPullRequests } from './github-pull-requests';
 
 /** A project on GitHub, which `gh` reaches for its user. */
-export async function openGitHubProject(onEnd: (end: () => Promise<void>) => void) {
+export async function openGitHubProject(
+  onEnd: (end: () => Promise<void>) => void,
+  commandCredential: GitHubCredentialSource['commandCredential'] = async () => ({ token: null }),
+) {
   const github = await GitHub.start();
   const home = await makeFolder(onEnd);
   onEnd(async () => {
@@ -30,7 +34,7 @@ export async function openGitHubProject(onEnd: (end: () => Promise<void>) => voi
   await commitFile(folder, 'a.txt', 'one');
   await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
   await git('push', '-q', 'origin', 'main');
-  const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
+  const commands = createGitHubCommands({ commandCredential });
   const uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
   onEnd(async () => uninstall());
   const trusted = [folder];
@@ -42,5 +46,5 @@ export async function openGitHubProject(onEnd: (end: () => Promise<void>) => voi
       generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
     },
   });
-  return { github, folder, trusted, pullRequests };
+  return { github, home, folder, trusted, pullRequests };
 }

@@ -1,0 +1,104 @@
+import { chmod, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import type { GitHubCommandCredential } from '../../custody/github/github-integration';
+import { findCheckout } from '../../host-actions/checkout';
+import { closedPrStartPoint } from '../../merged-work/fresh-start';
+import type { PullRequests } from '../../workspace/observation/pull-requests';
+import { createPullRequests } from '../pull-requests';
+import { openGitHubProject } from './github-project-fixture';
+
+let github: GitHub;
+let folder: string;
+let home: string;
+let pullRequests: PullRequests;
+let credential: GitHubCommandCredential = { token: null };
+let count = 0;
+const git = (...args: string[]) => runGit(args, folder);
+
+beforeAll(async () => {
+  const project = await openGitHubProject(afterAll, async () => credential);
+  ({ github, folder, home } = project);
+  pullRequests = createPullRequests({
+    vostrel: project.pullRequests,
+    github: project.pullRequests,
+  });
+  const ssh = join(home, 'ssh');
+  await writeFile(
+    ssh,
+    `#!/bin/sh
+for command in "$@"; do :; done
+cd '${github.folder}' && eval "$(echo "$command" | tr A-Z a-z | sed "s#'/#'#")"
+`,
+  );
+  await chmod(ssh, 0o755);
+  vi.stubEnv('GIT_SSH', ssh);
+  vi.stubEnv('GIT_SSH_VARIANT', 'ssh');
+  await git('config', '--global', 'url.https://github.com/.insteadOf', 'gh:');
+});
+
+const TOKEN = 'ghp_ofGhada';
+
+/** Each leaves the others no way out. */
+const SIGN_INS = {
+  gh: () => {},
+  'an exported token': async () => {
+    await rm(join(home, '.config/gh/hosts.yml'), { force: true });
+    vi.stubEnv('GH_TOKEN', TOKEN);
+  },
+  'the GitHub App alone': async () => {
+    vi.stubEnv('GH_TOKEN', undefined);
+    // Nobody's keys.
+    vi.stubEnv('GIT_SSH', 'false');
+    const { id, full_name: fullName } = github.repositories.get('ada/shop') ?? {};
+    credential = {
+      ...{ token: TOKEN, managed: true, identity: { name: 'Ada', email: 'ada@example.com' } },
+      repository: { id: String(id), fullName: String(fullName) },
+    };
+  },
+};
+
+async function goTheWholeRoad(address: string, branch: string): Promise<void> {
+  await git('remote', 'set-url', 'origin', address);
+  await git('switch', '-q', '-c', branch);
+  await writeFile(join(folder, `${branch}.txt`), 'new');
+  const created = await pullRequests.create(folder, {
+    ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'main' },
+    ...{ allowCreateAfterClosed: false, projectId: null, conversationId: null },
+    ...{ conversationTitle: null, latestUserText: null, model_selection: null },
+  });
+  expect(created).toMatchObject({ success: true, pr: { state: 'OPEN' } });
+  const { number = 0, url = '' } = (created.success && created.pr) || {};
+  const link = { number, url, branch, base_branch: 'main', state: 'OPEN', updated_at: '' };
+  const goOn = async () =>
+    closedPrStartPoint(
+      await findCheckout(folder, folder),
+      { metadata: { pull_request: link } },
+      pullRequests,
+    );
+  expect(await goOn()).toBeNull();
+  expect(await pullRequests.merge(folder, { number, method: 'squash' })).toMatchObject({
+    pr: { state: 'MERGED' },
+  });
+  const { commit = '' } = (await goOn()) ?? {};
+  expect(commit).toBe(await github.read('ada/shop', 'rev-parse', 'main'));
+  await git('switch', '-q', '--detach', commit);
+  expect(await readFile(join(folder, `${branch}.txt`), 'utf8')).toBe('new');
+}
+
+it.runIf(hasGh).each<[address: string, signIn: keyof typeof SIGN_INS]>([
+  ['https://ada@github.com/ada/shop.git', 'gh'],
+  ['https://github.com/ada/shop/', 'gh'],
+  ['http://github.com/ada/shop', 'gh'],
+  ['git@GitHub.com:Ada/Shop.git', 'gh'],
+  ['gh:ada/shop.git', 'gh'],
+  ['https://github.com/ada/shop.git', 'an exported token'],
+  ['http://github.com/ada/shop', 'the GitHub App alone'],
+  ['git@GitHub.com:Ada/Shop.git', 'the GitHub App alone'],
+])('a project at "%s" has its pull requests with %s', async (address, signIn) => {
+  await SIGN_INS[signIn]();
+  count += 1;
+  await goTheWholeRoad(address, `work-${count}`);
+});
