@@ -89,7 +89,9 @@ export function GitContextRefreshProvider({
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
   // Another computer says nothing by itself: each step of the chat may have changed something there.
   const chatNews = source?.followActionView ? null : open.conversation?.updated_at;
-  const isFinal = view?.git || view?.notARepo || view?.errorCode === 'FORBIDDEN';
+  // An agent or a terminal can bring back a folder that has gone: nothing there could tell of it.
+  const isKnown = view?.git && !isFolderMissing;
+  const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
   const isUnread = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what has come back is followed anew

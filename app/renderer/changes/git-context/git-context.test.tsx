@@ -126,16 +126,20 @@ it('is looked at anew on another computer when the chat has gone on', async () =
   await waitFor(() => expect(read).toHaveBeenCalledTimes(2));
 });
 
-it('is followed by itself once the application knows the folder', async () => {
+it.each([
+  ['the application knows the folder', null],
+  ['the folder is there again', { git, errorCode: 'WORKTREE_MISSING' }],
+])('is followed by itself once %s', async (_when, first) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const subscribeGitActionView = vi
-    .fn<typeof platformService.subscribeGitActionView>()
-    .mockRejectedValueOnce(new Error('Project path is not registered'))
-    .mockImplementation(async (_request, onChange) => {
-      onChange({ git, publishState } as never);
+  let isThere = false;
+  const subscribeGitActionView = vi.fn<typeof platformService.subscribeGitActionView>(
+    async (_request, onChange) => {
+      if (!isThere && !first) throw new Error('Project path is not registered');
+      onChange((isThere ? { git, publishState } : first) as never);
       return () => {};
-    });
+    },
+  );
   const { result } = renderHook(useGitContext, {
     wrapper: ({ children }) => (
       <PlatformProvider service={{ ...platformService, subscribeGitActionView }}>
@@ -151,10 +155,13 @@ it('is followed by itself once the application knows the folder', async () => {
     ),
   });
   await act(() => vi.advanceTimersByTimeAsync(100));
-  expect(result.current.git).toBeNull();
+  expect(result.current.actionView?.publishState ?? null).toBeNull();
+  isThere = true;
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(result.current).toMatchObject({ git, errorCode: null, actionView: { publishState } });
+  subscribeGitActionView.mockClear();
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(result.current.git).toEqual(git);
-  expect(subscribeGitActionView).toHaveBeenCalledTimes(2);
+  expect(subscribeGitActionView).not.toHaveBeenCalled();
 });
 
 describe('an action', () => {
