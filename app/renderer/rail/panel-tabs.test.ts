@@ -18,6 +18,7 @@ class Browsers {
   openRevision = 0;
   previewRevision = 0;
   private listener = (_state: BrowserWorkspaceStateSnapshot) => {};
+  readonly urls = new Map<string, string>();
   readonly pages = new Map<string, { tabs: string[]; active: string | null }>();
   readonly navigateTab = vi.fn(async ({ workspaceId }: { workspaceId: string; url: string }) =>
     this.answer(workspaceId),
@@ -31,7 +32,11 @@ class Browsers {
       tabs: tabs.map((tabId) => {
         // The others were opened beside another chat.
         const conversationId = tabId.startsWith('own') ? workspaceId : null;
-        return { tabId, url: `https://${tabId}.example`, conversationId } as BrowserTab;
+        return {
+          tabId,
+          url: this.urls.get(tabId) ?? `https://${tabId}.example`,
+          conversationId,
+        } as BrowserTab;
       }),
       activeTabId: active,
       visible: this.isVisible,
@@ -67,6 +72,10 @@ class Browsers {
     ),
     rebindConversationToProject: vi.fn(),
     getState: async (id: string) => this.answer(id),
+    activateTab: async ({ workspaceId, tabId }: { workspaceId: string; tabId: string }) => ({
+      success: true,
+      state: this.change(workspaceId, this.pages.get(workspaceId)?.tabs ?? [], tabId),
+    }),
     createTab: async ({ workspaceId }: { workspaceId: string }) => {
       const tabId = `new${++this.tabCount}`;
       const { tabs } = this.pages.get(workspaceId) ?? { tabs: [] };
@@ -279,13 +288,18 @@ it('opens the page of the project’s app once for each start', async () => {
   await vi.waitFor(() => expect(shown()).toBe('new1*'));
   browsers.change('a', ['new1']);
   expect(browsers.navigateTab).not.toHaveBeenCalled();
+  // It takes no other page's place, and one that is there only comes forward.
   browsers.previewRevision = 2;
   browsers.change('a', ['new1']);
-  await vi.waitFor(() =>
-    expect(browsers.navigateTab).toHaveBeenCalledExactlyOnceWith({
-      workspaceId: 'a',
-      tabId: 'new1',
-      url: 'http://localhost:5173/',
-    }),
-  );
+  await vi.waitFor(() => expect(shown()).toBe('new1 new2*'));
+  browsers.urls.set('new1', 'http://127.0.0.1:5173/cart');
+  browsers.previewRevision = 3;
+  browsers.change('a', ['new1', 'new2'], 'new2');
+  await vi.waitFor(() => expect(shown()).toBe('new1* new2'));
+  expect(browsers.navigateTab).not.toHaveBeenCalled();
+
+  browsers.urls.set('new2', '');
+  browsers.change('a', ['new1', 'new2'], 'new1');
+  await tabs.openSite('http://shop.localhost:9000/');
+  expect(browsers.navigateTab.mock.lastCall?.[0]).toMatchObject({ tabId: 'new2' });
 });

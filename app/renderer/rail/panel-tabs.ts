@@ -1,10 +1,14 @@
-import type { BrowserWorkspaceStateSnapshot } from '../../features/browser-workspace/contract/browser-workspace';
+import type {
+  BrowserTab,
+  BrowserWorkspaceStateSnapshot,
+} from '../../features/browser-workspace/contract/browser-workspace';
 import {
   activeTabOf,
   type BrowserWorkspaceController,
   previewUrlOf,
 } from './browser/browser-workspace-controller';
 import { PreviewRevisionClaims } from './browser/revision-claims';
+import { isSameSite } from './browser/same-site';
 import type { RightRailOwner } from './state/rail-owner';
 import type { RightRailTabId } from './state/rail-state';
 
@@ -63,7 +67,7 @@ export class PanelTabs {
     const url = previewUrlOf(this.browser.getView());
     if (!url || !this.claims.claimPreview(workspaceId, revision, previewRuntime.updatedAt)) return;
     try {
-      await this.openPage(url);
+      await this.openSite(url);
     } catch {
       this.claims.release(workspaceId, 'preview', revision);
     }
@@ -103,17 +107,47 @@ export class PanelTabs {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
+    if (url === previewUrlOf(view)) return this.openSite(url);
     const tab = activeTabOf(view);
-    const { tabInstances } = this.rail.current.rail;
-    const isOfChat = tabInstances.some(({ browserTabId }) => browserTabId === tab?.tabId);
-    if (tab && (isOfChat || !tab.url)) {
-      this.rail.openTab('browser', tab.tabId);
-      await this.browser.navigateTab(tab.tabId, url);
-    } else {
-      const tabId = await this.browser.createTab(url);
-      // Without one the panel says why.
-      this.rail.openTab('browser', tabId ?? undefined);
-    }
+    if (tab && (this.isInPanel(tab) || !tab.url)) await this.navigate(tab, url);
+    else await this.openInNewTab(url);
     return true;
   };
+
+  /**
+   * Shows a whole site, such as the project's app: where the user is on it already, what he does there
+   * stays. It takes no other page's place. Answers as `openPage` does.
+   */
+  openSite = async (url: string): Promise<boolean> => {
+    await this.browser.whenResolved();
+    const view = this.browser.getView();
+    if (!view.canUseBrowser) return false;
+    const active = activeTabOf(view);
+    const own = (view.workspace?.tabs ?? []).filter((tab) => tab === active || this.isInPanel(tab));
+    // The one before the user counts first.
+    const tabs = [...own.filter((tab) => tab === active), ...own];
+    const there = tabs.find((tab) => isSameSite(tab.url, url) && this.isInPanel(tab));
+    const blank = tabs.find((tab) => !tab.url);
+    if (there) {
+      this.rail.openTab('browser', there.tabId);
+      await this.browser.activateTab(there.tabId);
+      if (there.loadErrorMessage) await this.browser.refreshTab(there.tabId);
+    } else if (blank) await this.navigate(blank, url);
+    else await this.openInNewTab(url);
+    return true;
+  };
+
+  private isInPanel = ({ tabId }: BrowserTab): boolean =>
+    this.rail.current.rail.tabInstances.some(({ browserTabId }) => browserTabId === tabId);
+
+  private async navigate({ tabId }: BrowserTab, url: string): Promise<void> {
+    this.rail.openTab('browser', tabId);
+    await this.browser.navigateTab(tabId, url);
+  }
+
+  private async openInNewTab(url: string): Promise<void> {
+    const tabId = await this.browser.createTab(url);
+    // Without one the panel says why.
+    this.rail.openTab('browser', tabId ?? undefined);
+  }
 }

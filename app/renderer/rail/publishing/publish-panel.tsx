@@ -27,7 +27,7 @@ function ProjectPublishes(props: PublishPanelProps) {
   const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
   const actions = useRunActions(deployments, listed, publish.isPublishing);
-  const { openPage } = useBrowser();
+  const { openSite } = useBrowser();
   const picture = useAccountAvatar(viewer?.picture);
   // By their ids: meanwhile the list may say more of them.
   const [endingId, setEndingId] = useState<string | null>(null);
@@ -54,7 +54,7 @@ function ProjectPublishes(props: PublishPanelProps) {
     return <PanelSkeleton label="Loading publish history" variant="detail" />;
   }
   const open = async (url: string) => {
-    if (!(await openPage(url))) void platformCapabilities().publish.openProductionUrl(url);
+    if (!(await openSite(url))) void platformCapabilities().publish.openProductionUrl(url);
   };
   const overview = (
     <PublishOverview

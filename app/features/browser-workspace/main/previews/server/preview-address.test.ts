@@ -109,10 +109,10 @@ it('asks a page as a browser does, and takes no for an answer', async () => {
   await once(site, 'listening');
   const { port } = site.address() as AddressInfo;
   const { signal } = new AbortController();
-  const refused: number[] = [];
+  const refused: string[] = [];
   const ask = (path: string, expected?: number[]) =>
-    checkHttpReady(`http://127.0.0.1:${port}${path}`, expected, signal, (status) =>
-      refused.push(status),
+    checkHttpReady(`http://127.0.0.1:${port}${path}`, expected, signal, (hindrance) =>
+      refused.push(hindrance),
     );
   expect([await ask('/'), await ask('/x'), await ask('/x', [404]), await ask('/', [404])]).toEqual([
     true,
@@ -120,6 +120,6 @@ it('asks a page as a browser does, and takes no for an answer', async () => {
     true,
     false,
   ]);
-  expect(refused).toEqual([404, 200]);
+  expect(refused.map((text) => /status \d+/.exec(text)?.[0])).toEqual(['status 404', 'status 200']);
   site.close();
 });

@@ -7,12 +7,7 @@ import type {
   PreviewProcessIdentity,
 } from '../system/operating-system';
 import { type LaunchEnvironment, launchSignature, matchesCommand } from './launch-signature';
-import {
-  listenersAtAddress,
-  normalAddress,
-  previewAddresses,
-  withHost,
-} from './preview-listener-ownership';
+import { addressOfOwn } from './preview-listener-ownership';
 import type { checkHttpReady } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -62,8 +57,8 @@ async function findLaunch(
   return null;
 }
 
-const areAllOf = (listeners: PreviewListener[], pid: number) =>
-  listeners.length > 0 && listeners.every((listener) => listener.pid === pid);
+const areAllOf = (pid: number) => async (listeners: PreviewListener[]) =>
+  listeners.every((listener) => listener.pid === pid);
 
 /** Under which of its addresses the page is this process's alone. */
 async function findOwnUrl(
@@ -74,9 +69,12 @@ async function findOwnUrl(
   const url = new URL(expectedUrl);
   url.port = String(port);
   const onPort = listeners.filter((listener) => listener.port === port);
-  const addresses = new Set([...(await previewAddresses(url.hostname)), '127.0.0.1', '::1']);
-  const own = [...addresses].find((address) => areAllOf(listenersAtAddress(onPort, address), pid));
-  return own === undefined ? null : withHost(url, own).href;
+  for (const host of [url.hostname, '127.0.0.1', '[::1]']) {
+    url.hostname = host;
+    const own = await addressOfOwn(url, onPort, areAllOf(pid));
+    if (own) return own;
+  }
+  return null;
 }
 
 /** Takes over servers that run already, where there is no doubt that they are the recipe's. */
@@ -171,8 +169,7 @@ export class AttachedPreviews {
       if (pid !== launch.pid) continue;
       const there = new URL(url);
       const listeners = await this.system.previewListeners(portOf(there));
-      const address = normalAddress(there.hostname);
-      return areAllOf(listenersAtAddress(listeners, address), listener.pid);
+      return (await addressOfOwn(there, listeners, areAllOf(listener.pid))) === there.href;
     }
     return false;
   }

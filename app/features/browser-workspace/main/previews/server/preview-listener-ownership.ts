@@ -1,5 +1,5 @@
 import { lookup } from 'node:dns/promises';
-import { isIP, isIPv6 } from 'node:net';
+import { isIP, isIPv6, type LookupFunction } from 'node:net';
 import { portOf, withoutBrackets } from '../../../../../shared/loopback-url';
 import type { OperatingSystem, PreviewListener } from '../system/operating-system';
 
@@ -17,13 +17,29 @@ export function normalAddress(written: string): string {
   return bytes.join('.');
 }
 
-/** All addresses that the host stands for, the system's first choice first. */
+/**
+ * All addresses that the host stands for, the system's first choice first. Browsers look for "localhost"
+ * at both of these, whatever the system says.
+ */
 export async function previewAddresses(host: string): Promise<string[]> {
   const name = withoutBrackets(host);
   if (isIP(name)) return [normalAddress(name)];
+  if (name === 'localhost' || name.endsWith('.localhost')) return ['127.0.0.1', '::1'];
   const found = await lookup(name, { all: true });
   return [...new Set(found.map(({ address }) => normalAddress(address)))];
 }
+
+/** For connections that are to reach what a browser reaches. */
+export const lookUpAsBrowser: LookupFunction = (host, _options, answer) => {
+  previewAddresses(host).then(
+    (addresses) =>
+      answer(
+        null,
+        addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 })),
+      ),
+    (error) => answer(error, []),
+  );
+};
 
 /** Those that get what is sent to the address. */
 export function listenersAtAddress(
@@ -39,16 +55,34 @@ export function listenersAtAddress(
   return ofFamily.length > 0 || isIPv6(address) ? ofFamily : on('::');
 }
 
-export function withHost(url: URL, address: string): URL {
+function withHost(url: URL, address: string): URL {
   const moved = new URL(url);
   moved.hostname = isIPv6(address) ? `[${address}]` : address;
   return moved;
 }
 
 /**
- * Where the page is the child's alone: at the address as it is, or at the one address of its host on
- * which nobody else answers. Null while there is neither.
+ * Where nobody but the owner answers: at the address as it is, or at one that its host's name stands for,
+ * when somebody else has another one of these. Null while there is neither.
  */
+export async function addressOfOwn(
+  url: URL,
+  listeners: readonly PreviewListener[],
+  isOwn: (there: PreviewListener[]) => Promise<boolean>,
+): Promise<string | null> {
+  let own: string | null = null;
+  let isShared = false;
+  for (const address of await previewAddresses(url.hostname)) {
+    const there = listenersAtAddress(listeners, address);
+    if (there.length === 0) continue;
+    if (await isOwn(there)) own ??= address;
+    else isShared = true;
+  }
+  if (own === null) return null;
+  return isShared ? withHost(url, own).href : url.href;
+}
+
+/** Where the page is the child's alone. */
 export async function ownedPreviewUrl(
   system: OperatingSystem,
   url: URL,
@@ -57,13 +91,5 @@ export async function ownedPreviewUrl(
   if (!leader) return null;
   const listeners = await system.previewListeners(portOf(url));
   if (listeners.length === 0) return null;
-  const addresses = await previewAddresses(url.hostname);
-  const owned: string[] = [];
-  for (const address of addresses) {
-    const there = listenersAtAddress(listeners, address);
-    if (there.length > 0 && (await system.ownsListeners(leader, there))) owned.push(address);
-  }
-  const [first] = owned;
-  if (first === undefined) return null;
-  return owned.length === addresses.length ? url.href : withHost(url, first).href;
+  return addressOfOwn(url, listeners, (there) => system.ownsListeners(leader, there));
 }

@@ -1,6 +1,8 @@
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { lookUpAsBrowser } from './preview-listener-ownership';
 
 /** Fails when it is cancelled. */
 export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal): Promise<void> =>
@@ -14,19 +16,20 @@ const MOST_REDIRECTS = 10;
 function ask(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
   const { get } = url.protocol === 'https:' ? https : http;
   return new Promise((resolve, reject) => {
-    get(url, { signal, agent: false, headers: { Accept: '*/*' } }, resolve).on('error', reject);
+    const lookup = { lookup: lookUpAsBrowser, autoSelectFamily: true };
+    const options = { ...lookup, signal, agent: false, headers: { Accept: '*/*' } };
+    get(url, options, resolve).on('error', reject);
   });
 }
 
-/**
- * Redirects are followed: where they end counts. `onOtherStatus` hears of each answer that is not that of
- * a ready page.
- */
+const OWN_CERTIFICATE = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/;
+
+/** Redirects are followed: where they end counts. `note` hears what is in the way of a ready page. */
 export async function checkHttpReady(
   url: string,
   expectStatus: readonly number[] | undefined,
   signal: AbortSignal,
-  onOtherStatus: (status: number) => void = () => {},
+  note: (hindrance: string) => void = () => {},
 ): Promise<boolean> {
   try {
     let address = new URL(url);
@@ -41,11 +44,20 @@ export async function checkHttpReady(
       const isReady = expectStatus?.length
         ? expectStatus.includes(statusCode)
         : statusCode >= 200 && statusCode < 300;
-      if (!isReady) onOtherStatus(statusCode);
+      if (!isReady) {
+        note(`${url} answered with status ${statusCode}, which is not that of a ready page.`);
+      }
       return isReady;
     }
-  } catch {
-    // Nobody answers yet.
+    note(`${url} leads from one address to the next.`);
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (signal.aborted) note(`${url} did not answer in time.`);
+    else if (OWN_CERTIFICATE.test(code)) {
+      note(
+        `${url} has a certificate that this computer does not trust. Serve the preview by http.`,
+      );
+    } else note(`${url} did not answer: ${messageOf(error)}`);
   }
   return false;
 }

@@ -27,14 +27,15 @@ if (words.includes('--stubborn')) {
   appendFileSync('started', child.pid + '\\n');
 }
 if (words.includes('--says')) process.stdout.write(valueOf('--says'));
+const host = valueOf('--host') ?? '127.0.0.1';
 if (words.includes('--idle')) setInterval(() => {}, 1000);
 else {
   const server = createServer((request, response) => {
-    response.end(String(process.pid));
+    if (!words.includes('--slow')) response.end(String(process.pid));
     if (request.url === '/crash') process.exit(3);
   });
-  server.listen(Number(valueOf('--port') ?? valueOf('-p')), '127.0.0.1', () => {
-    console.log('  Local:   http://127.0.0.1:' + server.address().port + '/');
+  server.listen(Number(valueOf('--port') ?? valueOf('-p')), host, () => {
+    if (host === '127.0.0.1') console.log('  Local:   http://127.0.0.1:' + server.address().port + '/');
   });
 }
 `;
@@ -129,6 +130,22 @@ it('never takes the page of a stranger for its own', async () => {
     logsTail: [`This server does not listen at http://127.0.0.1:${port}/.`],
   });
   close();
+});
+
+it('names what was in the way last', async () => {
+  const port = await freePort();
+  const slow = recipe(port, '--slow');
+  const readinessCheck = { type: 'http' as const, timeoutMs: 3000 };
+  expect((await manager.run('w', { ...slow, readinessCheck })).logsTail.at(-1)).toBe(
+    `http://127.0.0.1:${port}/ did not answer in time.`,
+  );
+});
+
+it('keeps the name of an address where nobody else answers, whatever the server listens on', async () => {
+  const port = await freePort();
+  const expectedUrl = `http://localhost:${port}/`;
+  const state = await manager.run('w', { ...recipe(port, '--host', '::1'), expectedUrl });
+  expect(state).toMatchObject({ phase: 'running', expectedUrl });
 });
 
 it('follows a server to the port that it chose by itself', async () => {

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import type { PreviewConfig } from '../../../contract/previews';
 import { hasExited, type OperatingSystem } from '../system/operating-system';
-import { ownedPreviewUrl } from './preview-listener-ownership';
+import { ownedPreviewUrl, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -12,18 +12,21 @@ const USUAL_TIMEOUT_MS = 30_000;
 export const readinessTimeoutOf = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
-function answers(
+async function answers(
   { expectedUrl, readinessCheck }: PreviewConfig,
   signal: AbortSignal,
   note: (hindrance: string) => void,
 ): Promise<boolean> {
   if (readinessCheck.type === 'port') {
-    return checkPortReady(readinessCheck.port, readinessCheck.host ?? '127.0.0.1', signal);
+    const { port, host = '127.0.0.1' } = readinessCheck;
+    const addresses = await previewAddresses(host);
+    const answers = addresses.map((address) => checkPortReady(port, address, signal));
+    const isReady = (await Promise.all(answers)).includes(true);
+    if (!isReady) note(`Nobody takes connections on port ${port} of ${host}.`);
+    return isReady;
   }
   const { url = expectedUrl, expectStatus } = readinessCheck;
-  return checkHttpReady(url, expectStatus, signal, (status) =>
-    note(`${url} answered with status ${status}, which is not that of a ready page.`),
-  );
+  return checkHttpReady(url, expectStatus, signal, note);
 }
 
 /**
