@@ -36,7 +36,7 @@ async function registerImportedProjectPath(folderPath: string): Promise<void> {
 /** The chat that the service had made when the application ended, before anybody knew of it. */
 async function findUnusedConversation(projectId: string): Promise<Conversation | undefined> {
   const { conversations } = await cloudApi.listConversations({ projectId, limit: 1 });
-  return conversations.find(({ last_user_prompt_preview }) => !last_user_prompt_preview);
+  return conversations.find(({ last_message_at }) => !last_message_at);
 }
 
 /** Begins a chat in which an agent prepares the folder. */

@@ -69,6 +69,15 @@ it.each([
     false,
   ],
   [
+    'when files alone were sent',
+    { ...chat('Totals', ''), last_message_at: '2026-03-05T12:00:00' },
+    null,
+    { isBusy: false, hasAttention: false },
+    'Totals',
+    expect.stringMatching(/^Updated .*5/),
+    false,
+  ],
+  [
     'what wants its reader, not that it runs',
     chat('Totals'),
     null,

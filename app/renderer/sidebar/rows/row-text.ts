@@ -43,8 +43,9 @@ function withoutPrompt(
 ): string {
   // What wants the reader while it runs is a question.
   if (isBusy) return hasAttention ? 'Waits for your answer' : 'Working on it…';
-  if (!prompt) return 'No prompts yet';
-  const time = parseServiceTimestamp((last_message_at as string | undefined) ?? updated_at);
+  // A prompt may be files alone.
+  if (!prompt && !last_message_at) return 'No prompts yet';
+  const time = parseServiceTimestamp(last_message_at ?? updated_at);
   return time === null ? '' : `Updated ${moment.format(time)}`;
 }
 
