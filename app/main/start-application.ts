@@ -116,8 +116,8 @@ export async function startApplication(
   registerWireframePreviewScheme(shell.sessions);
   await application.whenReady();
   if (isQuitting()) return;
-  // The browser needs longest of all: it starts while the services are read and built.
-  mainWindow.open();
+  // The browser needs longest of all: it starts while the services are read and built, not after.
+  await mainWindow.open();
   logStartupConfig({
     applicationFolder: application.applicationFolder,
     resourcesPath: application.resourcesFolder,
@@ -153,7 +153,7 @@ export async function startApplication(
     if (mainWindow.current()) {
       mainWindow.focus();
     } else {
-      mainWindow.open();
+      void mainWindow.open();
       mainWindow.load();
     }
   });

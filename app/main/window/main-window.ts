@@ -24,8 +24,8 @@ import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size
 
 export interface MainWindow {
   current(): ShellWindow | null;
-  /** Shows an empty window, which takes its time. */
-  open(): void;
+  /** Shows an empty window, which takes its time. Settles once that has begun. */
+  open(): Promise<void>;
   /** Brings the interface into the open window. */
   load(): void;
   /** Lets the window's page hold guests. The window opens before there is anybody to keep them. */
@@ -114,6 +114,7 @@ export function createMainWindow(
     window.on('ready-to-show', () => {
       if (!isHeadlessControlEnabled(application, env)) focus();
     });
+    return window.launched();
   };
 
   const load = () => {

@@ -25,6 +25,7 @@ export interface WindowRequest {
   height: number;
   place?: { x: number; y: number } | null | undefined;
   background?: string;
+  onLaunched: () => void;
 }
 
 export interface OpenedWindow {
@@ -83,7 +84,9 @@ export class WindowBrowser {
     try {
       while (Date.now() < deadline && !this.isClosing) {
         if (this.browsers.size === 0) await this.prepareProfile();
-        const started = await this.start(executable, startPage, request);
+        const starting = this.start(executable, startPage, request);
+        request.onLaunched();
+        const started = await starting;
         const window = await Promise.race([
           arrival,
           started.ended().then(async (ending) => {

@@ -43,6 +43,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   private hosting: Promise<ProtocolSession> | null = null;
   private place: Place | null = null;
   private readonly frame: WindowFrame;
+  private markLaunched = () => {};
+  private readonly launching = new Promise<void>((resolve) => {
+    this.markLaunched = resolve;
+  });
   private destroyed = false;
   private visible = false;
   private focused = false;
@@ -76,6 +80,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.host().catch(() => {});
   }
 
+  launched = () => this.launching;
   isDestroyed = () => this.destroyed;
   isVisible = () => this.visible && !this.destroyed;
   isFocused = () => this.focused && !this.destroyed;
@@ -158,11 +163,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const { title, background, parent, place } = this.options;
     const { width, height } = this.bounds();
     const [opened, script] = await Promise.all([
-      this.parts.browser.open({ title, background, width, height, place }).catch((error) => {
-        if (!this.destroyed) this.parts.onUnopened(error);
-        this.destroy();
-        throw error;
-      }),
+      this.parts.browser
+        .open({ title, background, width, height, place, onLaunched: this.markLaunched })
+        .catch((error) => {
+          this.markLaunched();
+          if (!this.destroyed) this.parts.onUnopened(error);
+          this.destroy();
+          throw error;
+        }),
       this.contents.script,
     ]);
     const { session, startPage } = opened;
