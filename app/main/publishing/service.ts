@@ -7,7 +7,10 @@ import {
   DeploymentToolAdapter,
 } from '../../features/project-source/main/deployments/deployment-tool';
 import { prepareGithubDeployment } from '../../features/project-source/main/deployments/github-installation';
-import { publishCurrentWorkspace } from '../../features/project-source/main/deployments/publish-current-workspace';
+import {
+  outlookOfPublish,
+  publishCurrentWorkspace,
+} from '../../features/project-source/main/deployments/publish-current-workspace';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
 import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
@@ -63,6 +66,9 @@ export const publishingRequests: Service<
     cleanUps.add(
       channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>
         publishCurrentWorkspace(request, publisherOptions),
+      ),
+      channels.handle(publishingChannels.lookBeforePublish, (_sender, path) =>
+        outlookOfPublish(path, publisherOptions),
       ),
       channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
         prepareGithubDeployment(request, publisherOptions),

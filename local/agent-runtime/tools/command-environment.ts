@@ -1,6 +1,6 @@
-import { accessSync, constants, statSync } from 'node:fs';
-import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
+import { findProgram } from '../../../base/node/find-program';
 import { hookSettings, settingsIn, withGitSettings } from '../../../base/node/git';
 
 /** Names the command that a process belongs to, wherever it went since. */
@@ -19,21 +19,9 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   return folders.join(delimiter);
 }
 
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
-}
-
-/** Where a program lies that commands call by its name alone; undefined for one that they don't find. */
-export const findProgram = (name: string, environment = process.env): string | undefined =>
-  searchPath(environment)
-    .split(delimiter)
-    .map((folder) => join(folder, name))
-    .find(isProgram);
+/** The same as a command finds it. */
+export const findCommandProgram = (name: string, environment = process.env): string | undefined =>
+  findProgram(name, searchPath(environment));
 
 /** Nobody sits before an editor that a command opens: it takes the text as it stands. */
 const NO_EDITOR = Object.fromEntries(

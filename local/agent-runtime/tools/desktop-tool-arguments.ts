@@ -1,6 +1,6 @@
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import type { ToolUse } from './agent-tool';
-import { findProgram } from './command-environment';
+import { findCommandProgram } from './command-environment';
 import { isInside, ToolRefusal } from './contained-path';
 
 type Arguments = Record<string, unknown>;
@@ -43,7 +43,7 @@ function previewPlace({ cwd = '.', command }: Arguments, folder: string): Argume
   const place = resolve(folder, cwd);
   const name = command.trim();
   if (/[/\\]/.test(name)) return { cwd: place, command: resolve(place, name) };
-  const program = findProgram(name);
+  const program = findCommandProgram(name);
   if (program) return { cwd: place, command: program };
   throw new ToolRefusal(
     `There is no program “${name}”. Put its arguments into “args”, and name one of the project's own by its path, such as "node_modules/.bin/vite".`,

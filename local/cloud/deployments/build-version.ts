@@ -1,4 +1,5 @@
-import { readProjectCommands, withOwnPrograms } from './project-commands';
+import { ownPrograms, readProjectCommands } from '../../../base/node/project/project-commands';
+import { filesIn } from '../../../base/node/project/project-files';
 import { namedError } from './run-failure';
 import type { RunLog } from './run-log';
 import type { StartCommand } from './version-commands';
@@ -32,25 +33,24 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
   limit.removeEventListener('abort', cancel);
   signal.throwIfAborted();
   if (code === 0) return;
-  const name = script.replace('npx --yes ', '');
   if (limit.aborted) {
     const minutes = Math.round(limitMs / 60_000);
-    throw new Error(`${name} did not end within ${minutes} minutes. A build has to end by itself.`);
+    throw new Error(
+      `${script} did not end within ${minutes} minutes. A build has to end by itself.`,
+    );
   }
   const reason = namedError(log.text.slice(begin));
   const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
-  throw new Error(`${name} ${ending}${reason ? `: ${reason}` : '.'}`);
+  throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 
 /** Installs a version's packages and builds it, as far as its own files ask for that. */
 export async function buildVersion(options: BuildOptions): Promise<void> {
-  const { install, build } = await readProjectCommands(options.folder);
+  const { prepare, install, build } = await readProjectCommands(filesIn(options.folder));
+  const programs = ownPrograms(options.folder);
+  if (prepare) await runToItsEnd(prepare, {}, options);
   // Production would leave out the packages that build it.
-  if (install) await runToItsEnd(install, {}, options);
-  const env = {
-    ...options.variables,
-    NODE_ENV: 'production',
-    PATH: withOwnPrograms(options.folder),
-  };
+  if (install) await runToItsEnd(install, programs, options);
+  const env = { ...options.variables, NODE_ENV: 'production', ...programs };
   if (build) await runToItsEnd(build, env, options);
 }

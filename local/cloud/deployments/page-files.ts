@@ -4,19 +4,6 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
-import { isThere } from '../../../base/node/is-there';
-
-const PLACES = ['dist', 'build', 'out', ''];
-
-/** The folder of a version that holds its first page, or null. */
-export async function findPages(folder: string): Promise<string | null> {
-  for (const place of PLACES) {
-    const pages = join(folder, place);
-    const found = await isThere(join(pages, 'index.html'));
-    if (found) return pages;
-  }
-  return null;
-}
 
 const pathOf = (request: IncomingMessage): string | null => {
   try {

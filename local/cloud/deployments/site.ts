@@ -1,11 +1,14 @@
 import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
+import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { checkPortReady } from '../../../base/node/check-port-ready';
+import { ownPrograms, readProjectCommands } from '../../../base/node/project/project-commands';
+import { filesIn } from '../../../base/node/project/project-files';
+import { findPageFolder, NO_APP } from '../../../base/node/project/what-makes-app';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
-import { answerWithFile, findPages } from './page-files';
-import { readProjectCommands, withOwnPrograms } from './project-commands';
+import { answerWithFile } from './page-files';
 import type { OnOutput, StartCommand } from './version-commands';
 
 /** One version that answers requests. */
@@ -31,8 +34,6 @@ interface SiteStart {
 const START_MS = 10 * 60_000;
 const LOOK_EVERY_MS = 50;
 const FIRST_PAGE_MS = 60_000;
-const NOTHING_TO_SERVE =
-  'This project needs a "start" script in package.json that listens on PORT, or an index.html.';
 
 async function findFreePort(): Promise<number> {
   const server = createServer();
@@ -61,7 +62,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
     ...{ script, folder, onOutput },
     env: {
       ...options.variables,
-      PATH: withOwnPrograms(folder),
+      ...ownPrograms(folder),
       NODE_ENV: 'production',
       HOST: HERE,
       PORT: String(port),
@@ -101,10 +102,12 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
 
 /** Brings a built version to life: by its own server, or by its files. */
 export async function startSite(options: SiteStart): Promise<Site> {
-  const { start } = await readProjectCommands(options.folder);
+  const files = filesIn(options.folder);
+  const { start } = await readProjectCommands(files);
   if (start) return startApp(start, options);
-  const pages = await findPages(options.folder);
-  if (!pages) throw new Error(NOTHING_TO_SERVE);
+  const place = await findPageFolder(files);
+  if (place === null) throw new Error(NO_APP);
+  const pages = join(options.folder, place);
   return {
     answer: (request, response) => answerWithFile(pages, request, response),
     async upgrade(_request, socket) {

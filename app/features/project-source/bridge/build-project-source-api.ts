@@ -58,6 +58,7 @@ export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
     followMerges: channels.followMerges,
     onProjectFolderNotice: channels.projectFolderNotice,
     publishCurrentWorkspace: channels.publishWorkspace,
+    lookBeforePublish: channels.lookBeforePublish,
     prepareGithubDeployment: channels.prepareGitHubDeployment,
     getGitDiff: channels.gitDiff,
     getGitDiffList: channels.gitDiffList,

@@ -15,6 +15,14 @@ export type PublishWorkspaceResult = IpcResult<{
   notice?: string;
 }>;
 
+/** What a publish of the folder would do, before it does anything. */
+export interface PublishOutlook {
+  /** False where only the build can tell whether there is an app. */
+  isApp: boolean;
+  /** What will be committed, the first by their names; null for all files of a folder without git. */
+  changes: { names: string[]; count: number } | null;
+}
+
 interface GitHubDeploymentRequest {
   projectId: string;
   repositoryFullName: string;
@@ -25,6 +33,11 @@ export const publishingChannels = {
   /** Answers once the deployment service has taken the run. */
   publishWorkspace: request<[request: PublishWorkspaceRequest], PublishWorkspaceResult>(
     'deployment:publish-current-workspace',
+    1,
+  ),
+  /** Refuses what is no app. */
+  lookBeforePublish: request<[projectPath: string], IpcResult<PublishOutlook>>(
+    'deployment:look-before-publish',
     1,
   ),
   prepareGitHubDeployment: request<[request: GitHubDeploymentRequest], IpcResult>(

@@ -39,6 +39,23 @@ it('asks first, and changes nothing when the user declines', async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
+it('asks nothing where there is no app, and names what will be committed elsewhere', async () => {
+  const { flow, confirm, reveal, look } = open();
+  look.mockRejectedValueOnce(new Error('This project has no page.'));
+  await flow.publish();
+  expect(confirm).not.toHaveBeenCalled();
+  expect(reveal).toHaveBeenCalled();
+  expect(flow.getState()).toMatchObject({
+    ...{ isPublishing: false, failure: { message: 'This project has no page.' } },
+  });
+
+  look.mockResolvedValueOnce({ isApp: false, changes: { names: ['a.ts', 'b.ts'], count: 5 } });
+  await flow.publish();
+  const [[question]] = confirm.mock.calls as unknown as [[string]];
+  expect(question).toContain('Committed first: a.ts, b.ts and 3 more.');
+  expect(question).toContain('Only its build can tell');
+});
+
 it('says why it publishes nothing when the chat gets its own folder during the question', async () => {
   const { flow, confirm, reveal, send } = open();
   const moved = { ...place, projectPath: '/shop-worktrees/a' };

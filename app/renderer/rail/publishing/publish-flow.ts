@@ -1,3 +1,4 @@
+import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
@@ -23,6 +24,8 @@ interface PublishFlowState {
 
 export interface PublishFlowInputs {
   deployments: DeploymentStore;
+  /** Fails where there is nothing to publish; null where only the cloud can look. */
+  look(place: PublishPlace): Promise<PublishOutlook | null>;
   confirm(message: string, confirmLabel: string, intent: 'primary'): Promise<boolean>;
   /** Shows the panel in which the publish can be followed. */
   reveal(): void;
@@ -32,15 +35,26 @@ export interface PublishFlowInputs {
   send(place: PublishPlace): Promise<string | null>;
 }
 
+const ONLY_BUILD_TELLS = 'Only its build can tell whether this project is an app.';
 const IDLE: PublishFlowState = { isPublishing: false, failure: null, notice: null };
 /** An agent's first change gives its chat a folder of its own. */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
-function questionFor({ projectName, mergesInto }: PublishPlace): string {
+function tellOfChanges({ changes }: PublishOutlook): string {
+  if (!changes) return ' All of its files are committed first.';
+  const { names, count } = changes;
+  if (count === 0) return '';
+  const others = count > names.length ? ` and ${count - names.length} more` : '';
+  return `\n\nCommitted first: ${names.join(', ')}${others}.`;
+}
+
+function questionFor({ projectName, mergesInto }: PublishPlace, outlook: PublishOutlook | null) {
   const effect =
     'This saves and publishes the current workspace to its address on this computer, which works while Vostrel runs.';
   const merge = mergesInto ? ` Its work is merged into ${mergesInto}.` : '';
-  return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}`;
+  const changes = outlook ? tellOfChanges(outlook) : '';
+  const doubt = outlook?.isApp === false ? `\n\n${ONLY_BUILD_TELLS}` : '';
+  return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}`;
 }
 
 /** Publishes what the user works on, one attempt at a time. */
@@ -76,7 +90,15 @@ export class PublishFlow {
     this.isUnderWay = true;
     const isCurrent = () => this.attempt === attempt;
     try {
-      const isWanted = await inputs.confirm(questionFor(place), 'Publish', 'primary');
+      const outlook = await inputs.look(place).catch((error) => {
+        if (isCurrent()) {
+          inputs.reveal();
+          this.fail(error);
+        }
+        return undefined;
+      });
+      if (outlook === undefined || !isCurrent()) return;
+      const isWanted = await inputs.confirm(questionFor(place, outlook), 'Publish', 'primary');
       if (!isWanted || !isCurrent()) return;
       inputs.reveal();
       if (!isSamePlace(place, this.place)) {

@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
 import { DeploymentStore } from './deployment-store';
 import { PublishFlow } from './publish-flow';
 import type { Publishing } from './publishing-context';
@@ -7,6 +8,7 @@ import type { Publishing } from './publishing-context';
 export function createPublishing(changes: Partial<Publishing> = {}) {
   const inputs = {
     deployments: new DeploymentStore(async () => {}),
+    look: vi.fn(async (): Promise<PublishOutlook | null> => null),
     confirm: vi.fn(async () => true),
     reveal: vi.fn(),
     refusalFor: vi.fn((): string | null => null),

@@ -1,3 +1,4 @@
+import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { platformService } from '../../services/platform/platform-service';
@@ -31,6 +32,14 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
     throw new Error(prepared?.error || 'Could not prepare GitHub for publishing.');
   }
   await deploymentsApi.publish(projectId, receipt);
+}
+
+/** What a publish would do with a folder of this computer. */
+export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlook | null> {
+  if (place.cloudConversationId || !place.projectPath) return null;
+  const answer = await platformService.lookBeforePublish(place.projectPath);
+  if (!answer.success) throw new Error(answer.error || 'Could not look at the project.');
+  return answer;
 }
 
 /** Hands the work to the deployment service; answers what the user has to know. */

@@ -10,7 +10,7 @@ import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publis
 import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
 import type { PublishHelp } from './remedies/use-publish-failure-remedy';
-import { sendWorkspace } from './send-workspace';
+import { lookAtWorkspace, sendWorkspace } from './send-workspace';
 import { slotRefusal, usePublishAllowance } from './use-publish-allowance';
 
 interface PublishingInputs {
@@ -73,6 +73,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         confirm: (...question) => latest().confirm(...question),
         reveal: () => latest().show('overview'),
         refusalFor: (id) => slotRefusal(latest().allowance, id),
+        look: lookAtWorkspace,
         send: sendWorkspace,
       }),
   );

@@ -186,6 +186,7 @@ export const platformService = {
     }
     return answer;
   },
+  lookBeforePublish: operation('lookBeforePublish', `Publishing is not available. ${RESTART}`),
   publishCurrentWorkspace: operation(
     'publishCurrentWorkspace',
     `Publishing is not available. ${RESTART}`,

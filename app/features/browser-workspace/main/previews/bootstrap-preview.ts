@@ -2,8 +2,13 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
+import {
+  hasLockfile,
+  isPackageManager,
+  type PackageManager,
+} from '../../../../../base/node/project/package-manager';
+import { filesIn } from '../../../../../base/node/project/project-files';
 import type { PreviewConfig } from '../../contract/previews';
-import { hasLockfile, isPackageManager, type PackageManager } from './package-manager';
 import { readinessTimeoutOf } from './server/wait-for-ready';
 
 interface PreviewBootstrapCommand {
@@ -21,7 +26,7 @@ async function findLockedFolder(
   manager: PackageManager,
 ): Promise<string> {
   for (let place = folder; ; place = dirname(place)) {
-    if (await hasLockfile(place, manager)) return place;
+    if (await hasLockfile(filesIn(place), manager)) return place;
     if (place === root) break;
   }
   throw new Error(

@@ -15,7 +15,7 @@ import {
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { DeploymentToolAdapter } from './deployment-tool';
-import { publishCurrentWorkspace } from './publish-current-workspace';
+import { outlookOfPublish, publishCurrentWorkspace } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 let service: TestService;
@@ -156,6 +156,37 @@ it('a conflict leaves the folder as it is', async () => {
   expect(await shop.git('rev-parse', 'HEAD')).toBe(before);
   expect(await shop.git('status', '--porcelain')).toBe('M readme.md');
   expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
+});
+
+it('looks for an app before it commits, merges or sends anything', async () => {
+  const shop = await openProject();
+  const library = JSON.stringify({ name: 'shop', scripts: { test: 'node --test' } });
+  await writeFile(join(shop.folder, 'package.json'), library);
+  await shop.git('rm', '-q', 'index.html');
+  await shop.git('add', '.');
+  await shop.git('commit', '-qm', 'Make a library of it');
+  await writeFile(join(shop.folder, 'draft.md'), 'Not yet');
+  // Nobody else gets what git ignores.
+  await writeFile(join(shop.folder, '.git/info/exclude'), 'dist\n');
+  await mkdir(join(shop.folder, 'dist'));
+  await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
+  const before = [await shop.git('for-each-ref'), await shop.git('config', '--list')];
+  const refusal = { success: false, code: 'NO_APP', error: expect.stringContaining('"start"') };
+  expect(await outlookOfPublish(shop.folder, shop.options)).toEqual(refusal);
+  expect(await shop.publish(shop.folder)).toEqual(refusal);
+  expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
+  expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
+
+  // What only the trunk has comes with the merge; what only the build makes is not known yet.
+  await shop.openChat();
+  await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
+  await writeFile(join(shop.folder, '.env'), 'KEY=secret');
+  expect(await outlookOfPublish(shop.folder, shop.options)).toEqual({
+    ...{ success: true, isApp: false },
+    changes: { names: ['package.json', 'draft.md'], count: 2 },
+  });
+  await shop.git('commit', '-qam', 'Build it');
+  expect(await outlookOfPublish(shop.chat, shop.options)).toMatchObject({ isApp: false });
 });
 
 it('goes on where a publish was cut off', async () => {

@@ -4,12 +4,14 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isMadeForConversation, lossOfCheckout, tellOfSecrets } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
-import type { PublishWorkspaceResult } from '../../contract/publishing';
+import type { IpcResult } from '../../../../shared/ipc-result';
+import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
+import { assertMakesApp, lookBeforePublish } from './look-before-publish';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
 import { chooseSourceProvider, findPublishedProject } from './published-project';
@@ -59,6 +61,8 @@ async function publish(
   const busy = 'Another worktree for this project is already publishing. Wait for it to finish.';
   return whileListed(publishingProjects, project.root, busy, async () => {
     assertCurrent();
+    await assertMakesApp(workspace);
+    assertCurrent();
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
     const send = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -92,6 +96,39 @@ async function publish(
   });
 }
 
+/** The real path of a folder whose work can be published, or why there is none. */
+async function admitWorkspace(
+  projectPath: string,
+  { isProjectRootRegistered }: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
+) {
+  if (isMadeForConversation(projectPath) && lossOfCheckout(projectPath)) {
+    return refuse(LOST_WORKTREE, 'WORKTREE_MISSING');
+  }
+  const workspace = await realpath(projectPath).catch(() => null);
+  return workspace && isProjectRootRegistered(workspace)
+    ? { success: true as const, workspace }
+    : refuse('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
+}
+
+function refuseFor(error: unknown) {
+  const { code } = error as { code?: unknown };
+  const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
+  return refuse(message, hasText(code) ? code : undefined);
+}
+
+/** For the question before a publish. It never throws. */
+export async function outlookOfPublish(
+  projectPath: unknown,
+  options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
+): Promise<IpcResult<PublishOutlook>> {
+  const admission = await admitWorkspace(hasText(projectPath) ? projectPath : '', options);
+  if (!admission.success) return admission;
+  return lookBeforePublish(admission.workspace).then(
+    (outlook) => ({ success: true, ...outlook }),
+    refuseFor,
+  );
+}
+
 /** Brings the work in a project's folder, or in a chat's worktree, to the deployment service. It never throws. */
 export async function publishCurrentWorkspace(
   request: unknown,
@@ -102,13 +139,9 @@ export async function publishCurrentWorkspace(
   if (!hasText(projectId) || !hasText(projectPath)) {
     return refuse('Project and workspace are required.');
   }
-  if (isMadeForConversation(projectPath) && lossOfCheckout(projectPath)) {
-    return refuse(LOST_WORKTREE, 'WORKTREE_MISSING');
-  }
-  const workspace = await realpath(projectPath).catch(() => null);
-  if (!workspace || !options.isProjectRootRegistered(workspace)) {
-    return refuse('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
-  }
+  const admission = await admitWorkspace(projectPath, options);
+  if (!admission.success) return admission;
+  const { workspace } = admission;
   if (signal?.aborted) return refuse(CANCELLED, 'CANCELLED');
   const busy = 'This workspace is already publishing. Wait for it to finish.';
   try {
@@ -118,8 +151,6 @@ export async function publishCurrentWorkspace(
   } catch (error) {
     if (signal?.aborted) return refuse(CANCELLED, 'CANCELLED');
     console.error('Could not publish:', error);
-    const { code } = error as { code?: unknown };
-    const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
-    return refuse(message, hasText(code) ? code : undefined);
+    return refuseFor(error);
   }
 }

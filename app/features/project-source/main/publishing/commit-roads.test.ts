@@ -67,6 +67,7 @@ async function openProject(): Promise<Place> {
   await makeRepository(folder);
   await github.createRepository(`ada/${name}`);
   const git = (...args: string[]) => runGit(args, folder);
+  await commitFile(folder, 'index.html', 'Shop');
   await git('remote', 'add', 'origin', `https://github.com/ada/${name}.git`);
   await git('push', '-q', 'origin', 'main');
   await git('checkout', '-qb', 'idea');
@@ -196,7 +197,7 @@ const REPOSITORIES: Record<string, Repository> = {
       await writeFile(join(folder, '.env'), 'KEY=secret\n');
     },
     told: () => /“\.env” was left out/,
-    committed: { '': /^a\.txt\nreadme\.md$/, 'a.txt': 'one' },
+    committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/, 'a.txt': 'one' },
   },
   'with a lock that a killed git has left': {
     async prepare({ folder }) {
@@ -246,7 +247,7 @@ const REPOSITORIES: Record<string, Repository> = {
       await git('commit', '-qm', 'Many');
       await git('push', '-q', 'origin', 'idea:main');
     },
-    committed: { '': /^readme\.md$/ },
+    committed: { '': /^index\.html\nreadme\.md$/ },
   },
   'with names that are no text': {
     async prepare({ folder }) {

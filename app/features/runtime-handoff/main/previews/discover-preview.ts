@@ -7,7 +7,8 @@ import {
   type PackageManifest,
   packageManager,
   readPackageManifest,
-} from '../../../browser-workspace/main/previews/package-manager';
+} from '../../../../../base/node/project/package-manager';
+import { filesIn } from '../../../../../base/node/project/project-files';
 import type { PortablePreviewConfig } from '../../contract/runtime-handoff';
 
 interface Framework {
@@ -74,14 +75,14 @@ export async function discoverProjectPreview(
 ): Promise<PortablePreviewConfig | null> {
   const root = await realpath(projectPath).catch(() => null);
   if (!root) return null;
-  const rootManager = await packageManager(root, await readPackageManifest(root));
+  const rootManager = await packageManager(filesIn(root), await readPackageManifest(filesIn(root)));
   const recipes: PortablePreviewConfig[] = [];
   for (const name of PROJECT_FOLDERS) {
     const folder: string | null = await realpath(join(root, name)).catch(() => null);
     if (!folder || !isPathInsideRoot(root, folder)) continue;
-    const manifest = await readPackageManifest(folder);
+    const manifest = await readPackageManifest(filesIn(folder));
     if (!manifest) continue;
-    const own = await packageManager(folder, manifest);
+    const own = await packageManager(filesIn(folder), manifest);
     const inherited = rootManager === undefined ? 'npm' : rootManager;
     const manager = own === undefined ? inherited : own;
     const recipe = manager && recipeFor(relative(root, folder) || '.', manifest, manager);

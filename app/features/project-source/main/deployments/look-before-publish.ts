@@ -1,0 +1,66 @@
+import { succeeds } from '../../../../../base/common/succeeds';
+import { findProgram } from '../../../../../base/node/find-program';
+import { hasGitEntry, isIgnoredByGit, mayHoldSecrets, runGit } from '../../../../../base/node/git';
+import { readProjectCommands } from '../../../../../base/node/project/project-commands';
+import { filesIn, type ProjectFiles } from '../../../../../base/node/project/project-files';
+import { NO_APP, whatMakesApp } from '../../../../../base/node/project/what-makes-app';
+import type { PublishOutlook } from '../../contract/publishing';
+import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { readGitPublishState } from '../publishing/publish-state';
+import { detectDefaultBranch } from '../workspace/git-context';
+
+const MOST_NAMES = 8;
+
+/** What git would take along of a folder. */
+function filesOfWorkspace(folder: string): ProjectFiles {
+  const { has, read } = filesIn(folder);
+  return { read, has: async (path) => (await has(path)) && !(await isIgnoredByGit(folder, path)) };
+}
+
+function filesOfBranch(folder: string, branch: string): ProjectFiles {
+  const read = (path: string) =>
+    runGit(['cat-file', 'blob', `refs/heads/${branch}:${path}`], folder).catch(() => null);
+  return { read, has: async (path) => (await read(path)) !== null };
+}
+
+/**
+ * Fails with a sentence for the user where neither the work nor what it is merged into makes an app.
+ * Answers whether their files say so already; else the build has to tell.
+ */
+export async function assertMakesApp(workspace: string): Promise<boolean> {
+  const trunk = hasGitEntry(workspace) ? await detectDefaultBranch(workspace) : null;
+  const sides = [filesOfWorkspace(workspace), ...(trunk ? [filesOfBranch(workspace, trunk)] : [])];
+  const found = await Promise.all(sides.map(whatMakesApp));
+  const place = found.findIndex((made) => made !== null);
+  const files = sides[place];
+  if (!files) throw new PublishPreparationError('NO_APP', NO_APP);
+  const { install, build, prepare } = await readProjectCommands(files);
+  if ((install ?? build ?? prepare) && !findProgram('npm')) {
+    throw new PublishPreparationError(
+      'NPM_MISSING',
+      'This project is built with npm, which is not installed. Install Node.js, then publish again.',
+    );
+  }
+  return found.includes('files');
+}
+
+/** The changes that publishing will commit, without new files that may hold secrets; null for a folder that is not in git yet. */
+async function listOpenChanges(workspace: string): Promise<string[] | null> {
+  if (!hasGitEntry(workspace)) return null;
+  const { changedFiles } = await readGitPublishState(workspace, { withoutSubmoduleFiles: true });
+  const isKept = (path: string) => succeeds(runGit(['cat-file', '-e', `HEAD:${path}`], workspace));
+  const kept = await Promise.all(changedFiles.map((path) => !mayHoldSecrets(path) || isKept(path)));
+  return changedFiles.filter((_path, place) => kept[place]);
+}
+
+/** What the user has to know before he publishes. It changes nothing. */
+export async function lookBeforePublish(workspace: string): Promise<PublishOutlook> {
+  const [isApp, changes] = await Promise.all([
+    assertMakesApp(workspace),
+    listOpenChanges(workspace),
+  ]);
+  return {
+    isApp,
+    changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
+  };
+}
