@@ -193,7 +193,7 @@ it('members see where an app answers, and only its owner decides what it runs', 
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
   const checkout = { ...checkoutFacts('laptop', 'other'), local_path: other.folder };
-  await stranger.request('POST', `/projects/${shop.id}/checkouts`, checkout);
+  await stranger.json('POST', `/chat/conversations/project-checkouts/${shop.id}`, { checkout });
   const project = { project_id: shop.id };
   const values = { NODE_OPTIONS: '--import=x', GREETING_KEY: 'x' };
   const attacks: [string, string, object][] = [

@@ -36,21 +36,19 @@ export interface RunHandlers {
 interface HistoryProps extends RunHandlers {
   runs: readonly DeploymentRun[];
   context: RunContext;
-  /** Null where nobody can tell. */
-  publisher: RailViewer | null;
+  publisher: RailViewer;
   /** A publish was asked for, and no run has begun yet. */
   isQueuing: boolean;
   /** Else nothing can be said of versions that aren't there. */
   isKnown: boolean;
 }
 
-const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) =>
-  publisher && (
-    <span className="publish-history__person">
-      <PersonAvatar name={publisher.name} seed={publisher.seed} src={publisher.picture} size="sm" />
-      <span>{publisher.name}</span>
-    </span>
-  );
+const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) => (
+  <span className="publish-history__person">
+    <PersonAvatar name={publisher.name} seed={publisher.seed} src={publisher.picture} size="sm" />
+    <span>{publisher.name}</span>
+  </span>
+);
 
 function RunStatus({ run }: { run: DeploymentRun }) {
   const tone = runTone(run);

@@ -23,7 +23,7 @@ import { hasFreeSlot } from './use-publish-allowance';
 interface PublishOverviewProps extends RunHandlers {
   projectId: string;
   publishing: Publishing;
-  publisher: RailViewer | null;
+  publisher: RailViewer;
   isPublishing: boolean;
   notice: string | null;
   runs: readonly DeploymentRun[];

@@ -16,6 +16,9 @@ import { endingQuestion } from './run-texts';
 import { useRunActions } from './use-run-actions';
 import './publish-panel.css';
 
+/** As members know whoever publishes. */
+const OWNER = { name: 'Owner' };
+
 type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive' | 'viewer'> & {
   projectId: string;
 };
@@ -60,7 +63,7 @@ function ProjectPublishes(props: PublishPanelProps) {
     <PublishOverview
       projectId={projectId}
       publishing={publishing}
-      publisher={publishing.isOwner ? { name: 'You', ...viewer, picture } : null}
+      publisher={publishing.isOwner ? { name: 'You', ...viewer, picture } : OWNER}
       isPublishing={publish.isPublishing}
       notice={publish.notice}
       runs={actions.shown}
