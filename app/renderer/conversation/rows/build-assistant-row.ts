@@ -120,6 +120,15 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
 
 export const answerRowId = (commandId: string): string => `command:${commandId}:assistant`;
 
+const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
+
+/** Nobody shall ask for the same turn twice. */
+export function noteQueuedRepeat(row: AssistantTranscriptRow): AssistantTranscriptRow {
+  const noted = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
+  withQueuedRepeat.set(row, noted);
+  return noted;
+}
+
 /** What became of a prompt, or null while there is nothing to show; one row for one entry. */
 export function buildAssistantRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const row = known.get(entry);

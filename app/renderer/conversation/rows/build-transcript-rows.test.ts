@@ -124,6 +124,20 @@ describe('the rows of a transcript', () => {
     expect(shown(...events)).toEqual(expected);
   });
 
+  it('say that a turn is asked for again already while that waits', () => {
+    const waits = record('d', { command: { metadata: again('b') } });
+    const control = (...pending_command_ids: string[]) => ({
+      control: { phase: 'running' as const, active_command_id: 'x', pending_command_ids },
+    });
+    const turns = [turn('a', 1), turn('b', 2, { command: { metadata: again('a') } }), turn('c', 3)];
+    const repeated = (...events: Parameters<typeof stateAfter>[0]) =>
+      buildTranscriptRows(stateAfter(events)).flatMap((row) =>
+        row.type === 'ai' && row.isRepeatQueued ? row.turnId : [],
+      );
+    expect(repeated(projection(1, [...turns, waits], control('d')))).toEqual(['b']);
+    expect(repeated(projection(1, turns, control()))).toEqual([]);
+  });
+
   it('keep their identity but for the one that changed', () => {
     const live = (revision: number) =>
       frame(revision, [turn('b', 2, { state: 'processing', snapshot: snapshot('b', revision) })]);

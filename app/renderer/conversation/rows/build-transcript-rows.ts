@@ -4,7 +4,7 @@ import { createConversationActorState } from '../actor/actor-projection-reducer'
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { queuedCommandIds } from '../actor/command-queue';
 import { mergeRecords } from '../actor/merge-command-record';
-import { buildAssistantRow } from './build-assistant-row';
+import { buildAssistantRow, noteQueuedRepeat } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
 import { type RetryChains, retryChains } from './retry-chains';
 import type { TranscriptRow } from './transcript-row';
@@ -60,7 +60,11 @@ export const shownCommands = ({ searchWindow, commandsById }: ConversationActorS
 export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
   const { searchWindow } = state;
   const commands = shownCommands(state);
-  const queued = searchWindow ? null : queuedCommandIds(state);
+  const inLine = queuedCommandIds(state);
+  const queued = searchWindow ? null : inLine;
+  const repeated = new Set(
+    [...inLine].map((id) => state.commandsById.get(id)?.command.metadata.retry_of_command_id),
+  );
   const isHidden = ({ command, state: now, executionSequence }: ActorCommandEntry) =>
     queued?.has(command.command_id) || (now === 'canceled' && executionSequence === null);
   const hasPrompt = (entry: ActorCommandEntry) =>
@@ -85,6 +89,11 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
           .sort(compareActorCommands)
           .map(buildUserRow);
 
+  const answerOf = (entry: ActorCommandEntry) => {
+    const row = buildAssistantRow(entry);
+    return row && repeated.has(row.turnId) ? noteQueuedRepeat(row) : row;
+  };
+
   const rows: (TranscriptRow | null)[] = [];
   for (const entry of ordered) {
     const id = entry.command.command_id;
@@ -95,7 +104,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     if (isHidden(entry) || chains.folded.has(id)) continue;
     const attempts = chains.attemptsByRoot.get(id) ?? [];
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
-    rows.push(...followUpsOf(entry, attempts), buildAssistantRow(attempts.at(-1) ?? entry));
+    rows.push(...followUpsOf(entry, attempts), answerOf(attempts.at(-1) ?? entry));
   }
   return rows.filter((row) => row !== null);
 }

@@ -93,6 +93,8 @@ export interface AssistantTranscriptRow {
   assistantError: SubmissionFailure | ActorTurnError | null;
   /** Its prompt did not arrive: it can be taken out of the chat again. */
   isUnsent?: boolean;
+  /** The turn was asked for again, and that waits for its turn. */
+  isRepeatQueued?: boolean;
   createdAt: number;
   startedAt: number;
   completedAt: number | null;

@@ -21,10 +21,10 @@ export function AssistantMessage({
   onOpenPreviewArtifact,
 }: AssistantMessageProps) {
   const { onRetryMessage, modelCatalog } = useTranscriptActions();
-  const { turnId, autoModelSelection } = message;
+  const { turnId, autoModelSelection, isRepeatQueued } = message;
   const retry = useMemo(
-    () => onRetryMessage && (() => onRetryMessage(turnId)),
-    [onRetryMessage, turnId],
+    () => (isRepeatQueued ? undefined : onRetryMessage && (() => onRetryMessage(turnId))),
+    [onRetryMessage, turnId, isRepeatQueued],
   );
   const autoModel = useMemo(
     () => resolveAutoModelBadge(autoModelSelection, modelCatalog),
