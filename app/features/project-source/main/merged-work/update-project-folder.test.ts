@@ -2,9 +2,12 @@ import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { beginCommit } from '../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
+import { noteDueUpdate } from './due-updates';
+import { followDueMerges } from './follow-due-merges';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
 let hosted: HostedChat;
@@ -58,6 +61,18 @@ it.each<[string, () => Promise<unknown>, string]>([
   const before = [await head(), await git('status', '--porcelain'), await git('diff')];
   expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
   expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
+});
+
+it('follows by itself after a commit whose message is still being written', async () => {
+  await noteDueUpdate(chat, 'main');
+  const kill = await beginCommit(folder);
+  const told = tellOfMerge('Merged PR #7.', await update());
+  await kill();
+  expect(told).toMatch(
+    /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. After that, it follows when/,
+  );
+  await followDueMerges(folder, () => {});
+  expect(await head()).toBe(merged);
 });
 
 it('gets the merged version of what lay open there when the chat began', async () => {

@@ -1,10 +1,11 @@
+import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { lockHolder, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { findCheckout } from '../host-actions/checkout';
 import { isInSubmodule } from '../publishing/inner-repository';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { settleDueUpdate } from './due-updates';
+import { indexLockOf, settleDueUpdate } from './due-updates';
 import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
@@ -41,8 +42,9 @@ export async function updateProjectFolder(
   branch: string,
 ): Promise<ProjectFolderUpdate> {
   let wayOn = `Run git pull origin ${branch} there.`;
+  let repoRoot = '';
   try {
-    const { repoRoot } = await findCheckout(checkout, checkout);
+    ({ repoRoot } = await findCheckout(checkout, checkout));
     return await withProjectGitLock(repoRoot, async () => {
       const remote = await findMergeRemote(repoRoot);
       wayOn = `Run git pull ${remote.name} ${branch} there.`;
@@ -70,7 +72,15 @@ export async function updateProjectFolder(
       return { isUpdated: true, replaced };
     });
   } catch (error) {
-    return { isUpdated: false, reason: messageOf(error), wayOn };
+    const lock = repoRoot && indexLockOf(repoRoot);
+    if (!lock || !existsSync(lock)) return { isUpdated: false, reason: messageOf(error), wayOn };
+    // The update stays due.
+    const reason = `${await lockHolder(lock, repoRoot)} is changing it.`;
+    return {
+      isUpdated: false,
+      reason,
+      wayOn: 'After that, it follows when your next chat begins.',
+    };
   }
 }
 
