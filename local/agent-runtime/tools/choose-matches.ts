@@ -2,7 +2,7 @@
 const GENERATED = [
   /(^|\/)(package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|go\.sum|[^/]*\.lockb?)$/,
   /\.(min\.(js|css)|map|snap|pb\.go|g\.dart)$|_pb2\.py$|[._-]generated\./,
-  /(^|\/)(generated|__generated__|__snapshots__|dist|vendor|node_modules)\//,
+  /(^|\/)(\.vostrel|generated|__generated__|__snapshots__|dist|vendor|node_modules)\//,
 ];
 /** Of a generated file, beside others. */
 const FEW = 3;

@@ -83,6 +83,8 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     const uses = 'import react\nuse(react)\nreact()\n';
     for (const name of ['b', 'a']) await writeFile(join(base, folder, `many/app/${name}.ts`), uses);
     await writeFile(join(base, folder, 'many/package-lock.json'), 'react\n'.repeat(200));
+    await mkdir(join(base, folder, 'many/.vostrel'));
+    await writeFile(join(base, folder, 'many/.vostrel/copy.ts'), 'react\n');
     const find = async (limit: number) => {
       const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolUse;
       const found = await searchTool.run({ query: 'react', path: 'many', limit }, use);
@@ -92,9 +94,10 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
       ...['app/a.ts:1:import react', 'app/a.ts:2:use(react)'],
       ...['app/b.ts:1:import react', 'app/b.ts:2:use(react)'],
       '[There are more matches:]',
-      ...['package-lock.json: 200', 'app/a.ts: 1', 'app/b.ts: 1'],
+      ...['.vostrel/copy.ts: 1', 'package-lock.json: 200', 'app/a.ts: 1', 'app/b.ts: 1'],
     ]);
     expect((await find(100)).slice(6)).toEqual([
+      '.vostrel/copy.ts:1:react',
       ...[1, 2, 3].map((line) => `package-lock.json:${line}:react`),
       '[There are more matches:]',
       'package-lock.json: 197',
