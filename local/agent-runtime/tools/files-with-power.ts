@@ -28,6 +28,12 @@ async function isRulesFile(folder: string, path: string): Promise<boolean> {
   return file.toUpperCase() === rules.toUpperCase();
 }
 
+/** Whether guests could read more once the file is another one. */
+async function showsFiles(folder: string, path: string): Promise<boolean> {
+  const file = await resolveInside(folder, path);
+  return basename(file).toLowerCase() === '.gitignore' && !(await isGuestWorktree(folder));
+}
+
 /** What a change of the file does beyond the file, in a sentence for the user; empty for most. */
 export async function powerOfFile(
   folder: string,
@@ -38,9 +44,8 @@ export async function powerOfFile(
   if (isForGuest && (await isRulesFile(folder, path))) {
     return 'Agents follow what this file says, in your own prompts, too.';
   }
-  if (isForGuest && basename(path).toLowerCase() === '.gitignore') {
-    const seesAll = await isGuestWorktree(folder);
-    if (!seesAll) return 'Guests of this chat can read files that git does not ignore.';
+  if (isForGuest && (await showsFiles(folder, path))) {
+    return 'Guests of this chat can read files that git does not ignore.';
   }
   return '';
 }
