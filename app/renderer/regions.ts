@@ -274,6 +274,8 @@ export interface ChatPageProps {
   openPage(url: string): Promise<boolean>;
   /** Where the project's app runs on this computer, while it does. */
   previewUrl: string | null;
+  /** Given while the app has not run yet in the folder in which the chat goes on. */
+  startPreview: (() => Promise<void>) | null;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;
   onProjectUpdated(project: Project): void;

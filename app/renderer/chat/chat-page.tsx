@@ -51,16 +51,16 @@ function ChatLinks({
   );
 }
 
-/** Undefined while the project's app does not run. */
+/** Undefined while the project's app neither runs nor waits to be started. */
 function useOpenPreview(
-  { previewUrl: localUrl, openPage }: ChatPageProps,
+  { previewUrl: localUrl, startPreview, openPage }: ChatPageProps,
   { runtime, showError }: ChatSession,
 ) {
   const previewUrl = runtime.usesCloudRuntime ? runtime.runtimeHandoff.cloudPreviewUrl : localUrl;
   return useMemo(() => {
-    if (!previewUrl) return undefined;
-    return () => void openPage(previewUrl).catch((error: Error) => showError(error.message));
-  }, [previewUrl, openPage, showError]);
+    const open = previewUrl ? () => openPage(previewUrl) : startPreview;
+    return open ? () => void open().catch((error: Error) => showError(error.message)) : undefined;
+  }, [previewUrl, startPreview, openPage, showError]);
 }
 
 function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
@@ -130,6 +130,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
         message={row}
         turnRunning={isLive}
         onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
+        isPreviewStopped={!page.previewUrl && page.startPreview !== null}
         showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
       />
     );

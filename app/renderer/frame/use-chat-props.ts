@@ -31,6 +31,10 @@ export function useChatProps({
   const kickoff = useHeldKickoff(conversationId);
   const { browser } = panel.tabs;
   const previewUrl = useSyncExternalStore(browser.subscribe, () => previewUrlOf(browser.getView()));
+  const canStartPreview = useSyncExternalStore(browser.subscribe, () => {
+    const { hasMovedPreview, previewRuntime } = browser.getView().workspace ?? {};
+    return Boolean(hasMovedPreview) && previewRuntime?.phase !== 'starting';
+  });
   if (workspace.hasNowhereToChat) return null;
   return {
     ...given,
@@ -53,6 +57,7 @@ export function useChatProps({
     onDeploymentToolUsed: panel.heedAgent,
     openPage: panel.tabs.openPage,
     previewUrl,
+    startPreview: canStartPreview ? panel.tabs.startPreview : null,
     onConversationCreated: (created) => actions.conversationCreated(created, sessionKey),
     onConversationUpdated: invalidateSidebar,
     onProjectUpdated: workspace.projectUpdated,

@@ -137,6 +137,14 @@ export class PanelTabs {
     return true;
   };
 
+  /** In a blank tab, which says how far it is and then becomes the app's. */
+  startPreview = async (): Promise<void> => {
+    const tab = activeTabOf(this.browser.getView());
+    if (tab && !tab.url) this.rail.openTab('browser', tab.tabId);
+    else await this.create('browser');
+    await this.browser.runPreview();
+  };
+
   private isInPanel = ({ tabId }: BrowserTab): boolean =>
     this.rail.current.rail.tabInstances.some(({ browserTabId }) => browserTabId === tabId);
 

@@ -16,6 +16,9 @@ import type {
   ShellApprovalRequest,
 } from './previews';
 
+/** Begins the ids of new chats, until their first message. */
+export const DRAFT_CHAT = 'draft:';
+
 /** A tab as the window sees it. */
 export interface BrowserTab {
   tabId: string;
@@ -49,6 +52,8 @@ export interface BrowserWorkspaceStateSnapshot {
   activeTabId: string | null;
   previewConfig: PreviewConfig | null;
   previewRuntime: PreviewRuntimeRecord;
+  /** The recipe came from the chat's former folder, and has not run in this one yet. */
+  hasMovedPreview?: boolean;
   /** Rises with each wish to show the running preview. */
   previewOpenRevision: number;
   /** Rises with each wish of an agent to bring the browser to the front. */
@@ -182,6 +187,8 @@ export const BROWSER_WORKSPACE_IPC = {
     ({ success: true } & ShellApprovalGrant) | BrowserFailure
   >('browserWorkspace:requestShellApproval', 1),
   updatePreviewConfig: stateRequest<PreviewConfigUpdate>('browserWorkspace:updatePreviewConfig'),
+  /** Succeeds also when the server fails to start: the state then says why. */
+  runPreview: stateRequest<string>('browserWorkspace:runPreview'),
   deletePreviewConfig: stateRequest<string>('browserWorkspace:deletePreviewConfig'),
   getPendingEnvRequest: request<
     [conversationId: string],
@@ -202,6 +209,11 @@ export const BROWSER_WORKSPACE_IPC = {
   ),
   dismissPendingEnvRequest: request<[dismissal: EnvRequestDismissal], EnvRequestAnswer>(
     'browserWorkspace:dismissPendingEnvRequest',
+    1,
+  ),
+  /** Ends what runs for this chat alone. Its pages stay, and what they have stored. */
+  restConversation: request<[conversationId: string], BrowserAnswer>(
+    'browserWorkspace:restConversation',
     1,
   ),
   teardownConversation: request<[conversationId: string], BrowserAnswer>(

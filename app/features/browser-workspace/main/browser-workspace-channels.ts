@@ -185,6 +185,9 @@ export function setupBrowserWorkspaceIpc(
       (_sender, { workspaceId, config, shellApprovalToken }) =>
         answerState(previews.updatePreviewConfig(workspaceId, config, shellApprovalToken)),
     ),
+    channels.handle(ipc.runPreview, (_sender, workspaceId) =>
+      answerState(previews.runPreviewForUser(workspaceId)),
+    ),
     channels.handle(ipc.deletePreviewConfig, async (_sender, workspaceId) =>
       stateAnswer(await previews.deletePreviewConfig(workspaceId)),
     ),
@@ -214,6 +217,11 @@ export function setupBrowserWorkspaceIpc(
       namesRequest(dismissal) ? environment.dismissPendingEnvRequest(dismissal) : REQUEST_NOT_NAMED,
     ),
 
+    channels.handle(ipc.restConversation, (_sender, conversationId) =>
+      conversationId
+        ? answer(service.restConversation(conversationId))
+        : refuse('conversationId is required'),
+    ),
     channels.handle(ipc.teardownConversation, async (_sender, conversationId) => {
       if (!conversationId) return refuse('conversationId is required');
       await service.teardownConversation(conversationId);

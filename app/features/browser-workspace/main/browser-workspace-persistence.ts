@@ -27,12 +27,14 @@ interface BrowserWorkspaceStore extends SavedEnvRecords {
   workspaces: BrowserWorkspaceRecord[];
   conversationWorkspaceMap: Record<string, string>;
   conversationWorkspaceAccessedAt: Record<string, string>;
+  restingConversations: string[];
 }
 
 const defaultStore = (): BrowserWorkspaceStore => ({
   workspaces: [],
   conversationWorkspaceMap: {},
   conversationWorkspaceAccessedAt: {},
+  restingConversations: [],
   pendingEnvRequests: [],
   pendingEnvResumptions: [],
   secretSources: [],
@@ -92,6 +94,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     activeTabId: active?.tabId ?? null,
     previewConfig,
     previewRuntime,
+    hasMovedPreview: Boolean(workspace.hasMovedPreview),
     previewOpenRevision: 0,
     browserOpenRevision: 0,
     visible: Boolean(workspace.visible),
@@ -109,6 +112,7 @@ function parseStore(content: string): BrowserWorkspaceStore {
     workspaces: store.workspaces.map(hydrateBrowserWorkspaceRecord),
     conversationWorkspaceMap: textsOf(store.conversationWorkspaceMap),
     conversationWorkspaceAccessedAt: textsOf(store.conversationWorkspaceAccessedAt),
+    restingConversations: listOf(store.restingConversations).map(String),
     pendingEnvRequests: listOf(store.pendingEnvRequests),
     pendingEnvResumptions: listOf(store.pendingEnvResumptions),
     secretSources: listOf(store.secretSources),

@@ -147,6 +147,18 @@ export class BrowserWorkspaceService {
   onRendererReloading = (): void =>
     this.guests.clearAll('Browser renderer reloaded before guest registration completed.');
 
+  /** The chat is archived, and may come back. */
+  restConversation = async (conversationId: string): Promise<void> => {
+    await this.state.ready;
+    const { conversations } = this.state;
+    conversations.rest(conversationId);
+    this.state.schedulePersist();
+    const workspaceId = conversations.get(conversationId);
+    if (workspaceId && !conversations.isNeeded(workspaceId)) {
+      await this.previews.stopPreview(workspaceId);
+    }
+  };
+
   /** The chat is gone, and its pages go. So does the browser of a folder that was its own. */
   teardownConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
@@ -155,9 +167,10 @@ export class BrowserWorkspaceService {
     conversations.delete(conversationId);
     this.previews.environment.requests.clear(conversationId);
     const folder = workspace?.canonicalProjectPath;
-    const isLeft = workspace && conversations.chatsOf(workspace.workspaceId).length === 0;
-    if (isLeft) {
-      const isItsOwn = !folder || this.options.isMadeForConversation(folder);
+    if (workspace && !conversations.isNeeded(workspace.workspaceId)) {
+      const isItsOwn =
+        conversations.chatsOf(workspace.workspaceId).length === 0 &&
+        (!folder || this.options.isMadeForConversation(folder));
       // Nobody could stop its dev server any more.
       const ended = isItsOwn
         ? this.remove(workspace)

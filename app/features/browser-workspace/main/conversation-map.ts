@@ -1,3 +1,5 @@
+import { DRAFT_CHAT } from '../contract/browser-workspace';
+
 const MOST_ENTRIES = 500;
 const MOST_AGE_MS = 720 * 60 * 60 * 1000;
 
@@ -5,6 +7,8 @@ interface Entry {
   workspaceId: string;
   /** Missing when a saved list doesn't tell: such a chat never grows old, but goes first when there are too many. */
   accessedAt?: string;
+  /** It is archived: until somebody opens it again, it needs nothing that runs. */
+  isResting?: boolean;
 }
 
 const timeOf = ({ accessedAt }: Entry): number => Date.parse(accessedAt ?? '') || 0;
@@ -25,9 +29,26 @@ export class BrowserWorkspaceConversationMap {
   chatsOf = (workspaceId: string): string[] =>
     [...this.chats].flatMap(([id, entry]) => (entry.workspaceId === workspaceId ? id : []));
 
-  hydrate(workspaceIds: Record<string, string>, accessTimes: Record<string, string> = {}): void {
+  /** Whether a chat may need the workspace's dev server. A new one begins without any. */
+  isNeeded = (workspaceId: string): boolean =>
+    this.chatsOf(workspaceId).some(
+      (id) => !id.startsWith(DRAFT_CHAT) && !this.chats.get(id)?.isResting,
+    );
+
+  rest(conversationId: string): void {
+    const entry = this.chats.get(conversationId);
+    if (entry) entry.isResting = true;
+  }
+
+  hydrate(
+    workspaceIds: Record<string, string>,
+    accessTimes: Record<string, string> = {},
+    resting: readonly string[] = [],
+  ): void {
     for (const [conversationId, workspaceId] of Object.entries(workspaceIds)) {
-      this.chats.set(conversationId, { workspaceId, accessedAt: accessTimes[conversationId] });
+      const accessedAt = accessTimes[conversationId];
+      const isResting = resting.includes(conversationId);
+      this.chats.set(conversationId, { workspaceId, accessedAt, isResting });
     }
   }
 
@@ -40,6 +61,7 @@ export class BrowserWorkspaceConversationMap {
       conversationWorkspaceAccessedAt: Object.fromEntries(
         entries.flatMap(([id, { accessedAt }]) => (accessedAt ? [[id, accessedAt]] : [])),
       ),
+      restingConversations: entries.flatMap(([id, { isResting }]) => (isResting ? [id] : [])),
     };
   }
 

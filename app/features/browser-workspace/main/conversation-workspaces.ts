@@ -39,7 +39,7 @@ export class ConversationWorkspaces {
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
-    private readonly previews: Pick<PreviewService, 'stopPreview' | 'environment'>,
+    private readonly previews: Pick<PreviewService, 'stopPreview' | 'takeOver' | 'environment'>,
   ) {}
 
   resolveForConversation = async (
@@ -118,7 +118,7 @@ export class ConversationWorkspaces {
     await this.state.ready;
     const left = this.workspaceOf(conversationId);
     if (!left || isSameFolder(left.canonicalProjectPath, projectPath)) return;
-    const { canonicalProjectPath, projectId } = left;
+    const { canonicalProjectPath, projectId, previewConfig } = left;
     // The workspace of a folder that is gone moves along, with all that its pages have stored.
     if (canonicalProjectPath && isFolder(canonicalProjectPath)) {
       this.state.conversations.delete(conversationId);
@@ -126,6 +126,9 @@ export class ConversationWorkspaces {
     const workspace = this.resolve({ conversationId, projectId, projectPath });
     if (takePages(conversationId, left, workspace)) {
       this.state.emitStateChanged(workspace.workspaceId);
+    }
+    if (canonicalProjectPath) {
+      this.previews.takeOver(workspace, previewConfig, canonicalProjectPath);
     }
     this.endLeftPreview(left, workspace);
   };
@@ -160,7 +163,7 @@ export class ConversationWorkspaces {
   private endLeftPreview(left: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
     const { workspaceId } = left;
     // One that moved along has a server in a folder that is gone.
-    if (left !== now && this.state.conversations.chatsOf(workspaceId).length > 0) return;
+    if (left !== now && this.state.conversations.isNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] A chat left its dev server behind:', error);
     });
@@ -204,11 +207,15 @@ export class ConversationWorkspaces {
     const workspace = mapped
       ? this.follow(conversationId, mapped, holder, canonicalProjectPath)
       : (holder ?? this.create(identity, project));
+    const left = mapped?.canonicalProjectPath;
     Object.assign(workspace, identity, {
       projectId: projectId?.trim() || workspace.projectId || project,
       updatedAt: new Date().toISOString(),
     });
     conversations.set(conversationId, workspace.workspaceId);
+    if (left && !isSameFolder(left, canonicalProjectPath)) {
+      this.previews.takeOver(workspace, mapped.previewConfig, left);
+    }
     this.state.schedulePersist();
     return workspace;
   }

@@ -84,13 +84,16 @@ export class WorkspaceState {
   };
 
   private async load(): Promise<void> {
-    const { workspaces, conversationWorkspaceMap, conversationWorkspaceAccessedAt, ...envRecords } =
-      await this.persistence.read();
+    const { workspaces, ...saved } = await this.persistence.read();
     for (const workspace of workspaces) this.workspaces.set(workspace.workspaceId, workspace);
-    this.conversations.hydrate(conversationWorkspaceMap, conversationWorkspaceAccessedAt);
+    this.conversations.hydrate(
+      saved.conversationWorkspaceMap,
+      saved.conversationWorkspaceAccessedAt,
+      saved.restingConversations,
+    );
     this.forgetOldChats();
     this.isLoaded = true;
-    await this.previewMemory().restore(envRecords, workspaces);
+    await this.previewMemory().restore(saved, workspaces);
   }
 
   private forgetOldChats = () => this.conversations.cleanUp((id) => this.workspaces.has(id));

@@ -1,7 +1,7 @@
 import { scheduleUndoableAction } from '../../services/action-snackbar';
-import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
@@ -13,7 +13,7 @@ export function archiveChat(
 ): void {
   scheduleUndoableAction(`Archiving chat “${title || 'New chat'}”…`, async () => {
     try {
-      await cloudApi.updateConversation(id, { status: 'archived' });
+      await archiveConversationWithBrowser(id);
       await onArchived();
     } catch (error) {
       console.error(NOT_ARCHIVED, error);

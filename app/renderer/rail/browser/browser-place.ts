@@ -1,3 +1,4 @@
+import { DRAFT_CHAT } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import type { BrowserPlace } from './browser-workspace-controller';
@@ -10,10 +11,9 @@ function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | nu
   return !surface.remoteConversationId;
 }
 
-const DRAFT = 'draft:';
-
 /** The chat has no message yet. */
-export const isDraft = ({ conversationKey }: BrowserPlace) => conversationKey.startsWith(DRAFT);
+export const isDraft = ({ conversationKey }: BrowserPlace) =>
+  conversationKey.startsWith(DRAFT_CHAT);
 
 export function browserPlace(
   surface: ProjectSurface,
@@ -22,7 +22,7 @@ export function browserPlace(
 ): BrowserPlace {
   const { projectId, projectPath, remoteConversationId, scopeKey } = surface;
   return {
-    conversationKey: conversationId ?? DRAFT + (projectId ?? scopeKey),
+    conversationKey: conversationId ?? DRAFT_CHAT + (projectId ?? scopeKey),
     projectId: (hasBrowserHere(surface, conversation) && projectId) || null,
     projectPath: (!remoteConversationId && projectPath) || null,
   };

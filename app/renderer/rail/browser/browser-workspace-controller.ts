@@ -190,6 +190,13 @@ export class BrowserWorkspaceController {
     refuse(answer, 'Failed to refresh browser tab.');
   };
 
+  runPreview = async (): Promise<void> => {
+    const answer = await this.change((workspaces, { workspaceId }) =>
+      workspaces.runPreview(workspaceId),
+    );
+    refuse(answer, 'Failed to start the preview.');
+  };
+
   private bind(answer: ConversationWorkspaceAnswer | Failure): void {
     const { canUseBrowser } = this.getView();
     if (answer.success) {

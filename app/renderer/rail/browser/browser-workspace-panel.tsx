@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
 import type { PageMarking } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
+import { BlankPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { activeTabOf } from './browser-workspace-controller';
@@ -62,6 +63,7 @@ export function BrowserWorkspacePanel({
   }, [host, isOpen, workspaceId]);
 
   const hasFailed = tab !== null && (tab.loadErrorMessage !== '' || tabId === retriedTabId);
+  const isStarting = view.workspace?.previewRuntime?.phase === 'starting';
   const isPage = tab !== null && !hasFailed && !isBlank;
   return (
     <div ref={panel} className="browser-panel">
@@ -98,12 +100,8 @@ export function BrowserWorkspacePanel({
             onAskAgent={onAskAgent}
           />
         )}
-        {!hasFailed && isBlank && !tab.isLoading && !request.isUnderWay && (
-          <EmptyState
-            kind="browser"
-            title="New tab"
-            description="Type a URL in the address bar to open a page. Blank tabs do not auto-load a preview server."
-          />
+        {!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting) && (
+          <BlankPage attempt={request.attempt} onAskAgent={onAskAgent} />
         )}
         {!tab && (
           <EmptyState

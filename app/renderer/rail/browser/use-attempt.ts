@@ -2,7 +2,7 @@ import { useState } from 'react';
 
 interface Attempt {
   tabId: string | null;
-  work: Promise<void> | null;
+  work: Promise<unknown> | null;
   error: string | null;
 }
 
@@ -16,7 +16,7 @@ export function useAttempt(tabId: string | null) {
     error,
     forget: () => setLast(none),
     /** Answers whether it has worked. */
-    async attempt(next: Promise<void>): Promise<boolean> {
+    async attempt(next: Promise<unknown>): Promise<boolean> {
       const end = (failure: string | null) =>
         setLast((now) => (now.work === next ? { ...now, work: null, error: failure } : now));
       setLast({ tabId, work: next, error: null });

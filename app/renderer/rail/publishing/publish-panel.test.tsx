@@ -10,9 +10,9 @@ import type { PublishTab } from './publish-panel-tabs';
 import { PublishingProvider } from './publishing-context';
 import { createPublishing } from './publishing-fixture';
 
-const openPage = vi.fn(async () => true);
+const openSite = vi.fn(async () => true);
 const browser = { subscribe: () => () => {}, getView: () => null };
-const tabs = { openPage, browser } as unknown as PanelTabs;
+const tabs = { openSite, browser } as unknown as PanelTabs;
 
 const run = (id: string, fields: object) => ({
   ...{ id, project_id: 'p1', commit_sha: `${id}-0123456789abcdef` },
@@ -95,7 +95,7 @@ it('takes an app offline once the user has said so, and tells when that fails', 
     return runs[0];
   });
   fireEvent.click(await screen.findByRole('button', { name: 'Open preview' }));
-  expect(openPage).toHaveBeenCalledWith('http://shop.localhost:1');
+  expect(openSite).toHaveBeenCalledWith('http://shop.localhost:1');
 
   const unpublish = async () => {
     await userEvent.click(screen.getByRole('button', { name: 'Delete published app' }));

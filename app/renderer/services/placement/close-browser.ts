@@ -9,6 +9,14 @@ export async function deleteConversationWithBrowser(conversationId: string): Pro
     .catch(() => {});
 }
 
+/** Its dev server ends, unless another chat needs it. */
+export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
+  await cloudApi.updateConversation(conversationId, { status: 'archived' });
+  browserWorkspaces()
+    ?.restConversation?.(conversationId)
+    .catch(() => {});
+}
+
 /** Ends what runs beside the project's chats; fails when it can't. */
 export async function closeProjectBrowsers(projectId: string, path?: string | null): Promise<void> {
   const answer = await browserWorkspaces()?.teardownProject?.({ projectId, projectPath: path });

@@ -12,6 +12,7 @@ import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import {
+  archiveConversationWithBrowser,
   closeProjectBrowsers,
   deleteConversationWithBrowser,
 } from '../../services/placement/close-browser';
@@ -128,7 +129,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (count === 0) return;
     scheduleUndoableAction(`Archiving ${counted(count)} of ${project.name}…`, async () => {
       const outcomes = await Promise.allSettled(
-        chats.map(({ id }) => cloudApi.updateConversation(id, { status: 'archived' })),
+        chats.map(({ id }) => archiveConversationWithBrowser(id)),
       );
       const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
       if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);

@@ -12,6 +12,8 @@ export interface AssistantMessageProps {
   showStreamingIndicator?: boolean;
   /** Given where the turn left something to look at. */
   onOpenPreviewArtifact?(): void;
+  /** It is to be started first. */
+  isPreviewStopped?: boolean;
 }
 
 export function AssistantMessage({
@@ -19,6 +21,7 @@ export function AssistantMessage({
   turnRunning = false,
   showStreamingIndicator = false,
   onOpenPreviewArtifact,
+  isPreviewStopped,
 }: AssistantMessageProps) {
   const { onRetryMessage, modelCatalog } = useTranscriptActions();
   const { turnId, autoModelSelection, isRepeatQueued } = message;
@@ -41,7 +44,7 @@ export function AssistantMessage({
       />
       {onOpenPreviewArtifact && (
         <div className="chat-ai-message__preview-artifact">
-          <PreviewAvailableCard onOpen={onOpenPreviewArtifact} />
+          <PreviewAvailableCard isStopped={isPreviewStopped} onOpen={onOpenPreviewArtifact} />
         </div>
       )}
     </div>

@@ -3,14 +3,13 @@ import { ArrowUpRightIcon, Button, Card, CardTitle, Icon, useAnimatedIconHover }
 import './preview-available-card.css';
 
 interface PreviewAvailableCardProps {
-  title?: string;
+  /** The chat goes on in another folder, where it has not run yet. */
+  isStopped?: boolean;
   onOpen(): void;
 }
 
-export function PreviewAvailableCard({
-  title = 'Preview available',
-  onOpen,
-}: PreviewAvailableCardProps) {
+export function PreviewAvailableCard({ isStopped, onOpen }: PreviewAvailableCardProps) {
+  const title = isStopped ? 'Preview stopped: this chat has a new folder' : 'Preview available';
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
     <Card
@@ -22,7 +21,7 @@ export function PreviewAvailableCard({
       <Icon icon={MonitorPlay} />
       <CardTitle className="preview-available-card__title">{title}</CardTitle>
       <Button variant="outline" size="sm" onClick={onOpen} {...hoverProps}>
-        Open preview
+        {isStopped ? 'Start preview' : 'Open preview'}
         <ArrowUpRightIcon ref={ref} size={14} />
       </Button>
     </Card>

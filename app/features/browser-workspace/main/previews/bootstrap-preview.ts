@@ -1,7 +1,8 @@
 import { realpath } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
+import { isFolder } from '../../../../../base/node/is-folder';
 import {
   hasLockfile,
   isPackageManager,
@@ -9,6 +10,7 @@ import {
 } from '../../../../../base/node/project/package-manager';
 import { filesIn } from '../../../../../base/node/project/project-files';
 import type { PreviewConfig } from '../../contract/previews';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { readinessTimeoutOf } from './server/wait-for-ready';
 
 interface PreviewBootstrapCommand {
@@ -87,4 +89,15 @@ export async function withPackages(
   const { allowanceMs, ...launch } = await bootstrapPreview(dependencyRoot, cwd, command, args);
   const timeoutMs = readinessTimeoutOf(recipe) + allowanceMs;
   return { ...recipe, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
+}
+
+/** A recipe that came along into a new worktree finds none of its packages there. */
+export async function withMissingPackages(
+  { hasMovedPreview, canonicalProjectPath: root }: BrowserWorkspaceRecord,
+  recipe: PreviewConfig,
+): Promise<PreviewConfig> {
+  if (!hasMovedPreview || !root) return recipe;
+  if ([root, recipe.cwd].some((folder) => isFolder(join(folder, 'node_modules')))) return recipe;
+  // Without a lock file nobody knows which ones: the server itself says what it lacks.
+  return withPackages(recipe, root).catch(() => recipe);
 }

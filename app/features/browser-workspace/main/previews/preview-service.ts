@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isFolder } from '../../../../../base/node/is-folder';
 import type { ShellDialogs, ShellWindow } from '../../../../shell';
 import {
   BROWSER_WORKSPACE_IPC,
@@ -13,9 +14,10 @@ import type {
 import type { SavedEnvRecords } from '../browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewMemory, WorkspaceState } from '../workspace-state';
-import { withPackages } from './bootstrap-preview';
+import { withMissingPackages, withPackages } from './bootstrap-preview';
 import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
 import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
+import { movedRecipe } from './recipe/moved-recipe';
 import {
   normalizePreviewConfigForSave,
   validatePreviewConfig,
@@ -24,6 +26,7 @@ import {
 import {
   assertShellConfigApprovedForRun,
   BrowserWorkspaceShellApprovalPolicy,
+  isShellConfigApproved,
 } from './recipe/shell-approval';
 import { createDefaultPreviewState } from './saved-preview';
 import { PreviewRuntimeManager } from './server/preview-runtime-manager';
@@ -153,6 +156,36 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   runPreview = (workspaceId: string, options?: PreviewStartOptions) =>
     this.startPreview(workspaceId, false, options);
 
+  /** He sees what runs, and agrees first to a shell command that came from another folder. */
+  runPreviewForUser = async (workspaceId: string): Promise<BrowserWorkspaceStateSnapshot> => {
+    await this.state.ready;
+    const workspace = this.state.getWorkspace(workspaceId);
+    const recipe = workspace?.previewConfig;
+    if (workspace && recipe?.shell && !isShellConfigApproved(recipe)) {
+      const { cwd, shell } = recipe;
+      const wanted = { workspaceId, cwd, command: shell.command };
+      const { approvalToken } = await this.requestShellApproval(wanted);
+      await this.persistPreviewConfig(workspace, recipe, approvalToken);
+    }
+    return this.runPreview(workspaceId);
+  };
+
+  /** A chat goes on in another folder of its project. Nothing starts there by itself. */
+  takeOver(workspace: BrowserWorkspaceRecord, recipe: PreviewConfig | null, from: string): void {
+    const { previewConfig, previewRuntime, canonicalProjectPath: to } = workspace;
+    if (!recipe || !to || (previewConfig && previewConfig !== recipe)) return;
+    const moved = movedRecipe(recipe, from, to);
+    if (!isFolder(moved.cwd)) return;
+    workspace.previewConfig = moved;
+    workspace.hasMovedPreview = true;
+    if (previewRuntime.phase === 'unconfigured') {
+      const { expectedUrl } = moved;
+      const state = { ...createDefaultPreviewState(), phase: 'stopped' as const, expectedUrl };
+      this.manager.setState(workspace.workspaceId, state);
+    }
+    this.noteChange(workspace);
+  }
+
   restartPreview = (workspaceId: string, options?: PreviewStartOptions) =>
     this.startPreview(workspaceId, true, options);
 
@@ -192,10 +225,13 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     await this.environment.refreshSensitiveValues(workspace);
     const literals = await this.environment.literalValues(workspace, recipe.cwd);
     this.manager.setEnvironment(workspaceId, literals);
-    const launched = dependencyRoot ? await withPackages(recipe, dependencyRoot) : recipe;
+    const launched = dependencyRoot
+      ? await withPackages(recipe, dependencyRoot)
+      : await withMissingPackages(workspace, recipe);
     const { phase } = isRestart
       ? await this.manager.restart(workspaceId, launched)
       : await this.manager.run(workspaceId, launched);
+    if (phase === 'running') workspace.hasMovedPreview = false;
     if (phase === 'running' && openBrowser) {
       workspace.previewOpenRevision += 1;
       return this.noteChange(workspace);

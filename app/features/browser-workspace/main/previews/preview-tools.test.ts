@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -113,8 +113,46 @@ it('shows its page to nobody who looks at another chat, and ends with the last c
 
   await service.teardownConversation('unseen');
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
+  // A new chat beside it needs no server yet.
+  await look('draft:shop');
   await service.teardownConversation('seen');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();
+});
+
+it('ends with the last chat that is not archived, which keeps its pages', async () => {
+  const wanted = await recipe();
+  await call('configure', wanted, 'one');
+  await call('run', {}, 'one');
+  const { workspaceId } = await look('other');
+  await service.tabs.createTab(workspaceId, 'https://example.com/');
+  await service.restConversation('one');
+  expect((await fetch(wanted.expected_url)).ok).toBe(true);
+  await service.restConversation('other');
+  await expect(fetch(wanted.expected_url)).rejects.toThrow();
+  expect((await look('other')).state.tabs).toMatchObject([{ url: 'https://example.com/' }]);
+});
+
+it('goes along into a new folder, and waits there until somebody starts it', async () => {
+  const wanted = await recipe();
+  const file = join(shop(), 'server.cjs');
+  writeFileSync(file, SERVER.replace('argv[1]', 'argv[2]'));
+  await call('configure', { ...wanted, args: [file, ...wanted.args.slice(2)] });
+  await call('run');
+  const worktree = join(folder, 'worktree');
+  cpSync(shop(), worktree, { recursive: true });
+  rmSync(shop(), { recursive: true });
+  await service.conversations.bindConversationProjectPath('chat', worktree);
+  await eventually(() => expect(fetch(wanted.expected_url)).rejects.toThrow());
+  const place = { conversationId: 'chat', projectPath: worktree };
+  const { workspaceId, state } = await service.conversations.resolveForConversation(place);
+  expect(state).toMatchObject({
+    hasMovedPreview: true,
+    previewConfig: { cwd: worktree, args: [join(worktree, 'server.cjs'), wanted.args[2]] },
+  });
+  expect(await service.previews.runPreviewForUser(workspaceId)).toMatchObject({
+    hasMovedPreview: false,
+    previewRuntime: { phase: 'running' },
+  });
 });
 
 it('ends where the last chat has gone to another folder', async () => {

@@ -42,8 +42,12 @@ function validApprovalOf(recipe: PreviewConfig | null): PreviewShellApproval | n
   return isValid ? approval : null;
 }
 
+/** True also where there is nothing to approve. */
+export const isShellConfigApproved = (recipe: PreviewConfig): boolean =>
+  !shellCommandOf(recipe) || validApprovalOf(recipe) !== null;
+
 export function assertShellConfigApprovedForRun(recipe: PreviewConfig): void {
-  if (shellCommandOf(recipe) && !validApprovalOf(recipe)) {
+  if (!isShellConfigApproved(recipe)) {
     throw new Error('Preview shell command needs approval before it can run.');
   }
 }
