@@ -11,9 +11,6 @@ export const isLoopbackUrl = (text: string): boolean =>
 export const portOf = ({ port, protocol }: URL): number =>
   Number(port) || (protocol === 'https:' ? 443 : 80);
 
-/** Only URLs write IPv6 addresses in brackets. */
-export const withoutBrackets = (host: string): string => host.replace(/^\[|\]$/g, '');
-
 /** All names of this computer are one: servers print whichever they like. */
 export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
   one.protocol === other.protocol &&

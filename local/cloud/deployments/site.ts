@@ -8,6 +8,7 @@ import { ownPrograms, readProjectCommands } from '../../../base/node/project/pro
 import { filesIn } from '../../../base/node/project/project-files';
 import { findPageFolder, NO_APP } from '../../../base/node/project/what-makes-app';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
+import { LostStart } from './lost-start';
 import { answerWithFile } from './page-files';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -28,10 +29,12 @@ interface SiteStart {
   startCommand: StartCommand;
   signal: AbortSignal;
   onOutput: OnOutput;
+  lostAfterMs?: number;
 }
 
 /** An app may install packages of its own before it answers for the first time. */
 const START_MS = 10 * 60_000;
+const LOST_AFTER_MS = 60_000;
 const LOOK_EVERY_MS = 50;
 const FIRST_PAGE_MS = 60_000;
 
@@ -56,10 +59,15 @@ const firstStatus = (port: number, host: string, signal: AbortSignal) =>
   });
 
 async function startApp(script: string, options: SiteStart): Promise<Site> {
-  const { folder, startCommand, signal, onOutput } = options;
+  const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
   const port = await findFreePort();
+  let start: LostStart | null = null;
   const app = startCommand({
-    ...{ script, folder, onOutput },
+    ...{ script, folder },
+    onOutput(text, stream) {
+      onOutput(text, stream);
+      start?.heard(text);
+    },
     env: {
       ...options.variables,
       ...ownPrograms(folder),
@@ -72,6 +80,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
   void app.ended.then(() => {
     hasEnded = true;
   });
+  start = new LostStart({ pid: app.pid, port, patienceMs: lostAfterMs });
   const deadline = performance.now() + START_MS;
   try {
     while (!(await checkPortReady(port, HERE, signal))) {
@@ -79,6 +88,8 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
       }
+      const loss = await start.reason();
+      if (loss) throw new Error(loss);
       await wait(LOOK_EVERY_MS, undefined, { signal });
     }
   } catch (error) {

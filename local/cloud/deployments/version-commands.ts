@@ -29,7 +29,7 @@ export function createVersionCommands() {
     for (const name of ['stdout', 'stderr'] as const) {
       child[name].setEncoding('utf8').on('data', (text: string) => onOutput(text, name));
     }
-    return { ended, end };
+    return { pid: child.pid, ended, end };
   };
 }
 

@@ -1,5 +1,5 @@
 import { isIP } from 'node:net';
-import { withoutBrackets } from '../../../shared/loopback-url';
+import { withoutBrackets } from '../../../../base/common/without-brackets';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 /** What the cloud service gives a desktop so that operations can reach it. */

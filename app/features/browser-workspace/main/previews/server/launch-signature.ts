@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
 import { basename, delimiter, dirname, join, resolve } from 'node:path';
+import type { PreviewProcessIdentity } from '../../../../../../base/node/system/operating-system';
 import type { PreviewConfig } from '../../../contract/previews';
-import type { PreviewProcessIdentity } from '../system/operating-system';
 
 export type LaunchEnvironment = Readonly<Record<string, string>>;
 

@@ -1,11 +1,11 @@
 import { realpath } from 'node:fs/promises';
-import { portOf } from '../../../../../shared/loopback-url';
-import type { PreviewConfig } from '../../../contract/previews';
 import type {
   OperatingSystem,
   PreviewListener,
   PreviewProcessIdentity,
-} from '../system/operating-system';
+} from '../../../../../../base/node/system/operating-system';
+import { portOf } from '../../../../../shared/loopback-url';
+import type { PreviewConfig } from '../../../contract/previews';
 import { type LaunchEnvironment, launchSignature, matchesCommand } from './launch-signature';
 import { addressOfOwn } from './preview-listener-ownership';
 import type { checkHttpReady } from './preview-readiness';

@@ -1,7 +1,11 @@
 import { lookup } from 'node:dns/promises';
 import { isIP, isIPv6, type LookupFunction } from 'node:net';
-import { portOf, withoutBrackets } from '../../../../../shared/loopback-url';
-import type { OperatingSystem, PreviewListener } from '../system/operating-system';
+import { withoutBrackets } from '../../../../../../base/common/without-brackets';
+import type {
+  OperatingSystem,
+  PreviewListener,
+} from '../../../../../../base/node/system/operating-system';
+import { portOf } from '../../../../../shared/loopback-url';
 
 /** One spelling for each address; an IPv4 address in the clothes of IPv6 is the IPv4 address. */
 export function normalAddress(written: string): string {

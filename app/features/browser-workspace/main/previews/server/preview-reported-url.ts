@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
-import { portOf, withoutBrackets } from '../../../../../shared/loopback-url';
+import { withoutBrackets } from '../../../../../../base/common/without-brackets';
+import { portOf } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
 

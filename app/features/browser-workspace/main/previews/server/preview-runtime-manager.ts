@@ -1,7 +1,7 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
+import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
+import { createOwnSystem } from '../../../../../../base/node/system/own-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
-import type { OperatingSystem } from '../system/operating-system';
-import { createOwnSystem } from '../system/own-system';
 import { AttachedPreviews } from './preview-attached-session';
 import { PreviewLogs } from './preview-logs';
 import { previewEnvironment } from './preview-process';

@@ -1,10 +1,10 @@
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
+import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
 import { portOf } from '../../../../../shared/loopback-url';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
-import type { OperatingSystem } from '../system/operating-system';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
 import { reconcilePreviewPort } from './preview-port-reconciliation';

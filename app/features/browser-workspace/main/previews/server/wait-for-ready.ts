@@ -1,7 +1,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { checkPortReady } from '../../../../../../base/node/check-port-ready';
+import {
+  hasExited,
+  type OperatingSystem,
+} from '../../../../../../base/node/system/operating-system';
 import type { PreviewConfig } from '../../../contract/previews';
-import { hasExited, type OperatingSystem } from '../system/operating-system';
 import { ownedPreviewUrl, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
-import { isAlive } from '../../../../../../base/node/is-alive';
-import { endProcessTree } from '../../../../../../base/node/process-tree';
+import { isAlive } from '../is-alive';
+import { endProcessTree } from '../process-tree';
 import { hasExited, type OperatingSystem, type PreviewListener } from './operating-system';
 
 type Unix = Pick<OperatingSystem, 'ownsListeners' | 'terminatePreviewProcessTree'>;

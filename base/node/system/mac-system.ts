@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
-import { plainEnvironment } from '../../../../../../base/node/processes';
-import type { runProgram } from '../../../../../../base/node/run-program';
-import { withoutBrackets } from '../../../../../shared/loopback-url';
+import { withoutBrackets } from '../../common/without-brackets';
+import { plainEnvironment } from '../processes';
+import type { runProgram } from '../run-program';
 import type { OperatingSystem, PreviewListener } from './operating-system';
 import { unixProcesses } from './unix-processes';
 

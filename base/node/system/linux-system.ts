@@ -1,7 +1,7 @@
 import { readdirSync, readlinkSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
-import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { readLinuxStat } from '../../../../../../base/node/processes';
+import { inPieces, type Pieces } from '../../common/in-pieces';
+import { readLinuxStat } from '../processes';
 import type { OperatingSystem, PreviewListener } from './operating-system';
 import { unixProcesses } from './unix-processes';
 

@@ -1,4 +1,4 @@
-import { runProgram } from '../../../../../../base/node/run-program';
+import { runProgram } from '../run-program';
 import { createLinuxSystem } from './linux-system';
 import { createMacSystem } from './mac-system';
 import type { OperatingSystem } from './operating-system';

@@ -2,11 +2,11 @@ import type { ChildProcess } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { describe, expect, it } from 'vitest';
 import type { RunResult, runProgram } from '../../../../../../base/node/run-program';
-import { listenersAtAddress, normalAddress } from '../server/preview-listener-ownership';
-import { parseSocketTable } from './linux-system';
-import { createMacSystem } from './mac-system';
-import type { PreviewListener } from './operating-system';
-import { createWindowsSystem } from './windows-system';
+import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
+import { createMacSystem } from '../../../../../../base/node/system/mac-system';
+import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
+import { createWindowsSystem } from '../../../../../../base/node/system/windows-system';
+import { listenersAtAddress, normalAddress } from './preview-listener-ownership';
 
 /** Answers as the programs of another system did. */
 const recorded =

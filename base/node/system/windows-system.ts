@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { succeeds } from '../../../../../../base/common/succeeds';
-import type { runProgram } from '../../../../../../base/node/run-program';
+import { succeeds } from '../../common/succeeds';
+import type { runProgram } from '../run-program';
 import { hasExited, type OperatingSystem, type PreviewListener } from './operating-system';
 
 const SCRIPT_TIMEOUT_MS = 3000;

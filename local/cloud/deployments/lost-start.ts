@@ -1,0 +1,53 @@
+import { createOwnSystem } from '../../../base/node/system/own-system';
+
+interface StartingApp {
+  pid: number | undefined;
+  /** On which it is expected. */
+  port: number;
+  /** How long it may look lost, as it may still be on its way. */
+  patienceMs: number;
+}
+
+const LOOK_EVERY_MS = 1000;
+/** As programs say it that start an app anew with each change of its files. */
+const WAITS_FOR_CHANGES =
+  /app crashed|waiting for file changes before (?:re)?starting|^Failed running /im;
+const HAS_CRASHED =
+  'The app crashed, and what started it waits for changes of its files. The log says more.';
+
+/** Tells of an app that does not answer why it never will. Silence is no sign: it may install packages. */
+export class LostStart {
+  private readonly system = createOwnSystem();
+  private hasCrashed = false;
+  private lostSince: number | null = null;
+  private lookedAt = performance.now();
+
+  constructor(private readonly app: StartingApp) {}
+
+  /** Whoever says more after a crash goes on. */
+  heard(text: string): void {
+    if (text.trim()) this.hasCrashed = WAITS_FOR_CHANGES.test(text);
+  }
+
+  /** Null while there is hope. */
+  async reason(): Promise<string | null> {
+    const now = performance.now();
+    if (now - this.lookedAt < LOOK_EVERY_MS) return null;
+    this.lookedAt = now;
+    const sign = this.hasCrashed ? HAS_CRASHED : await this.otherPlace();
+    this.lostSince = sign ? (this.lostSince ?? now) : null;
+    return this.lostSince !== null && now - this.lostSince >= this.app.patienceMs ? sign : null;
+  }
+
+  private async otherPlace(): Promise<string | null> {
+    const { pid, port } = this.app;
+    if (!pid) return null;
+    const listeners = await this.system.previewListeners().catch(() => []);
+    const ports: number[] = [];
+    for (const listener of listeners) {
+      if (await this.system.ownsListeners(pid, [listener])) ports.push(listener.port);
+    }
+    if (ports.length === 0 || ports.includes(port)) return null;
+    return `The app listens on port ${Math.min(...ports)}, where nobody looks for it. It has to listen on the port that the variable PORT names.`;
+  }
+}

@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { startSite } from './site';
+import { createVersionCommands } from './version-commands';
+
+const listen = (port: string) => `require('node:http').createServer().listen(${port}, '127.0.0.1')`;
+
+it.each([
+  ['on a port of its own', listen('0'), /listens on port \d+, .* variable PORT/],
+  [
+    'after a crash, until its files change',
+    `console.log('[nodemon] app crashed - waiting for file changes before starting...');
+     setInterval(() => {}, 1000);`,
+    /crashed/,
+  ],
+])('does not wait for an app that is %s', async (_state, server, reason) => {
+  const folder = mkdtempSync(join(tmpdir(), 'lost-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
+  writeFileSync(join(folder, 'server.js'), server);
+  const { signal } = new AbortController();
+  const startCommand = createVersionCommands();
+  const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
+  await expect(startSite({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
+});
+
+it('waits for an app that has another server before its own', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'late-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
+  const late = `${listen('0')}; setTimeout(() => ${listen('process.env.PORT')}, 3000)`;
+  writeFileSync(join(folder, 'server.js'), late);
+  const { signal } = new AbortController();
+  const startCommand = createVersionCommands();
+  const site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
+  await site.end();
+});
