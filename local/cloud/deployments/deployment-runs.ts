@@ -30,6 +30,7 @@ interface DeploymentRunOptions {
 
 interface RunUnderWay {
   id: string;
+  projectId: string;
   log: RunLog;
   controller: AbortController;
   ended: Promise<void>;
@@ -41,13 +42,23 @@ const WAITING = 'Another publish is being built on this computer. This one follo
 const INTERRUPTED =
   'The publish was interrupted twice. Publish again when this computer has less to do.';
 
-/** Takes one run after the other from its commit to its address. */
+/** Takes runs from their commits to their addresses. One is built at a time, while others start. */
 export function createDeploymentRuns(options: DeploymentRunOptions) {
   const { store, sites, startCommand, environments, folder } = options;
-  let current: RunUnderWay | null = null;
+  /** One for each project, so that its runs keep their order. */
+  const underWay = new Map<string, RunUnderWay>();
+  /** Two builds at once would leave the user little of his computer. */
+  let builder: RunUnderWay | null = null;
   let isClosed = false;
 
-  async function build(run: Deployment, { log, controller }: RunUnderWay): Promise<void> {
+  function letOthersBuild(started: RunUnderWay): void {
+    if (builder !== started) return;
+    builder = null;
+    wake();
+  }
+
+  async function build(run: Deployment, running: RunUnderWay): Promise<void> {
+    const { log, controller } = running;
     const { signal } = controller;
     const version = join(folder, run.id);
     const enter = async (status: Stage) => {
@@ -71,6 +82,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     await buildVersion({ ...started, log });
 
     await enter('deploying');
+    // An app may take minutes to answer.
+    letOthersBuild(running);
     const site = await startSite({ ...started, onOutput: log.append });
     try {
       await enter('verifying');
@@ -93,12 +106,12 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     await removeFolder(join(folder, id));
   }
 
-  async function follow(run: Deployment, underWay: RunUnderWay): Promise<void> {
-    const { log, controller } = underWay;
+  async function follow(run: Deployment, running: RunUnderWay): Promise<void> {
+    const { log, controller } = running;
     try {
       if (run.attempts >= MOST_ATTEMPTS) throw new Error(INTERRUPTED);
       await onceUnlocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
-      await build(run, underWay);
+      await build(run, running);
     } catch (error) {
       // The next start begins it anew, and in an empty folder.
       if (isClosed) return;
@@ -117,36 +130,40 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
   }
 
   function wake(): void {
-    if (current || isClosed) return;
-    const next = store.next();
+    if (builder || isClosed) return;
+    const next = store.waiting().find(({ project_id }) => !underWay.has(project_id));
     if (!next) return;
     const release = options.holdService();
-    const underWay: RunUnderWay = {
-      ...{ id: next.id, log: new RunLog() },
+    const running: RunUnderWay = {
+      ...{ id: next.id, projectId: next.project_id, log: new RunLog() },
       controller: new AbortController(),
       ended: Promise.resolve(),
     };
     // The service ended before the run did.
-    if (next.is_cancelled) underWay.controller.abort();
-    current = underWay;
-    underWay.ended = follow(next, underWay)
+    if (next.is_cancelled) running.controller.abort();
+    builder = running;
+    underWay.set(next.project_id, running);
+    running.ended = follow(next, running)
       .catch(async (error) => {
         console.error('[deployments] a run could not be recorded', error);
         await wait(RETRY_MS);
       })
       .finally(() => {
-        current = null;
+        underWay.delete(running.projectId);
+        if (builder === running) builder = null;
         release();
         wake();
       });
   }
 
+  const runningOf = (id: string) => [...underWay.values()].find((running) => running.id === id);
+
   /** Ends and removes what no record knows any more, and what a killed build left behind. */
   async function tidy(): Promise<void> {
     store.forgetAddresses();
-    if (current && !store.read(current.id)) current.controller.abort();
+    for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
     for (const id of await readdir(folder).catch(() => [])) {
-      if (!store.read(id)?.is_deployed && current?.id !== id) await removeVersion(id);
+      if (!store.read(id)?.is_deployed && !runningOf(id)) await removeVersion(id);
     }
   }
 
@@ -156,14 +173,16 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     tidy,
     /** What the run has printed so far, or why it hasn't begun. */
     logOf(run: Deployment): string {
-      if (current?.id === run.id) return current.log.text;
-      return current && run.status === 'queued' ? WAITING : run.log;
+      const running = runningOf(run.id);
+      if (running) return running.log.text;
+      return underWay.size > 0 && run.status === 'queued' ? WAITING : run.log;
     },
 
     cancel(run: Deployment): void {
-      if (current?.id === run.id) {
+      const running = runningOf(run.id);
+      if (running) {
         store.change(run.id, { is_cancelled: 1 });
-        current.controller.abort();
+        running.controller.abort();
       } else {
         const failure_stage = run.awaited_names ? 'preparing' : 'queued';
         store.change(run.id, { status: 'cancelled', failure_stage, is_cancelled: 1 });
@@ -172,8 +191,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
 
     async close(): Promise<void> {
       isClosed = true;
-      current?.controller.abort();
-      await current?.ended;
+      const running = [...underWay.values()];
+      for (const { controller } of running) controller.abort();
+      await Promise.all(running.map(({ ended }) => ended));
     },
   };
 }

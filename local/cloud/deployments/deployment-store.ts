@@ -141,9 +141,9 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         log: place < RUNS_WITH_LOG ? (read(deployment.id)?.log ?? '') : '',
       }));
     },
-    /** The next to be built: whoever waits for values holds up nobody. */
-    next: one<Deployment>(
-      `SELECT * FROM deployments WHERE ${UNDER_WAY} AND awaited_names IS NULL ORDER BY rowid LIMIT 1`,
+    /** What is to be built, the oldest first: whoever waits for values holds up nobody. */
+    waiting: all<Deployment>(
+      `SELECT * FROM deployments WHERE ${UNDER_WAY} AND awaited_names IS NULL ORDER BY rowid`,
     ),
     /** The version to which a project's address leads. */
     deployedOf: one<Deployment>('SELECT * FROM deployments WHERE project_id = ? AND is_deployed'),

@@ -111,6 +111,27 @@ it('serves the files of a project without a server, and only those', async () =>
   );
 });
 
+it('builds other projects while an app takes its time to start', async () => {
+  const [slow, quick] = [await open('late'), await open('quick')];
+  const go = join(slow.folder, '..', `${slow.id}.go`);
+  const server = `const { existsSync } = require('node:fs');
+    const timer = setInterval(() => {
+      if (!existsSync(${JSON.stringify(go)})) return;
+      clearInterval(timer);
+      require('node:http').createServer((_, answer) => answer.end('late')).listen(process.env.PORT);
+    }, 20);`;
+  const first = await slow.publish(slow.commit({ ...serverSaying(''), 'server.js': server }));
+  const second = await slow.publish(slow.commit({ 'index.html': 'second' }));
+  const live = await quick.until(await quick.publish(quick.commit({ 'index.html': 'x' })), 'live');
+  expect((await visit(String(live.cloud_run_uri))).text).toBe('x');
+  // Its own next version comes after it.
+  expect((await slow.list()).map(({ status }) => status)).toEqual(['queued', 'deploying']);
+  writeFileSync(go, '');
+  await slow.until(first, 'live');
+  await slow.until(second, 'live');
+  rmSync(go);
+});
+
 it('a cancelled build leaves no process, and the next run begins', async () => {
   const slow = await open('slow');
   const note = join(slow.folder, '..', `${slow.id}.pid`);
