@@ -98,6 +98,14 @@ it.each([
   await expect(credential).rejects.toThrow('invalid repository credential');
 });
 
+it('goes on with one repository while another is refused', async () => {
+  const credentials = open();
+  const ask = (repository: string) => credentials.credential({ repository }, ADA, 1);
+  const [refused, given] = await Promise.allSettled([ask('ada/other'), ask('ada/shop')]);
+  expect(refused).toMatchObject({ status: 'rejected' });
+  expect(given).toMatchObject({ value: { token: 'ghu_a' } });
+});
+
 it('needs a runtime that can still prove itself, but not to say who commits', async () => {
   proofEnds = after(-1);
   const credentials = open();

@@ -129,7 +129,7 @@ export class GitHubProjectCredentials {
     const kept = this.lookups.get(key);
     if (kept && this.now() < kept.validUntil) return kept.value;
     const projects = await this.options.listProjects().catch((error) => {
-      this.clear();
+      this.forget();
       throw error;
     });
     if (!Array.isArray(projects)) throw new Error('Vostrel returned an invalid project list.');
@@ -177,7 +177,7 @@ export class GitHubProjectCredentials {
     try {
       return await githubBackendRequest(this.options, route, { method: 'POST', body, proof });
     } catch (error) {
-      this.clear();
+      this.forget();
       throw error;
     }
   }
@@ -238,7 +238,7 @@ export class GitHubProjectCredentials {
       typeof github_login === 'string' &&
       isRepositorys;
     if (!isSound) {
-      this.clear();
+      this.forget();
       throw new Error(
         'Vostrel returned an invalid repository credential. Reconnect the project and retry.',
       );
