@@ -11,6 +11,8 @@ it.each([
   ['/home/ada/-- my  shop!?', 'my-shop'],
   ['C:\\work\\a_b.c\\', 'a_b.c'],
   ['/home/...', 'vostrel-project'],
+  [`/home/${'a'.repeat(98)}.-${'b'.repeat(20)}`, 'a'.repeat(98)],
+  ['/home/shop.git', 'shop'],
 ])('suggests a name for the repository of %s', (folder, expected) => {
   expect(suggestedRepositoryName(folder)).toBe(expected);
 });

@@ -31,11 +31,17 @@ export interface RouteContext {
 export const requiresGitInit = ({ gitDir, repositoryUnreadable }: CustodyProbe): boolean =>
   gitDir === null && !repositoryUnreadable;
 
+const LONGEST_NAME = 100;
+
 /** A name that GitHub takes, by the folder's own. */
 export function suggestedRepositoryName(folder: string): string {
   const name = folder.split(/[\\/]/).findLast(Boolean) ?? '';
-  const plain = name.replace(/[^A-Za-z0-9._-]+/g, '-').replace(/-+/g, '-');
-  return plain.replace(/^[-._]+|[-._]+$/g, '') || 'vostrel-project';
+  const plain = name
+    .replace(/[^A-Za-z0-9._-]+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^[-._]+/, '')
+    .slice(0, LONGEST_NAME);
+  return plain.replace(/(?:\.git|[-._])+$/i, '') || 'vostrel-project';
 }
 
 /** Where a project's code is kept. */

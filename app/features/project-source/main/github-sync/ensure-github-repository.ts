@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { basename, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
@@ -7,6 +7,7 @@ import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { isManaged } from '../checkouts/github-connection';
 import { isSameName } from '../checkouts/github-identity';
+import { suggestedRepositoryName } from '../custody/custody-route';
 import {
   atGitHub,
   GhError,
@@ -52,21 +53,12 @@ interface GitHubRepositoryOptions {
 
 const REPOSITORY_BASENAME = /^[\w.][\w.-]{0,99}$/;
 const GITHUB_OWNER = /^[A-Za-z0-9][\w-]{0,99}$/;
-const LONGEST_NAME = 100;
 const SAVED = 'Your changes are saved locally.';
 
 const webAddress = (fullName: string) => `https://${githubAddresses(process.env).host}/${fullName}`;
 
 const refuse = (code: string, message: string, fullName?: string, cause?: unknown) =>
   new GithubRepositoryCreationError(code, message, fullName ? { fullName } : undefined, cause);
-
-/** A name that GitHub takes, by the folder's own. */
-function nameOfFolder(root: string): string {
-  const name = basename(root)
-    .replace(/[^\w.-]+/g, '-')
-    .replace(/^[._-]+|[._-]+$/g, '');
-  return name.slice(0, LONGEST_NAME).replace(/\.git$/i, '') || 'vostrel-project';
-}
 
 /** Whether GitHub has said no; otherwise there may be a repository now. */
 const isRefusal = (error: unknown): boolean =>
@@ -96,7 +88,7 @@ class RepositorySetup {
     const { assertCurrent, commands, knownRepository: known, repositoryName } = this.options;
     assertCurrent();
     if (await this.hasOrigin()) return known ? { fullName: known } : null;
-    const name = repositoryName ?? nameOfFolder(this.root);
+    const name = repositoryName ?? suggestedRepositoryName(this.root);
     if (!REPOSITORY_BASENAME.test(name)) {
       throw new Error('The project name cannot be used for a GitHub repository.');
     }
