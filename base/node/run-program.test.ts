@@ -22,6 +22,7 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ['is missing', () => runProgram('no-such-program', []), 'not-started', 'ENOENT'],
     ['cannot be named', () => runProgram('a\0b', []), 'not-started', 'ERR_INVALID_ARG_VALUE'],
     ['takes too long', () => shell('sleep 60', { timeoutMs: 50 }), 'timed-out', 'SIGTERM'],
+    ['falls silent', () => shell('echo; sleep 60', { quietMs: 50 }), 'timed-out', 'SIGTERM'],
     [
       'ignores its end',
       // It prints once it does.
@@ -53,6 +54,11 @@ it('keeps the beginning of too much output, and ends the program with all that i
   expect(result.stdout).toHaveLength(10_000);
   const [started] = result.stdout.toString().split('\n');
   await expect.poll(() => isAlive(Number(started))).toBe(false);
+});
+
+it('waits for one that is slow, as long as something comes', async () => {
+  const slow = 'for part in 1 2 3 4 5 6; do echo $part; sleep 0.5; done';
+  expect(await shell(slow, { quietMs: 2500 })).toMatchObject({ code: 0 });
 });
 
 it('does not wait for what a program leaves behind', async () => {

@@ -8,6 +8,8 @@ export interface RunOptions {
   input?: string | Uint8Array;
   /** Null for a program that waits for its user. */
   timeoutMs?: number | null;
+  /** How long the program may write nothing; then its time is over, too. */
+  quietMs?: number;
   signal?: AbortSignal;
   /** Of each stream; a program that writes more is ended. */
   maxOutputBytes?: number;
@@ -75,6 +77,7 @@ export function runProgram(
     input,
     signal,
     timeoutMs = USUAL_TIMEOUT_MS,
+    quietMs,
     maxOutputBytes = USUAL_OUTPUT_BYTES,
     maxBothBytes = Number.POSITIVE_INFINITY,
     guard,
@@ -120,6 +123,7 @@ export function runProgram(
     };
     const cancel = () => end('cancelled');
     const timer = timeoutMs === null ? undefined : setTimeout(end, timeoutMs, 'timed-out');
+    const quiet = quietMs === undefined ? undefined : setTimeout(end, quietMs, 'timed-out');
     signal?.addEventListener('abort', cancel, { once: true });
 
     let isSettled = false;
@@ -127,6 +131,7 @@ export function runProgram(
       if (isSettled) return;
       isSettled = true;
       clearTimeout(timer);
+      clearTimeout(quiet);
       clearTimeout(killTimer);
       clearTimeout(silence);
       signal?.removeEventListener('abort', cancel);
@@ -147,6 +152,7 @@ export function runProgram(
     const keepIn = (kept: Collected) => (chunk: Buffer) => {
       chunks += 1;
       silence?.refresh();
+      if (!failure) quiet?.refresh();
       bytes += chunk.length;
       if (!kept.add(chunk) || bytes > maxBothBytes) end('too-much-output');
     };

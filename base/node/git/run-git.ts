@@ -11,6 +11,8 @@ export interface GitRunOptions {
   env?: NodeJS.ProcessEnv;
   gitPath?: string;
   timeoutMs?: number;
+  /** How long git may tell of no progress; then its time is over, too. */
+  quietMs?: number;
   signal?: AbortSignal;
   /** For lists that are separated by zero bytes, and for settings: the output is not trimmed. */
   preserveOutput?: boolean;
@@ -57,6 +59,11 @@ export function gitTimeoutForArgs(args: readonly string[]): number {
   }
 }
 
+/** Such as "remote: Counting objects: 50% (1/2)", which ends where the next one is written over it. */
+const PROGRESS =
+  /^(?:remote: )?[A-Z][a-z]+ (?:\w+ )?(?:objects|deltas)\b.*?(?:\r\n?|\n|$)|^remote: Total .*\n?/gm;
+const withoutProgress = (words: string) => words.replace(PROGRESS, '');
+
 /**
  * What git printed, or an error in git's own words. After its limit or a cancel the answer comes
  * when git is gone, so that nothing else begins on a checkout that it still changes.
@@ -68,6 +75,7 @@ export async function runGit(
     env,
     gitPath = resolvedGitPath,
     timeoutMs = gitTimeoutForArgs(args),
+    quietMs,
     signal,
     preserveOutput,
     input,
@@ -80,6 +88,7 @@ export async function runGit(
     cwd,
     env: { ...ownGitEnvironment(found), GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
+    quietMs,
     signal,
     input,
     maxOutputBytes,
@@ -89,10 +98,11 @@ export async function runGit(
     return preserveOutput ? text : text.trim();
   }
   if (result.failure === 'timed-out') {
-    throw new Error(`Git command timed out after ${timeoutMs}ms.`);
+    const limit = quietMs === undefined ? '' : ` in all, or ${quietMs}ms without progress`;
+    throw new Error(`Git command timed out after ${timeoutMs}ms${limit}.`);
   }
   if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
-  const words = (await nameLockHolder(result.stderr, cwd)).trim();
+  const words = (await nameLockHolder(withoutProgress(result.stderr), cwd)).trim();
   if (words && result.failure === 'too-much-output') {
     throw new Error(`${words}\n[git output truncated]`);
   }

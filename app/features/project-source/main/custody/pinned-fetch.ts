@@ -1,4 +1,5 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
@@ -14,11 +15,13 @@ interface PinnedFetchOptions {
   place?: 'heads' | 'pull';
   /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
   returnCommit?: boolean;
-  /** For each command that speaks with the remote. */
-  timeoutMs?: number;
+  /** How long nothing may come from the remote. */
+  quietMs?: number;
 }
 
-const FETCH_TIMEOUT_MS = 15_000;
+/** As long as something comes: each try would begin anew with all of it. */
+const FETCH_TIMEOUT_MS = 10 * 60_000;
+const FETCH_QUIET_MS = 20_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /** With the credentials of the checkout's session where it has one, else with those of the address. */
@@ -71,7 +74,7 @@ export async function fetchPinnedGitBranch(
   root: string,
   remote: PinnedRemote,
   trunk: string,
-  { place = 'heads', returnCommit = false, timeoutMs = FETCH_TIMEOUT_MS }: PinnedFetchOptions = {},
+  { place = 'heads', returnCommit = false, quietMs = FETCH_QUIET_MS }: PinnedFetchOptions = {},
 ): Promise<string> {
   const ref = `refs/remotes/${remote.name}/${trunk}`;
   await managedGit(root, ['check-ref-format', ref]);
@@ -86,17 +89,19 @@ export async function fetchPinnedGitBranch(
   try {
     const { env } = frozen;
     const ask: Git = (args) =>
-      runGit(args, root, { env, timeoutMs }).catch((cause) => {
-        throw new Error('Could not fetch the selected Git branch.', { cause });
+      runGit(args, root, { env, quietMs, timeoutMs: FETCH_TIMEOUT_MS }).catch((error) => {
+        throw new Error(`Could not fetch the selected Git branch. ${messageOf(error)}`);
       });
     const addresses = [...new Set([remote.url, transport.url])];
     const kept = await Promise.all(addresses.map((url) => leadsToSame(ask, url)));
     if (kept.includes(false)) {
       throw new Error('The managed Git destination is redirected by local configuration.');
     }
-    const flags = ['--quiet', '--no-tags', '--no-recurse-submodules', '--refmap='];
+    const flags = ['--progress', '--no-tags', '--no-recurse-submodules', '--refmap='];
     const fetched = [...flags, transport.url, `+refs/${place}/${trunk}:${ref}`];
-    await ask(['-c', 'http.followRedirects=false', 'fetch', ...fetched]);
+    // Of what it unpacks at once, git tells no progress.
+    const settings = ['-c', 'http.followRedirects=false', '-c', 'fetch.unpackLimit=1'];
+    await ask([...settings, 'fetch', ...fetched]);
     const commit = await ask(['rev-parse', '--verify', ref]);
     if (returnCommit) return commit;
     await noteFetched(root, ref, commit, before || '0'.repeat(sha.length));

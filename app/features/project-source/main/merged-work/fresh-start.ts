@@ -107,7 +107,7 @@ async function fetchBase(
   try {
     return await start(baseBranch);
   } catch (error) {
-    const isGone = /couldn't find remote ref/.test(messageOf((error as Error).cause));
+    const isGone = /couldn't find remote ref/.test(messageOf(error));
     const trunk = isGone && (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
     return start(trunk);

@@ -4,8 +4,6 @@ import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readManagedCheckout } from '../pull-requests/managed-checkout';
 
-const TRUNK_FETCH_TIMEOUT_MS = 10_000;
-
 export interface MergeRemote extends PinnedRemote {
   /** Null where Vostrel doesn't keep the code. */
   managedRepository: string | null;
@@ -33,8 +31,4 @@ export const freshlyFetchedTrunkCommit = (
   root: string,
   remote: PinnedRemote,
   trunk: string,
-): Promise<string> =>
-  fetchPinnedGitBranch(root, remote, trunk, {
-    returnCommit: true,
-    timeoutMs: TRUNK_FETCH_TIMEOUT_MS,
-  });
+): Promise<string> => fetchPinnedGitBranch(root, remote, trunk, { returnCommit: true });
