@@ -77,7 +77,7 @@ export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }>
     const repository = github.find(`${owner}/${name}`, c.get('token'));
     if (!repository) return c.json({ message: 'Not Found' }, 404);
     const html_url = `https://github.com/${repository.full_name}`;
-    return c.json({ ...repository, html_url, allow_squash_merge: true });
+    return c.json({ ...repository, html_url, allow_squash_merge: github.policy.allowsSquash });
   });
   api.post('/user/repos', async (c) => {
     const { user } = c.get('token');

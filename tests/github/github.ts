@@ -53,6 +53,8 @@ export class GitHub {
   readonly pullRequests: PullRequest[] = [];
   /** Of whatever commit. */
   readonly checks: Check[] = [];
+  /** What its repositories ask of a merge. */
+  readonly policy = { state: 'CLEAN', reviewDecision: '', allowsSquash: true };
   /** Names in lower case that the App may not use. */
   readonly withheld = new Set<string>();
   /** By the codes that people type on GitHub's page. */

@@ -64,7 +64,8 @@ function describePullRequest(requests: PullRequests, pr: PullRequest) {
     mergedBy: pr.merge && describeUser(pr.merge.by),
     mergeCommit: pr.merge && describeCommit(requests, pr.merge.commit),
     mergeable: async () => ((await requests.isMergeable(pr)) ? 'MERGEABLE' : 'CONFLICTING'),
-    mergeStateStatus: 'CLEAN',
+    mergeStateStatus: requests.github.policy.state,
+    reviewDecision: requests.github.policy.reviewDecision || null,
     ...{ isInMergeQueue: false, isMergeQueueEnabled: false },
     ...{ additions: 1, deletions: 0, changedFiles: 1, maintainerCanModify: false },
     commits: async () => listOf([{ commit: await commit() }]),
@@ -89,7 +90,11 @@ function describeRepository(requests: PullRequests): object {
   return {
     ...{ __typename: 'Repository', id: `R_${id}`, databaseId: id, nameWithOwner: full_name },
     ...{ name: full_name.split('/')[1], owner: describeUser(owner), viewerPermission: 'ADMIN' },
-    ...{ squashMergeAllowed: true, mergeCommitAllowed: true, rebaseMergeAllowed: true },
+    ...{
+      squashMergeAllowed: requests.github.policy.allowsSquash,
+      mergeCommitAllowed: true,
+      rebaseMergeAllowed: true,
+    },
     ...{
       hasIssuesEnabled: true,
       hasWikiEnabled: false,

@@ -25,7 +25,12 @@ async function describe(requests: PullRequests, pr: PullRequest) {
     merged_by: pr.merge ? describeUser(pr.merge.by) : null,
     merge_commit_sha: pr.merge?.commit ?? null,
     mergeable,
-    mergeable_state: mergeable === null ? 'unknown' : mergeable ? 'clean' : 'dirty',
+    mergeable_state:
+      mergeable === null
+        ? 'unknown'
+        : mergeable
+          ? requests.github.policy.state.toLowerCase()
+          : 'dirty',
     head: await side(pr.head, requests.headOf(pr)),
     base: await side(pr.base, requests.shaOf(pr.base)),
   };

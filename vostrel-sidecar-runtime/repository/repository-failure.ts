@@ -22,6 +22,7 @@ export type MergeBlock =
   | 'policy_unverifiable'
   | 'merge_queue_required'
   | 'bypass_unprovable'
+  | 'squash_not_allowed'
   | 'auto_merge_enabled'
   | 'mergeability_pending'
   | 'branch_behind'

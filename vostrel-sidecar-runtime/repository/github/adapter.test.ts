@@ -146,6 +146,26 @@ it('merges only the commit that was looked at, and says why not', async () => {
   github.onRequest = () => undefined;
 });
 
+it.each<[sentence: string, hinder: () => unknown]>([
+  ['branch is behind the base branch', () => Object.assign(github.policy, { state: 'BEHIND' })],
+  ['does not allow squash merges', () => Object.assign(github.policy, { allowsSquash: false })],
+  [
+    'Checks that GitHub requires have failed',
+    () => {
+      github.policy.state = 'BLOCKED';
+      github.checks.push({ name: 'test', conclusion: 'FAILURE', isRequired: true });
+    },
+  ],
+])('says why nothing is merged: %s', async (sentence, hinder) => {
+  const { pr_number, commit } = await propose('blocked');
+  const usual = { ...github.policy };
+  hinder();
+  const merging = adapter.mergePullRequest({ pr_number, expected_head: commit });
+  await expect(merging).rejects.toThrow(sentence);
+  Object.assign(github.policy, usual);
+  github.checks.length = 0;
+});
+
 it('changes nothing in a repository that has another name now', async () => {
   const { pr_number } = await propose('renamed');
   const repository = github.repositories.get(REPOSITORY);

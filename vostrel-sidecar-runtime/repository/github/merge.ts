@@ -11,6 +11,7 @@ import {
 } from '../repository-failure';
 import type { CiSnapshot } from './checks';
 import type { GitHubRepositoryHttp } from './http';
+import { mergeBlocked } from './merge-block';
 import type { MergePolicyEvidence } from './merge-policy';
 
 interface GitHubMerge {
@@ -40,7 +41,8 @@ const CHECKS: readonly [holds: (found: Found) => boolean, reason: MergeBlock][] 
   [({ policy }) => !policy, 'policy_unverifiable'],
   [({ policy }) => policy?.queueRequired === true, 'merge_queue_required'],
   [({ policy }) => policy?.bypassSafe === false, 'bypass_unprovable'],
-  [({ policy, raw }) => !policy?.squashAllowed || !('auto_merge' in raw), 'policy_unverifiable'],
+  [({ policy }) => policy?.squashAllowed === false, 'squash_not_allowed'],
+  [({ raw }) => !('auto_merge' in raw), 'policy_unverifiable'],
   [({ raw }) => Boolean(raw.auto_merge), 'auto_merge_enabled'],
   [
     ({ raw }) => raw.mergeable === null || raw.mergeable_state === 'unknown',
@@ -52,15 +54,6 @@ const CHECKS: readonly [holds: (found: Found) => boolean, reason: MergeBlock][] 
     'policy_unverifiable',
   ],
 ];
-
-function blocked(reason: MergeBlock): RepositoryFailure {
-  if (reason === 'mergeability_pending') {
-    const message = 'The provider is calculating mergeability.';
-    return new RepositoryFailure('MERGE_BLOCKED', message, { reason, retryable: true });
-  }
-  const message = 'The current repository policy blocks merging.';
-  return new RepositoryFailure('MERGE_BLOCKED', message, { reason });
-}
 
 const headChanged = (observed_head: string, detail: RepositoryFailureDetail = {}) =>
   new RepositoryFailure('HEAD_CHANGED', 'The PR head changed before merge.', {
@@ -130,7 +123,7 @@ export async function mergeOnGitHub(merge: GitHubMerge): Promise<MergedPullReque
   if (summary.head_sha !== expectedHead) throw headChanged(summary.head_sha);
   const policy = await readPolicy(summary.base);
   const found = CHECKS.find(([holds]) => holds({ raw, policy, state: summary.state }));
-  if (!policy || found) throw blocked(found?.[1] ?? 'policy_unverifiable');
+  if (!policy || found) throw mergeBlocked(found?.[1] ?? 'policy_unverifiable');
 
   const { checks: _, pr_number: __, ...seen } = await readCi();
   const ci: CiObservation = { availability: 'supported', ...seen };
@@ -139,9 +132,9 @@ export async function mergeOnGitHub(merge: GitHubMerge): Promise<MergedPullReque
     const reason = 'ci_condition_unmet';
     throw new RepositoryFailure('MERGE_BLOCKED', message, { reason, ci });
   }
-  if (raw.mergeable_state === 'blocked') throw blocked(reasonOfBlock(seen, policy));
+  if (raw.mergeable_state === 'blocked') throw mergeBlocked(reasonOfBlock(seen, policy));
   const actor = http.session.providerLogin.toLowerCase();
-  if (!actor) throw blocked('policy_unverifiable');
+  if (!actor) throw mergeBlocked('policy_unverifiable');
   const isActor = (user: unknown) => string(record(user).login).toLowerCase() === actor;
 
   const after = await confirmWrite({

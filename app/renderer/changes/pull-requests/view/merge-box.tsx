@@ -18,8 +18,28 @@ interface MergeStatus {
   icon: IconGlyph;
 }
 
+/** By GitHub's word for what is missing. */
+const REQUIRED_FIRST: Partial<Record<string, Pick<MergeStatus, 'title' | 'text'>>> = {
+  draft: {
+    title: 'This pull request is a draft',
+    text: 'Mark it as ready for review on GitHub before merging.',
+  },
+  behind: {
+    title: 'This branch is behind the base branch',
+    text: 'Merge the newer commits into it before merging.',
+  },
+  blocked: {
+    title: 'GitHub does not allow this merge yet',
+    text: 'Required checks or a review are missing.',
+  },
+};
+
 function describeMergeStatus(
-  { state, mergeable }: Pick<PullRequestDetails, 'state' | 'mergeable'>,
+  {
+    state,
+    mergeable,
+    mergeableState,
+  }: Pick<PullRequestDetails, 'state' | 'mergeable' | 'mergeableState'>,
   base: string,
 ): MergeStatus {
   if (state === 'Merged') {
@@ -43,6 +63,8 @@ function describeMergeStatus(
       ...{ tone: 'blocked', icon: CircleAlert },
     };
   }
+  const required = REQUIRED_FIRST[mergeableState ?? ''];
+  if (required) return { ...required, tone: 'blocked', icon: CircleAlert };
   return {
     title: 'This branch has no conflicts with the base branch',
     text: `You can squash and merge these changes into ${base}.`,

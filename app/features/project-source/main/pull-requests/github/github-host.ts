@@ -1,7 +1,9 @@
+import { mergeBlocked } from 'vostrel-sidecar-runtime/repository/github/merge-block';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { messageOf } from '../../../../../../base/common/message-of';
 import {
   normalizeSharedProjectRepositoryFullName,
   readGitHubOrigin,
@@ -18,6 +20,7 @@ import {
   repositoryApplicationSignal,
 } from '../../host-actions/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
+import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
 import { type ListedPullRequest, readListed } from './github-pull-request';
 
 export interface GitHubHostOptions {
@@ -148,7 +151,13 @@ export class GitHubHost {
     return this.ask<unknown>(
       'write',
       (client) => client.mergePullRequest(number, expectedHead, method),
-      (gh) => gh('pr', 'merge', String(number), ...how, ...this.here()),
+      (gh) =>
+        gh('pr', 'merge', String(number), ...how, ...this.here()).catch(async (error) => {
+          const view = ['--json', BLOCK_FIELDS, ...this.here()];
+          const seen = await gh('pr', 'view', String(number), ...view).catch(() => 'null');
+          const reason = findMergeBlock(JSON.parse(seen), messageOf(error));
+          throw reason ? mergeBlocked(reason) : error;
+        }),
     );
   }
 

@@ -92,6 +92,24 @@ it('brings changes into one pull request, and merges what was looked at', async 
   });
 });
 
+it('says why GitHub refuses a merge', async () => {
+  await change('new');
+  const number = numberOf(await create());
+  const usual = { ...github.policy };
+  const refusals: [sentence: string, policy: Partial<typeof usual>][] = [
+    ['behind the base branch', { state: 'BEHIND' }],
+    ['requires a review', { state: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }],
+    ['Merge it on GitHub.', { state: 'BLOCKED' }],
+  ];
+  for (const [sentence, policy] of refusals) {
+    Object.assign(github.policy, usual, policy);
+    expect(await pullRequests.merge(folder, { number, method: 'squash' })).toMatchObject({
+      error: expect.stringContaining(sentence),
+    });
+  }
+  Object.assign(github.policy, usual);
+});
+
 it("says what of the user's own would go along, until it is pushed", async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });

@@ -1,0 +1,29 @@
+import type { MergeBlock } from 'vostrel-sidecar-runtime/repository/repository-failure';
+import { isRecord } from '../../../../../../base/common/is-record';
+
+export const BLOCK_FIELDS = 'state,isDraft,mergeStateStatus,reviewDecision,statusCheckRollup';
+
+const HAS_FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT', 'ACTION_REQUIRED', 'STALE'];
+
+function blockByChecks(rollup: unknown): MergeBlock | null {
+  const checks = Array.isArray(rollup) ? rollup.filter(isRecord) : [];
+  const results = checks.map(({ conclusion, state }) => conclusion || state || 'PENDING');
+  if (results.some((result) => HAS_FAILED.includes(String(result)))) return 'checks_failed';
+  return results.some((result) => /PENDING|EXPECTED/.test(String(result)))
+    ? 'checks_pending'
+    : null;
+}
+
+/** Why GitHub has refused a merge, by what `gh` says of the pull request; null where that shows nothing. */
+export function findMergeBlock(seen: unknown, refusal: string): MergeBlock | null {
+  if (/squash merges? (?:are|is) not allowed/i.test(refusal)) return 'squash_not_allowed';
+  if (!isRecord(seen) || seen.state !== 'OPEN') return null;
+  const { isDraft, mergeStateStatus, reviewDecision, statusCheckRollup } = seen;
+  if (isDraft === true) return 'draft';
+  if (mergeStateStatus === 'DIRTY') return 'conflicts';
+  if (mergeStateStatus === 'BEHIND') return 'branch_behind';
+  if (mergeStateStatus !== 'BLOCKED') return null;
+  const isUnreviewed = ['REVIEW_REQUIRED', 'CHANGES_REQUESTED'].includes(String(reviewDecision));
+  const byChecks = blockByChecks(statusCheckRollup);
+  return byChecks ?? (isUnreviewed ? 'review_required' : 'policy_unverifiable');
+}
