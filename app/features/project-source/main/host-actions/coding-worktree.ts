@@ -172,6 +172,12 @@ async function restoreWorktree(
   return bindWorktree(creation, bindingOf(conversation, services));
 }
 
+/** A worktree would begin with a first commit of all that the host has not committed. */
+async function requireCommit(folder: string): Promise<void> {
+  if ((await readHead(folder)).commit) return;
+  throw new Error('This project has no commit yet, so its agents work for the host alone.');
+}
+
 /** Says where a conversation is to write, and makes the place when it may not do so where it is. */
 async function ensureCodingWorktree(
   root: string,
@@ -213,9 +219,7 @@ async function ensureCodingWorktree(
   }
   // A guest begins in no folder but the chat's own, with nothing that the host has not committed.
   const isFirstOfGuest = isForGuest && !saved;
-  if (isFirstOfGuest && !(await readHead(checkout.path)).commit) {
-    throw new Error('This project has no commit yet, so its agents work for the host alone.');
-  }
+  if (isFirstOfGuest) await requireCommit(checkout.path);
   const place = isFirstOfGuest
     ? 'worktree'
     : await findCodingPlace(checkout, conversation, services.conversations);
@@ -253,6 +257,7 @@ type ProvisionedPlace = ConversationGitMetadata & { headSha?: string | null };
 
 /** A member's chat gets nothing but what is committed. */
 async function provisionWorktree(root: string, services: MoveServices): Promise<ProvisionedPlace> {
+  await requireCommit(root);
   const creation = await provisionOwnerHostedWorktree(root, services);
   if (!creation.success) {
     const reason = creation.error || 'Failed to prepare workspace.';

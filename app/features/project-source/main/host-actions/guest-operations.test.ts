@@ -91,12 +91,19 @@ describe('a chat that has not worked anywhere', () => {
   });
 
   it('commits nothing of the host in a repository that has no commit yet', async () => {
+    const begun = await runGit(['rev-parse', 'HEAD'], project);
     await runGit(['update-ref', '-d', 'refs/heads/main'], project);
-    const ensure = { turnAuthorId: 'colin' };
-    expect(await byHost('project.ensure_coding_worktree', ensure)).toMatchObject({
+    // Its home knows a branch already, as that of a new project on GitHub may.
+    const home = 'refs/remotes/origin/main';
+    await runGit(['update-ref', home, begun], project);
+    const refusal = {
       error: 'This project has no commit yet, so its agents work for the host alone.',
-    });
-    expect(await runGit(['for-each-ref'], project)).toBe('');
+    };
+    const ensure = { turnAuthorId: 'colin' };
+    const place = { projectPath: project, projectId: 'p', checkoutId: 'k' };
+    expect(await byHost('project.ensure_coding_worktree', ensure)).toMatchObject(refusal);
+    expect(await byGuest('project.provision_worktree', place)).toMatchObject(refusal);
+    expect(await runGit(['for-each-ref', '--format=%(refname)'], project)).toBe(home);
   });
 
   it('gets one only, however often it is asked for', async () => {
