@@ -71,6 +71,21 @@ describe('Vostrel Git', () => {
     await project.git('push', project.address(await project.mint()), 'main');
   });
 
+  it('takes a project whose older commits nobody has', async () => {
+    const [source, project] = [await open('template'), await open('made-of-it')];
+    for (const text of ['old', 'new']) await source.commit('a.txt', text);
+    await project.git('fetch', '--quiet', '--depth=1', `file://${source.work}`, 'main');
+    await project.git('reset', '--quiet', '--hard', 'FETCH_HEAD');
+    const address = project.address(await project.mint());
+    await project.git('push', address, 'main');
+    await project.commit('b.txt', 'more');
+    await project.git('push', address, 'main');
+    await project.git('clone', '--quiet', address, '../copy');
+    expect(await project.git('-C', '../copy', 'log', '--format=%s')).toBe(
+      'Change b.txt\nChange a.txt',
+    );
+  });
+
   it('lets nobody in but the owner of the project', async () => {
     const [project, other] = [await open('own'), await open('other')];
     const list = (token: string, from = project) => project.git('ls-remote', from.address(token));

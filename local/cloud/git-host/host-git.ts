@@ -21,6 +21,8 @@ export function hostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
     // What was acknowledged has reached the disk.
     { key: 'core.fsync', value: 'committed' },
     { key: 'core.fsyncMethod', value: 'batch' },
+    // A project made of a template may have no older commits, and nobody could add them.
+    { key: 'receive.shallowUpdate', value: 'true' },
     // Only the host itself writes these: they keep the commits of pull requests.
     { key: 'receive.hideRefs', value: 'refs/pull' },
   ]);

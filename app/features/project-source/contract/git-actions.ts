@@ -36,6 +36,8 @@ export interface GitActionView {
   pushDisabledReason?: string;
   createPrDisabled: boolean;
   createPrDisabledReason?: string;
+  /** Its pull requests are created elsewhere, where the branch has to be first. */
+  needsPushForPr?: boolean;
   mergePrDisabled: boolean;
   mergePrDisabledReason?: string;
   /** "NOT_A_REPO", "WORKTREE_MISSING", or what kept the view from being made. */

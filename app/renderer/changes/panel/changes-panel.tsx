@@ -12,6 +12,7 @@ import { CreatePullRequestButton } from '../pull-requests/create-pull-request-bu
 import { linkedPullRequestKey } from '../pull-requests/linked-pull-requests';
 import { offersPullRequest } from '../pull-requests/pull-request-actions';
 import { PullRequestDetail } from '../pull-requests/pull-request-detail';
+import { PushFirstNotice } from '../pull-requests/push-first-notice';
 import { UnpushedBaseNotice } from '../pull-requests/unpushed-base-notice';
 import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
@@ -143,6 +144,13 @@ function OpenChangesPanel(props: ChangesPanelProps) {
           isPushing={activeAction === 'push-base'}
           isBusy={activeAction !== null}
           onPush={() => void run('push-base')}
+        />
+      )}
+      {offersCreation && actionView.needsPushForPr && (
+        <PushFirstNotice
+          isPushing={activeAction === 'push'}
+          isBusy={activeAction !== null}
+          onPush={() => void run('push')}
         />
       )}
     </>

@@ -7,7 +7,7 @@ import type {
   GitContextProgressSnapshot,
   GitContextSnapshot,
 } from '../observation/observe-checkout';
-import { HOSTED_ELSEWHERE } from '../observation/pull-requests';
+import { HOSTED_ELSEWHERE, PUSH_FIRST } from '../observation/pull-requests';
 
 const STATUS_UNAVAILABLE = 'Git status is unavailable.';
 const NO_PULL_REQUEST = 'No open PR found for this branch.';
@@ -52,7 +52,7 @@ export function viewFromSnapshot(
   { git, publishState, pr, prLookup, mergeState, unpushedBase }: SeenCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
-  const { hasChanges, hasHead, ahead } = publishState;
+  const { hasChanges, hasHead, hasUpstream, ahead } = publishState;
   const isOpen = pr?.state === 'OPEN';
   const mergeBlock =
     isOpen && mergeState && !mergeState.canMerge
@@ -61,7 +61,9 @@ export function viewFromSnapshot(
   // A push commits first: changes are enough.
   const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
-  const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && HOSTED_ELSEWHERE) || undefined;
+  const needsPushForPr = hasHead && !prLookup && (hasChanges || ahead > 0 || !hasUpstream);
+  const elsewhere = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
+  const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && elsewhere) || undefined;
   return {
     ...{ freshness, isRefreshing, git, publishState, mergeState, unpushedBase },
     canRunGitAction: true,
@@ -74,6 +76,7 @@ export function viewFromSnapshot(
     pushDisabledReason: pushBlock,
     createPrDisabled: createBlock !== undefined,
     createPrDisabledReason: createBlock,
+    needsPushForPr,
     mergePrDisabled: !isOpen || !git.branch || mergeBlock !== undefined,
     mergePrDisabledReason: isOpen ? mergeBlock : NO_PULL_REQUEST,
     errorCode: null,

@@ -87,9 +87,16 @@ describe('actions are offered', () => {
       'mergePrDisabled',
     ] as const;
     expect(names.map((name) => reading[name])).toEqual([true, true, true, true]);
-    expect(view({ ...seen(), prLookup: null }).createPrDisabledReason).toBe(
-      'Create pull requests where this repository is hosted.',
-    );
+  });
+
+  it.each([
+    ['is pushed first', {}, true],
+    ['has more to push', { hasUpstream: true, ahead: 1 }, true],
+    ['is there', { hasUpstream: true }, false],
+  ])('elsewhere, where the branch %s', (_name, change, needsPushForPr) => {
+    const built = view({ ...seen(change), prLookup: null });
+    expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
+    expect(built.createPrDisabledReason).toContain('where this repository is hosted.');
   });
 });
 

@@ -55,6 +55,7 @@ export type CreatedPullRequest =
 
 /** Why no pull request can be created for a checkout whose `lookUp` answers null. */
 export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is hosted.';
+export const PUSH_FIRST = `Push this branch first. ${HOSTED_ELSEWHERE}`;
 
 /** The pull requests of checkouts. Both changes hold the checkout's lock themselves. */
 export interface PullRequests {
