@@ -4,8 +4,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import { buildVersion } from './build-version';
+import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
-import { fetchCommit } from './fetch-commit';
+import { fetchVersion } from './fetch-version';
 import type { LiveSites } from './live-sites';
 import { removeFolder } from './remove-folder';
 import { describeRunFailure } from './run-failure';
@@ -20,8 +21,8 @@ interface DeploymentRunOptions {
   environments: AppEnvironments;
   /** Holds a folder for each version. */
   folder: string;
-  /** The repository that has the commit; fails with a sentence for the user. */
-  findRepository(deployment: Deployment): Promise<string>;
+  /** Where the commit is; fails with a sentence for the user. */
+  findSource: ReturnType<typeof createCommitSource>;
   /** The name and port under which the app will be found. */
   hostOf(projectId: string): string;
   /** Keeps the service from ending; answers how to give that up. */
@@ -66,8 +67,8 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       await onceUnlocked(() => store.change(run.id, { status }));
     };
     await enter('preparing');
-    const repository = await options.findRepository(run);
-    await fetchCommit(repository, run.commit_sha, version, signal);
+    const { repository, folders } = await options.findSource(run);
+    await fetchVersion(repository, run.commit_sha, version, folders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
       // It waits for the user.

@@ -1,4 +1,5 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -109,6 +110,36 @@ it('serves the files of a project without a server, and only those', async () =>
   expect(empty.error).toBe(
     'This project needs a "start" script in package.json that listens on PORT, or an index.html.',
   );
+});
+
+it('brings submodules and large files from the folders of the user alone', async () => {
+  const [page, part] = [await open('whole'), await open('part')];
+  part.commit({ 'index.html': 'The part' });
+  page.commit({ 'index.html': 'x' });
+  const allowed = ['-c', 'protocol.file.allow=always'];
+  page.git(...allowed, 'submodule', '--quiet', 'add', part.folder, 'part');
+  // Nobody has fetched this one here.
+  const elsewhere = ['160000', page.git('rev-parse', 'HEAD'), 'unknown'].join(',');
+  page.git('update-index', '--add', '--cacheinfo', elsewhere);
+  const large = 'A film';
+  const id = createHash('sha256').update(large).digest('hex');
+  const store = join(page.folder, '.git/lfs/objects', id.slice(0, 2), id.slice(2, 4));
+  mkdirSync(store, { recursive: true });
+  writeFileSync(join(store, id), large);
+  const pointer = (oid: string) =>
+    `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize 6\n`;
+  writeFileSync(join(page.folder, '.gitattributes'), '*.txt filter=lfs diff=lfs merge=lfs -text\n');
+  writeFileSync(join(page.folder, 'film.txt'), pointer(id));
+  writeFileSync(join(page.folder, 'lost.txt'), pointer('0'.repeat(64)));
+  page.git('add', '.gitattributes', 'film.txt', 'lost.txt');
+  page.git('commit', '--quiet', '--message', 'Show a film');
+  // The address that the commit names leads nowhere any more.
+  part.remove();
+  const run = await page.publish(page.git('rev-parse', 'HEAD'));
+  const address = String((await page.until(run, 'live')).cloud_run_uri);
+  expect((await visit(`${address}/part/`)).text).toBe('The part');
+  expect((await visit(`${address}/film.txt`)).text).toBe(large);
+  expect((await visit(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
 });
 
 it('builds other projects while an app takes its time to start', async () => {

@@ -63,7 +63,7 @@ export function createDeployments(services: DeploymentServices) {
   });
   const runs = createDeploymentRuns({
     ...{ store, sites, startCommand, environments, folder, hostOf, holdService },
-    findRepository: createCommitSource(dataFolder, projects),
+    findSource: createCommitSource(dataFolder, projects),
   });
 
   /** The address stays the same whatever the project is called later. */

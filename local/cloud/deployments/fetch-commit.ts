@@ -1,9 +1,20 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runGit } from '../../../base/node/git';
+import { runCommand, runGit } from '../../../base/node/git';
 import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
+
+/** A repository without files has to be named outright. */
+export async function hasCommit(
+  repository: string,
+  commit: string,
+  isBare: boolean,
+): Promise<boolean> {
+  const place = isBare ? [`--git-dir=${repository}`] : [];
+  const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
+  return (await runCommand(hostGitPath(), args, repository)).code === 0;
+}
 
 /** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */
 export async function fetchCommit(

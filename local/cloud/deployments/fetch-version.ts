@@ -1,0 +1,90 @@
+import { constants } from 'node:fs';
+import { copyFile, readFile, realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import {
+  hasGitEntry,
+  listWithGit,
+  parseWorktrees,
+  runCommand,
+  runGit,
+} from '../../../base/node/git';
+import { isThere } from '../../../base/node/is-there';
+import { hostGitPath } from '../git-host/host-git';
+import { fetchCommit, hasCommit } from './fetch-commit';
+
+const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
+
+/** A project's folders on this computer, with those of its chats. */
+async function withWorktrees(folders: readonly string[]): Promise<string[]> {
+  const listed = folders.filter(hasGitEntry).map(async (folder) => {
+    const args = ['worktree', 'list', '--porcelain', '-z'];
+    const list = await runGit(args, folder, { preserveOutput: true }).catch(() => '');
+    return [folder, ...parseWorktrees(list).map(({ path }) => path)];
+  });
+  return [...new Set((await Promise.all(listed)).flat())].filter(hasGitEntry);
+}
+
+async function listPointers(version: string): Promise<string[]> {
+  const search = async (text: string, ...files: string[]) => {
+    const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
+    const { code, stdout, stderr } = await runCommand(hostGitPath(), args, version);
+    // 1 stands for nothing found.
+    if (code !== 0 && code !== 1) throw new Error(stderr.trim() || 'git grep failed.');
+    return stdout.split('\0').filter(Boolean);
+  };
+  const rules = await search('filter=lfs', '.gitattributes', '**/.gitattributes');
+  return rules.length > 0 ? search(LFS_POINTER) : [];
+}
+
+/** Puts the files of Git LFS in the place of what stands for them in the commit. */
+async function bringLargeFiles(version: string, checkouts: readonly string[]): Promise<void> {
+  const pointers = await listPointers(version);
+  if (pointers.length === 0) return;
+  const stores = await Promise.all(
+    checkouts.map(async (folder) =>
+      resolve(folder, await runGit(['rev-parse', '--git-common-dir'], folder), 'lfs/objects'),
+    ),
+  );
+  for (const path of pointers) {
+    const text = await readFile(join(version, path), 'utf8');
+    const [, id = ''] = /^oid sha256:([0-9a-f]{64})$/m.exec(text) ?? [];
+    if (!id || !text.startsWith(LFS_POINTER)) continue;
+    for (const store of new Set(stores)) {
+      const file = join(store, id.slice(0, 2), id.slice(2, 4), id);
+      if (!(await isThere(file))) continue;
+      await copyFile(file, join(version, path), constants.COPYFILE_FICLONE);
+      break;
+    }
+  }
+}
+
+/**
+ * Puts the files of one commit into a new folder, with all that git keeps apart: submodules and large files
+ * come from the user's own checkouts, as the addresses that a commit names may be anybody's. What was never
+ * fetched there isn't missed.
+ */
+export async function fetchVersion(
+  repository: string,
+  commit: string,
+  folder: string,
+  ownFolders: readonly string[],
+  signal: AbortSignal,
+): Promise<void> {
+  await fetchCommit(repository, commit, folder, signal);
+  const checkouts = await withWorktrees(ownFolders);
+  await bringLargeFiles(folder, checkouts);
+  for (const entry of await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], folder)) {
+    const [, inner = '', path = ''] = /^160000 commit ([0-9a-f]+)\t(.+)$/s.exec(entry) ?? [];
+    if (!path) continue;
+    const fetched = checkouts.map((checkout) => join(checkout, path)).filter(hasGitEntry);
+    const found = await Promise.all(fetched.map((place) => hasCommit(place, inner, false)));
+    const source = fetched[found.indexOf(true)];
+    if (source)
+      await fetchVersion(await realpath(source), inner, join(folder, path), fetched, signal);
+    else if (fetched.length > 0) {
+      throw new Error(
+        `The submodule ${path} lacks the commit that this version uses. Run git submodule update in the project's folder, then publish again.`,
+      );
+    }
+  }
+}
