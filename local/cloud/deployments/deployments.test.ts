@@ -204,6 +204,18 @@ it('a cancelled build leaves no process, and the next run begins', async () => {
   rmSync(note);
 });
 
+it('always lists the live version, however much was tried since', async () => {
+  const shop = await open('Old');
+  const commit = shop.commit({ 'index.html': 'x' });
+  const live = await shop.until(await shop.publish(commit), 'live');
+  for (let count = 0; count < 51; count += 1) {
+    const { id } = await shop.publish(commit);
+    await host.json('POST', `/deployments/${id}/cancel`);
+  }
+  const listed = await shop.list();
+  expect([listed.length, listed.at(-1)]).toMatchObject([51, { id: live.id, deployed: true }]);
+});
+
 it('an app can not use the service in the name of its visitor', async () => {
   const app = await open('app');
   const run = await app.publish(app.commit({ 'index.html': 'x' }));

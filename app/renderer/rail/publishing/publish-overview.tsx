@@ -30,6 +30,9 @@ interface PublishOverviewProps extends RunHandlers {
   context: RunContext;
   /** Why the last thing that the user wanted did not happen. */
   actionError: string | null;
+  /** A version went live before it could be cancelled. */
+  isTooLate: boolean;
+  onDismissOutcome(): void;
   /** The runs may be old. */
   isStale: boolean;
   onSubmitInput(runId: string, values: Record<string, string>): Promise<void>;
@@ -45,6 +48,8 @@ export function PublishOverview({
   runs,
   context,
   actionError,
+  isTooLate,
+  onDismissOutcome,
   isStale,
   onSubmitInput,
   ...handlers
@@ -70,6 +75,14 @@ export function PublishOverview({
           help={
             isOwner ? { ...help, ...(canPublish && { publish: () => void flow.publish() }) } : {}
           }
+        />
+      )}
+      {isTooLate && (
+        <ErrorBanner
+          tone="info"
+          title="The new version was live already"
+          description="It was too late to cancel it. “Unpublish” takes the app offline."
+          onDismiss={onDismissOutcome}
         />
       )}
       {notice && (

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { RightRailBodyProps } from '../../regions';
@@ -109,6 +109,38 @@ it('takes an app offline once the user has said so, and tells when that fails', 
   await screen.findByText('Unpublished');
   expect(screen.queryByRole('region', { name: 'Published URL' })).toBeNull();
   expect(lines().filter((line) => line.startsWith('POST'))).toHaveLength(2);
+});
+
+it('keeps a question to what it was asked about, and takes a late cancel for news', async () => {
+  vi.stubGlobal('CSS', { escape: (text: string) => text });
+  const building = run('r1', { status: 'building' });
+  const live = run('r1', {
+    ...{ status: 'live', deployed: true, live_url: 'http://shop.localhost:1' },
+    updated_at: '2026-05-01T11:00:00Z',
+  });
+  runs = [building];
+  const { deployments, lines } = await show((path) => {
+    if (!path.endsWith('/cancel')) return null;
+    runs = [live];
+    return reply({ detail: 'This publish has ended already.' }, 409);
+  });
+  const ask = async () => {
+    await userEvent.click(screen.getByRole('button', { name: /^More actions for r1/ }));
+    await userEvent.click(screen.getByRole('menuitem', { name: 'Cancel publish' }));
+    await screen.findByRole('dialog', { name: 'Cancel this publish?' });
+  };
+  await ask();
+  runs = [live];
+  await deployments.refresh();
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(lines().filter((line) => line.startsWith('POST'))).toEqual([]);
+
+  runs = [run('r1', { status: 'building', updated_at: '2026-05-01T12:00:00Z' })];
+  await deployments.refresh();
+  await ask();
+  await userEvent.click(screen.getByRole('button', { name: 'Cancel publish' }));
+  await screen.findByText('The new version was live already');
+  expect(screen.queryByText('Publish failed')).toBeNull();
 });
 
 it('shows a member what is published, and no button that would be refused', async () => {

@@ -12,7 +12,7 @@ import { PublishLogsDialog } from './publish-logs-dialog';
 import { PublishOverview } from './publish-overview';
 import { PublishPanelTabs, type PublishTab } from './publish-panel-tabs';
 import { usePublishing } from './publishing-context';
-import { endingQuestion } from './run-texts';
+import { canStillEnd, endingQuestion, type RunEnding, runEnding } from './run-texts';
 import { useRunActions } from './use-run-actions';
 import './publish-panel.css';
 
@@ -23,6 +23,13 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
   projectId: string;
 };
 
+/** What the user was asked about: it keeps its words, whatever becomes of the run. */
+interface Ending {
+  id: string;
+  kind: RunEnding['kind'];
+  question: ReturnType<typeof endingQuestion>;
+}
+
 function ProjectPublishes(props: PublishPanelProps) {
   const { projectId, projectName, isPanelActive, viewer } = props;
   const publishing = usePublishing();
@@ -32,12 +39,14 @@ function ProjectPublishes(props: PublishPanelProps) {
   const actions = useRunActions(deployments, listed, publish.isPublishing);
   const { openSite } = useBrowser();
   const picture = useAccountAvatar(viewer?.picture);
-  // By their ids: meanwhile the list may say more of them.
-  const [endingId, setEndingId] = useState<string | null>(null);
+  const [ending, setEnding] = useState<Ending | null>(null);
+  // By its id: meanwhile the list may say more of it.
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
-  const ending = find(endingId);
   const asked = useLastShown(ending);
+  // What was asked about can be over before the answer.
+  const isAsking = ending !== null && canStillEnd(find(ending.id), ending.kind);
+  if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosen, setChosen] = useState<PublishTab>('overview');
@@ -72,11 +81,14 @@ function ProjectPublishes(props: PublishPanelProps) {
       isStale={listed.error !== null}
       onOpenPreview={(url) => void open(url)}
       onShowLogs={({ id }) => setLogsId(id)}
+      isTooLate={actions.isTooLate}
+      onDismissOutcome={actions.clearOutcome}
       onEnd={
         publishing.isOwner
-          ? ({ id }) => {
-              actions.clearError();
-              setEndingId(id);
+          ? (run) => {
+              actions.clearOutcome();
+              const { kind } = runEnding(run, actions.context);
+              setEnding({ id: run.id, kind, question: endingQuestion(run, projectName) });
             }
           : null
       }
@@ -108,13 +120,13 @@ function ProjectPublishes(props: PublishPanelProps) {
       <PublishLogsDialog run={find(logsId)} onClose={() => setLogsId(null)} />
       {asked && (
         <ConfirmDialog
-          open={ending !== null}
+          open={isAsking}
           intent="danger"
-          {...endingQuestion(asked, projectName)}
-          onCancel={() => setEndingId(null)}
+          {...asked.question}
+          onCancel={() => setEnding(null)}
           onConfirm={() => {
-            setEndingId(null);
-            void actions.end(asked.id);
+            setEnding(null);
+            void actions.end(asked.id, asked.kind);
           }}
         />
       )}

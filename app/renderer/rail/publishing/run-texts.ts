@@ -64,7 +64,7 @@ export function unpublishRefusal(run: DeploymentRun, context: RunContext): strin
   return run.targetLocked ? LOCKED : undefined;
 }
 
-interface RunEnding {
+export interface RunEnding {
   kind: 'cancel' | 'undeploy';
   label: string;
   /** Why it can't be chosen now. */
@@ -89,6 +89,12 @@ export function runEnding(
   const label = canCleanUp ? 'Clean up failed publish' : 'Unpublish';
   return { kind: 'undeploy', label, refusal: refusal() };
 }
+
+/** Whether a run can still be ended in the way about which the user was asked. */
+export const canStillEnd = (run: DeploymentRun | null, kind: RunEnding['kind']): boolean =>
+  run !== null &&
+  (kind === 'cancel') === isDeploymentActive(run) &&
+  (kind === 'cancel' || isPublished(run) || run.providerCleanupAvailable);
 
 /** Where the run's app can be looked at; null while it can't. */
 export const previewOf = (run: DeploymentRun): string | null =>
