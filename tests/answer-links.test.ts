@@ -5,6 +5,7 @@ import { makeRepository } from '../app/features/project-source/main/project-fixt
 import { eventually, WAIT } from './eventually';
 import { LoopbackProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
+import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
@@ -73,4 +74,6 @@ it('each link of an answer leads somewhere, or says why not', async () => {
     expect(box?.y).toBeGreaterThan(100);
     expect(box?.y).toBeLessThan(700);
   });
+  // The page goes on where the file stays behind.
+  await showChat(page, await working.newChat());
 });

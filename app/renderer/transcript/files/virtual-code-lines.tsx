@@ -78,7 +78,10 @@ interface VirtualCodeLinesProps {
 function TargetLine({ target }: { target: { line: number } }) {
   const element = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same line may be asked for again
-  useEffect(() => element.current?.scrollIntoView({ block: 'center' }), [target]);
+  useEffect(() => {
+    // Browsers answer with a promise, which is no way to end an effect.
+    void element.current?.scrollIntoView({ block: 'center' });
+  }, [target]);
   return (
     <div
       ref={element}
