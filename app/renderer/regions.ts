@@ -45,7 +45,6 @@ export interface SettingsPageProps {
   /** Null until it is loaded. */
   readiness: CredentialReadiness | null;
   /** Takes what the service answered to a change of keys. */
-  onProvidersChanged(providers: ProviderAvailability): void;
   /** Reads anew with what the user can work, after keys or connected accounts have changed. */
   onCredentialStateChanged(): Promise<unknown>;
   /** Chats were brought back. */

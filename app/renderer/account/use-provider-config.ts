@@ -1,4 +1,4 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
@@ -38,7 +38,6 @@ function nextCheck(config: ProviderConfig | undefined): number {
 
 /** With which providers and models the user can work. */
 export function useProviderConfig() {
-  const client = useQueryClient();
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
@@ -66,12 +65,6 @@ export function useProviderConfig() {
     providersLoaded: data !== undefined,
     isLoading: isFetching && !data,
     error,
-    /** Shows what the user has just changed; the next load confirms it. */
-    setAvailableProviders: (availableProviders: ProviderAvailability) =>
-      client.setQueryData<ProviderConfig>(
-        QUERY_KEY,
-        (held) => held && { ...held, availableProviders },
-      ),
     async refreshCredentialState(): Promise<CredentialReadiness | null> {
       const { data: read, isError } = await refetch();
       return isError ? null : (read?.readiness ?? null);

@@ -142,10 +142,6 @@ export function App() {
             ...settings,
             availableProviders: providers.availableProviders,
             readiness: providers.readiness,
-            onProvidersChanged(changed) {
-              providers.setAvailableProviders(changed);
-              void providers.refreshCredentialState();
-            },
             onCredentialStateChanged: providers.refreshCredentialState,
             onConversationsChanged: invalidateSidebar,
           }}

@@ -6,7 +6,6 @@ type PageInputs =
   | 'availableProviders'
   | 'onConversationsChanged'
   | 'onCredentialStateChanged'
-  | 'onProvidersChanged'
   | 'readiness'
   | 'reconnectRequest';
 

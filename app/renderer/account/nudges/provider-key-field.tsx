@@ -9,8 +9,8 @@ const LABEL = 'Anthropic or OpenAI API key';
 
 /** Connects the provider whose key is put into it. */
 export function ProviderKeyField() {
-  const { setAvailableProviders, refreshCredentialState } = useProviderConfig();
-  const [keys] = useState(() => createApiKeys(setAvailableProviders, refreshCredentialState));
+  const { refreshCredentialState } = useProviderConfig();
+  const [keys] = useState(() => createApiKeys(refreshCredentialState));
   const { busy, error } = useSyncExternalStore(keys.subscribe, keys.getSnapshot);
   const [key, setKey] = useState('');
   const errorId = useId();

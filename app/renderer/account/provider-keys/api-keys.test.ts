@@ -1,24 +1,22 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { localKeys } from '../../services/platform/local-keys';
 import { createApiKeys } from './api-keys';
 
-const PROVIDERS = { anthropic: true } as ProviderAvailability;
 const save = vi.spyOn(localKeys, 'saveApiKeys');
-const onProvidersChanged = vi.fn();
+const readState = vi.fn(async () => {});
 let keys: ReturnType<typeof createApiKeys>;
 
 beforeEach(() => {
-  keys = createApiKeys(onProvidersChanged, async () => {});
+  keys = createApiKeys(readState);
   keys.edit('anthropic', ' key ');
 });
 afterEach(() => vi.resetAllMocks());
 
 it('forgets a typed key once it is saved, but no newer one', async () => {
-  save.mockResolvedValue(PROVIDERS);
+  save.mockResolvedValue();
   await keys.save('anthropic');
   expect(save).toHaveBeenLastCalledWith({ anthropic_api_key: 'key' });
-  expect(onProvidersChanged).toHaveBeenCalledWith(PROVIDERS);
+  expect(readState).toHaveBeenCalledTimes(1);
   expect(keys.getSnapshot()).toMatchObject({ drafts: { anthropic: '' }, busy: null });
 
   keys.edit('anthropic', 'second');
@@ -42,11 +40,18 @@ it('keeps a refused key, and its refusal until something is typed', async () => 
   expect(keys.getSnapshot().error).toBeNull();
 });
 
-it('says that a key is saved when only the reading after it fails', async () => {
+it.each([
+  ['fails', () => Promise.reject(new Error('Failed to fetch'))],
+  ['gets no answer', () => new Promise(() => {})],
+])('says that a key is saved when only the reading after it %s', async (_case, readState) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   vi.spyOn(console, 'warn').mockReturnValue();
-  save.mockResolvedValue(PROVIDERS);
-  keys = createApiKeys(onProvidersChanged, () => Promise.reject(new Error('Failed to fetch')));
+  save.mockResolvedValue();
+  keys = createApiKeys(readState);
   keys.edit('anthropic', 'key');
-  await keys.save('anthropic');
+  const saved = keys.save('anthropic');
+  await vi.runAllTimersAsync();
+  await saved;
   expect(keys.getSnapshot()).toMatchObject({ drafts: { anthropic: '' }, busy: null, error: null });
 });

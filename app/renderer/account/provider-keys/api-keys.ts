@@ -1,9 +1,12 @@
+import { withDeadline } from '../../../../base/common/deadline';
 import { toast } from '../../kit';
-import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { localKeys } from '../../services/platform/local-keys';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type KeyProvider, type KeysState, keyFields } from './key-rows';
+
+/** The cloud service may be away: the next reading shows the change then. */
+const READING_PATIENCE_MS = 3000;
 
 const UNTOUCHED: KeysState = {
   drafts: { anthropic: '', openai: '' },
@@ -13,10 +16,7 @@ const UNTOUCHED: KeysState = {
 };
 
 /** The keys that the user types, saves and removes. A typed one is nowhere but here. */
-export function createApiKeys(
-  onProvidersChanged: (providers: ProviderAvailability) => void,
-  onCredentialStateChanged: () => Promise<unknown>,
-) {
+export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) {
   const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
   const change = (changes: Partial<KeysState>) => publish((held) => ({ ...held, ...changes }));
 
@@ -30,14 +30,18 @@ export function createApiKeys(
   async function operate(
     provider: KeyProvider,
     operation: 'save' | 'remove',
-    ask: () => Promise<ProviderAvailability>,
+    ask: () => Promise<void>,
     onDone?: () => void,
   ): Promise<void> {
     change({ busy: { provider, operation }, error: null });
     try {
-      onProvidersChanged(await ask());
+      await ask();
       onDone?.();
-      await onCredentialStateChanged().catch((failure: unknown) => {
+      await withDeadline(
+        onCredentialStateChanged,
+        READING_PATIENCE_MS,
+        'The cloud service does not answer.',
+      ).catch((failure: unknown) => {
         // The key is stored all the same.
         console.warn('The state of the credentials could not be read:', failure);
       });

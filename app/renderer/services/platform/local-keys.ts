@@ -4,8 +4,6 @@ import type {
   KeyValidation,
   ProviderValidation,
 } from '../../../shared/channels/credentials';
-import { cloudApi } from '../cloud/cloud-api';
-import type { ProviderAvailability } from '../cloud/credentials/model-selection';
 import { authSession } from '../session/auth-session';
 import { machineCredentials } from './main-process';
 
@@ -35,10 +33,7 @@ async function validateProvider(
 }
 
 /** Nothing is stored unless every key works. */
-async function saveApiKeys(
-  keys: ApiKeys,
-  validations: Validations = {},
-): Promise<ProviderAvailability> {
+async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promise<void> {
   const save = machineCredentials()?.saveApiKeys;
   if (!save) throw new Error(NO_KEY_STORE);
   const isSameAccount = createFence(() => authSession.getState().user?.id);
@@ -60,7 +55,6 @@ async function saveApiKeys(
   // The main process would keep them for whoever is signed in now.
   if (!isSameAccount()) throw new Error('Account changed while the keys were checked.');
   await save(keys, checked);
-  return cloudApi.getProviders();
 }
 
 /** The keys for model providers that the user has typed: this computer keeps them, no service does. */
@@ -68,10 +62,9 @@ export const localKeys = {
   validateProvider,
   saveApiKeys,
 
-  async deleteApiKey(provider: string): Promise<ProviderAvailability> {
+  async deleteApiKey(provider: string): Promise<void> {
     const remove = machineCredentials()?.deleteApiKey;
     if (!remove) throw new Error(NO_KEY_STORE);
     await remove(provider);
-    return cloudApi.getProviders();
   },
 };

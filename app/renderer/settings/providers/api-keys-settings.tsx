@@ -16,16 +16,10 @@ export function ApiKeysSettings({
   openSection,
   readiness,
   reconnectRequest,
-  onProvidersChanged,
   onCredentialStateChanged,
 }: SettingsSectionProps) {
-  const latest = useLatest({ onProvidersChanged, onCredentialStateChanged });
-  const [keys] = useState(() =>
-    createApiKeys(
-      (providers) => latest().onProvidersChanged(providers),
-      () => latest().onCredentialStateChanged(),
-    ),
-  );
+  const latest = useLatest({ onCredentialStateChanged });
+  const [keys] = useState(() => createApiKeys(() => latest().onCredentialStateChanged()));
   const state = useSyncExternalStore(keys.subscribe, keys.getSnapshot);
   const keyProps = { state, readiness, keys };
   return (

@@ -1,8 +1,7 @@
 import { machineCredentials } from '../../platform/main-process';
 import { read, withStatus } from '../request';
 import { getManagedInferenceCredits } from './credits';
-import type { ProviderAvailability } from './model-selection';
-import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
+import type { CredentialReadiness } from './provider-configuration';
 
 /** Lets the main process look for sign-ins on this computer; what it finds goes along by itself. */
 async function refreshMachineDetection(): Promise<void> {
@@ -11,23 +10,9 @@ async function refreshMachineDetection(): Promise<void> {
     .catch(() => {});
 }
 
-async function readConfiguration<Answer>(
-  name: 'providers' | 'readiness',
-  failure: string,
-): Promise<Answer> {
+async function getReadiness(): Promise<CredentialReadiness> {
   await refreshMachineDetection();
-  return read(`/config/credentials/${name}`, withStatus(failure));
+  return read('/config/credentials/readiness', withStatus('Failed to get readiness'));
 }
 
-async function getProviders(): Promise<ProviderAvailability> {
-  return providerAvailabilityFromConfig(
-    await readConfiguration('providers', 'Failed to get provider config'),
-  );
-}
-
-export const credentialRequests = {
-  getManagedInferenceCredits,
-  getProviders,
-  getReadiness: () =>
-    readConfiguration<CredentialReadiness>('readiness', 'Failed to get readiness'),
-};
+export const credentialRequests = { getManagedInferenceCredits, getReadiness };
