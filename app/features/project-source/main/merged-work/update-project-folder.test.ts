@@ -58,9 +58,11 @@ it.each<[string, () => Promise<unknown>, string]>([
   ],
 ])('stays as it is with %s, and says how to go on', async (_name, change, told) => {
   await change();
+  await git('update-ref', 'refs/remotes/origin/main', first);
   const before = [await head(), await git('status', '--porcelain'), await git('diff')];
   expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
   expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
+  expect(await git('rev-parse', 'origin/main')).toBe(merged);
 });
 
 it('follows by itself after a commit whose message is still being written', async () => {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { lockHolder, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { findCheckout } from '../host-actions/checkout';
 import { isInSubmodule } from '../publishing/inner-repository';
 import { readHead } from '../workspace/worktrees/take-over-state';
@@ -51,6 +52,9 @@ export async function updateProjectFolder(
       const merge = `run git merge ${remote.name}/${branch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== branch) {
+        wayOn = `Switch it to ${branch}, then run git pull ${remote.name} ${branch}.`;
+        // Else git would find nothing to merge.
+        await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
         const reason = current ? `it is on the branch ${current}.` : 'it is on no branch.';
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
