@@ -22,14 +22,19 @@ beforeAll(async () => {
 afterAll(() => publishing.close());
 
 /** Publishes as an agent does; the files are what its chat has. */
-async function publish(name: string, files: Record<string, string>, signal = AbortSignal.any([])) {
+async function publish(
+  name: string,
+  files: Record<string, string>,
+  signal = AbortSignal.any([]),
+  notice = '',
+) {
   const project = await publishing.open(name);
   const announced: string[] = [];
   let runId = '';
   const tool = publishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
     const { id, status } = await project.publish(project.commit(files));
     runId = id;
-    const result = { success: true, deploymentId: id, status };
+    const result = { success: true, deploymentId: id, status, notice };
     return ToolResult.fromPartial({
       outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: result },
     });
@@ -46,6 +51,10 @@ it('tells the agent where its app is, or why there is none', async () => {
   expect(text).toBe(`The app is published at ${address}.`);
   expect(address).toContain('//shop.localhost');
   expect(shop.announced).toEqual(['handed over']);
+
+  const behind = 'Your project folder was not updated.';
+  const page = await publish('Page', { 'index.html': 'x' }, undefined, behind);
+  expect((await page.answer).text).toMatch(/^The app is published at .*\n\nYour project folder/s);
 
   const scripts = { build: 'echo The cart is missing; exit 3', start: 'true' };
   const broken = await publish('Broken', { 'package.json': JSON.stringify({ scripts }) });

@@ -88,10 +88,11 @@ export const publishTool = (
       const result = await callDesktop(tool.name, args, use.callId, use.signal);
       const { outcome } = result ?? {};
       if (outcome?.$case !== 'publishCurrentWorkspace') return answerOfDesktop(result);
-      const { success, deploymentId } = outcome.publishCurrentWorkspace;
+      const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
       if (!success) return answerOfDesktop(result);
       use.announce('handed over');
-      return await follow(deploymentId, use);
+      const answer = await follow(deploymentId, use);
+      return notice ? { ...answer, text: `${answer.text}\n\n${notice}` } : answer;
     },
   };
 };

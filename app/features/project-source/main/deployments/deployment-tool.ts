@@ -32,7 +32,7 @@ export const createDeploymentToolDefinitions = () => [
 ];
 
 const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
-  ...{ success: false, deploymentId: '', status: '' },
+  ...{ success: false, deploymentId: '', status: '', notice: '' },
   errorMessage,
 });
 
@@ -69,6 +69,7 @@ export class DeploymentToolAdapter {
     const { status } = result.deployment;
     return {
       ...{ success: true, deploymentId: result.runId, errorMessage: '' },
+      notice: result.notice ?? '',
       status: typeof status === 'string' ? status : 'queued',
     };
   }

@@ -121,7 +121,8 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
     success: true,
     runId: expect.stringMatching(/^dep_/),
     deployment: expect.objectContaining({ status: 'queued' }),
-    notice: '“.env” was left out, as secrets may be in it.',
+    notice:
+      'The merge has taken the place of what you had begun in index.html; git stash list has your version. “.env” was left out, as secrets may be in it.',
   });
   expect(await shop.livePage()).toBe('Two');
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
@@ -342,6 +343,8 @@ it('publishes for an agent as for the user, and leaves nothing behind when the a
   expect([agents.success, users.success].sort()).toEqual([false, true]);
   expect(agents.errorMessage || (!users.success && users.error)).toMatch(/Wait for it to finish/);
   expect(await shop.livePage()).toBe('Two');
+  await shop.git('checkout', '-qb', 'other');
+  expect((await call()).notice).toMatch(/^Your project folder was not updated: .* branch other/);
   project_id = null;
   expect(await call()).toMatchObject({
     ...{ success: false, deploymentId: '', status: '' },

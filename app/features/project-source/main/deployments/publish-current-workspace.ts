@@ -82,9 +82,8 @@ async function publish(
     if (typeof deployment.id !== 'string') {
       throw new Error('The deployment service did not create a run.');
     }
-    const isBehind = !folder.isUpdated && workspace !== project.root;
     const notices = [
-      isBehind && tellOfMerge('', folder).trim(),
+      workspace !== project.root && tellOfMerge('', folder).trim(),
       tellOfSecrets(workspace),
       submodules,
     ];

@@ -91,7 +91,7 @@ it('gets the merged version of what lay open there when the chat began', async (
   const { number } = await run('github.pr.post_code', { ...bound, action: 'open', branch });
   const merge = { ...bound, number, method: 'squash' };
   expect(await run('github.pr.merge', merge)).toMatchObject({
-    message: `Merged PR #${number}. It has taken the place of what you had begun in a.txt; git stash list has your version.`,
+    message: `Merged PR #${number}. The merge has taken the place of what you had begun in a.txt; git stash list has your version.`,
   });
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
   expect(await git('status', '--porcelain')).toBe('');

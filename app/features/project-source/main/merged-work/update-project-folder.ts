@@ -95,5 +95,5 @@ export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string
   }
   const { replaced } = update;
   if (!replaced) return merged;
-  return `${merged} It has taken the place of what you had begun in ${replaced}; git stash list has your version.`;
+  return `${merged} The merge has taken the place of what you had begun in ${replaced}; git stash list has your version.`;
 }
