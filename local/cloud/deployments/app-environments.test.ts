@@ -116,8 +116,14 @@ it('new values count once the app runs with them, and of two that save one is to
 
   // Values and what was saved outlive the app's time offline; the project takes them along.
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
+  // A key that has leaked is replaced before that, and nothing goes online by it.
+  const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
+  expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
+  expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
+  expect(await inventory(shop.id)).toMatchObject({ verified_version: 4 });
+  expect((await visit(url)).status).toBe(404);
   await shop.until(await shop.publish(shop.commit({ ...greeter(), 'new.txt': '' })), 'live');
-  expect(await seen()).toBe('one Bye 3');
+  expect(await seen()).toBe('new Bye 3');
   const appData = join(service.dataFolder, 'app-data', shop.id);
   expect(existsSync(appData)).toBe(true);
   await host.json('DELETE', `/projects/${shop.id}`);

@@ -28,6 +28,8 @@ interface EnvironmentOptions {
   appData: string;
 }
 
+const namesOf = (run: Deployment): string[] => JSON.parse(run.declared_names ?? '[]');
+
 /** The values of published apps, and the place for what the apps save. */
 export function createAppEnvironments(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
@@ -41,7 +43,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   /** The former values, without those that only the former version has asked for. */
   function keptValues(former: Deployment | null, declared: readonly string[]): Values {
     if (!former) return {};
-    const formerly: string[] = JSON.parse(former.declared_names ?? '[]');
+    const formerly = namesOf(former);
     const wanted = [...declared, ...known.addedNames(former.project_id)];
     const kept = Object.entries(valuesOf(former)).filter(
       ([name]) => wanted.includes(name) || !formerly.includes(name),
@@ -82,6 +84,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       return store.change(runId, { environment, awaited_names: null });
     },
 
+    /** Changes the values of a version that is offline: the next one begins with them. */
+    keep(offline: Deployment, given: Values): Deployment | null {
+      const environment = seal(offline.id, { ...valuesOf(offline), ...given });
+      const environment_version = known.highestVersion(offline.project_id) + 1;
+      return store.change(offline.id, { environment, environment_version });
+    },
+
     /**
      * Puts the run's own values over those of the version that went live last. Null when one is
      * missing: the run then waits for it. Fails with a sentence for the user when there are too many.
@@ -120,9 +129,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       return settled && of(settled);
     },
 
-    /** The names that the live version reads or has, and what is known of each. */
+    /** The names that the version that was live last reads or has, and what is known of each. */
     async describe(live: Deployment) {
-      const declared = await readDeclaredVariables(join(versions, live.id));
+      // The files of one that is offline are gone.
+      const declared = live.is_deployed
+        ? await readDeclaredVariables(join(versions, live.id))
+        : namesOf(live).map((name) => ({ name, isRequired: false, fallback: null }));
       const values = valuesOf(live);
       const others = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);
       for (const { name } of declared) others.delete(name);

@@ -79,7 +79,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     `SELECT * FROM deployments WHERE project_id = ? AND ${UNDER_WAY} ORDER BY rowid`,
   );
   const newest = all<Omit<Deployment, 'log'>>(
-    `SELECT ${WITHOUT_LOG} FROM deployments WHERE project_id = ?1 AND (is_deployed OR rowid IN (
+    `SELECT ${WITHOUT_LOG} FROM deployments WHERE project_id = ?1 AND (is_deployed OR (status = 'live' AND environment IS NOT NULL) OR rowid IN (
        SELECT rowid FROM deployments WHERE project_id = ?1 ORDER BY rowid DESC LIMIT ${SHOWN_RUNS}
      )) ORDER BY rowid DESC`,
   );
@@ -136,7 +136,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         return read(id) as Deployment;
       })(),
 
-    /** The newest runs of a project, and the live one however old it is; only the very newest bring their log. */
+    /** The newest runs of a project, and the one that was live last however old it is; only the very newest bring their log. */
     shown(projectId: string): Deployment[] {
       return newest(projectId).map((deployment, place) => ({
         ...deployment,

@@ -73,8 +73,12 @@ export function addEnvironmentRoutes(
   const { store, known, environments, requireMember, requireOwner, requestedRun } = options;
   const { describe, wake } = options;
 
+  /** The version that is live, or was so last: a value can be replaced before the app is online again. */
+  const lastVersion = (projectId: string) =>
+    store.deployedOf(projectId) ?? known.lastLive(projectId);
+
   function liveVersion(projectId: string): Deployment {
-    const live = store.deployedOf(projectId);
+    const live = lastVersion(projectId);
     if (live) return live;
     throw new CloudError(409, 'not_published', 'Publish the app first.');
   }
@@ -130,6 +134,10 @@ export function addEnvironmentRoutes(
         'The app’s values were changed meanwhile. Look at them anew, then save yours again.';
       throw new CloudError(409, 'environment_changed', text);
     }
+    if (!live.is_deployed) {
+      environments.keep(live, given);
+      return c.json({ configured_names: Object.keys(given), deployment: null });
+    }
     // The same commit, from where it came.
     const run = store.add(live, (runId) => environments.give(runId, given));
     wake();
@@ -142,7 +150,7 @@ export function addEnvironmentRoutes(
     const fault = names.map(nameFault).find(Boolean);
     if (fault) throw refuse('invalid_name', fault);
     for (const one of names) known.addName(project_id, one);
-    return c.json({ names, is_published: store.deployedOf(project_id) !== null });
+    return c.json({ names, is_published: lastVersion(project_id) !== null });
   });
 
   app.post('/deployments/:run/environment-input', (c) => {

@@ -50,7 +50,9 @@ function ProjectPublishes(props: PublishPanelProps) {
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosen, setChosen] = useState<PublishTab>('overview');
-  const tab = live ? chosen : 'overview';
+  // Also after it was taken offline: a leaked key is replaced before the app comes back.
+  const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
+  const tab = lastLive ? chosen : 'overview';
 
   useEffect(() => {
     if (focus.projectId === projectId) setChosen(focus.tab);
@@ -105,10 +107,11 @@ function ProjectPublishes(props: PublishPanelProps) {
           onChange={setChosen}
           overview={overview}
           environment={
-            live && (
+            lastLive && (
               <PublishEnvironmentTab
                 projectId={projectId}
-                revision={`${live.id} ${lastEnded?.id} ${focus.count}`}
+                isOnline={live !== undefined}
+                revision={`${live?.id} ${lastEnded?.id} ${focus.count}`}
                 canChange={publishing.isOwner}
                 isShown={tab === 'environment'}
                 onUpdateQueued={() => void deployments.refresh()}

@@ -4,6 +4,7 @@ import {
   EnvironmentDialog,
   type EnvironmentDialogState,
   EnvironmentForm,
+  KEPT,
 } from './environment-dialog';
 import { variableNameError } from './variable-name';
 import { WriteOnlyField } from './write-only-field';
@@ -25,8 +26,12 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
       {...dialog}
       title="Add environment variable"
       description={`Add a user-supplied variable to ${service ?? 'this service'}. Its value is write-only and will never be displayed.`}
-      note="Adding a variable updates the publish configuration, rebuilds, and publishes the app again."
-      submitLabel="Add and publish"
+      note={
+        dialog.isOnline
+          ? 'Adding a variable updates the publish configuration, rebuilds, and publishes the app again.'
+          : KEPT
+      }
+      submitLabel={dialog.isOnline ? 'Add and publish' : 'Add'}
       canSubmit={service !== null && name !== '' && !error && value !== ''}
       onSubmit={() => submit(name, value)}
     >

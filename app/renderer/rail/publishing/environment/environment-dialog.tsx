@@ -11,8 +11,12 @@ import {
   ErrorBanner,
 } from '../../../kit';
 
+export const KEPT = 'The app is offline and stays so: its next publish takes what you save here.';
+
 /** What both dialogs get from the list of variables. */
 export interface EnvironmentDialogState {
+  /** Else saving publishes nothing. */
+  isOnline: boolean;
   open: boolean;
   busy: boolean;
   /** Why the last save failed. */

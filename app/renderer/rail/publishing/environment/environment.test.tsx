@@ -40,6 +40,7 @@ it('sends only what was typed, keeps that where it can’t be saved, and forgets
   render(
     <PublishEnvironmentTab
       canChange
+      isOnline
       projectId="p1"
       revision=""
       isShown
@@ -65,6 +66,26 @@ it('sends only what was typed, keeps that where it can’t be saved, and forgets
   expect(field().value).toBe('');
 });
 
+it('keeps new values of an app that is offline, and says so', async () => {
+  const user = userEvent.setup();
+  let verified_version = 3;
+  stubService(({ method }) => {
+    if (method === 'PUT') {
+      verified_version = 4;
+      return { configured_names: ['A'], deployment: null };
+    }
+    const modules = [{ service: 'app', variables: [variable('A', true)] }];
+    return { project_id: 'p1', verified_version, modules };
+  });
+  const props = { projectId: 'p1', revision: '', onUpdateQueued() {} };
+  render(<PublishEnvironmentTab canChange isShown isOnline={false} {...props} />);
+  await user.click(await screen.findByRole('button', { name: 'Replace A' }));
+  await user.type(screen.getByLabelText('New value for A'), 'key');
+  await user.click(screen.getByRole('button', { name: 'Save' }));
+  await screen.findByText(/^Saved for the next publish/);
+  await screen.findByText(/^Version 4/);
+});
+
 it('says why nothing can be saved while nobody knows which values are in use', async () => {
   const user = userEvent.setup();
   const sent = vi.fn();
@@ -75,6 +96,7 @@ it('says why nothing can be saved while nobody knows which values are in use', a
   render(
     <PublishEnvironmentTab
       canChange
+      isOnline
       projectId="p1"
       revision=""
       isShown

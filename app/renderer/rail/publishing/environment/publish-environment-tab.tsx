@@ -50,12 +50,29 @@ function ModuleSection({ module, canChange, onReplace, onAdd }: ModuleProps) {
   );
 }
 
-function Notes({ inventory, isQueued }: { inventory: EnvironmentInventory; isQueued: boolean }) {
+interface NotesProps {
+  inventory: EnvironmentInventory;
+  isOnline: boolean;
+  isQueued: boolean;
+  isKept: boolean;
+}
+
+function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
   const { verifiedVersion = 'unavailable', unverifiedCandidateVersion: candidate } = inventory;
   return (
     <>
       <h3>Verified Environment</h3>
       <p>Version {verifiedVersion} · Values are never displayed</p>
+      {!isOnline && (
+        <ErrorBanner
+          tone="info"
+          title={
+            isKept
+              ? 'Saved for the next publish. The app stays offline until then.'
+              : 'The app is offline. New values are kept for its next publish.'
+          }
+        />
+      )}
       {isQueued && (
         <ErrorBanner
           tone="info"
@@ -72,13 +89,15 @@ function Notes({ inventory, isQueued }: { inventory: EnvironmentInventory; isQue
   );
 }
 
-/** What the live app reads from its environment. */
+/** What the app reads from its environment, live or since it was. */
 export function PublishEnvironmentTab({
   canChange,
+  isOnline,
   ...props
-}: AppEnvironmentInputs & { canChange: boolean }) {
+}: AppEnvironmentInputs & { canChange: boolean; isOnline: boolean }) {
   const environment = useAppEnvironment(props);
-  const { inventory, isLoading, loadError, isQueued, isSaving, saveError, save } = environment;
+  const { inventory, isLoading, loadError, isQueued, isKept, isSaving, saveError, save } =
+    environment;
   const [replaced, setReplaced] = useState<string | null>(null);
   const [extended, setExtended] = useState<string | null>(null);
   const lastReplaced = useLastShown(replaced);
@@ -108,12 +127,12 @@ export function PublishEnvironmentTab({
   const closeDialog = (isOpen: boolean) => {
     if (!isOpen && !isSaving) close();
   };
-  const state = { busy: isSaving, error: saveError, onOpenChange: closeDialog };
+  const state = { isOnline, busy: isSaving, error: saveError, onOpenChange: closeDialog };
   const { modules } = inventory;
   return (
     <>
       {failure}
-      <Notes inventory={inventory} isQueued={isQueued} />
+      <Notes {...{ inventory, isOnline, isQueued, isKept }} />
       {modules.map((module) => (
         <ModuleSection
           key={module.service}

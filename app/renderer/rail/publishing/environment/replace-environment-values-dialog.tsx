@@ -4,6 +4,7 @@ import {
   EnvironmentDialog,
   type EnvironmentDialogState,
   EnvironmentForm,
+  KEPT,
 } from './environment-dialog';
 import { WriteOnlyField } from './write-only-field';
 
@@ -30,8 +31,8 @@ function ReplaceForm({
       {...dialog}
       title="Replace environment values"
       description="Stored values are never read back or prefilled. Leave a field blank to keep its current value."
-      note="Saving environment changes will publish your app again."
-      submitLabel="Save and publish"
+      note={dialog.isOnline ? 'Saving environment changes will publish your app again.' : KEPT}
+      submitLabel={dialog.isOnline ? 'Save and publish' : 'Save'}
       canSubmit={Object.keys(given).length > 0}
       onSubmit={() => submit(given)}
     >

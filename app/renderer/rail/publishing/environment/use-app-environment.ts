@@ -31,6 +31,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
   const [isSaving, setIsSaving] = useState(false);
   const [saveError, setSaveError] = useState<string | null>(null);
   const [isQueued, setIsQueued] = useState(false);
+  const [isKept, setIsKept] = useState(false);
 
   const load = useCallback(
     async (signal?: AbortSignal): Promise<void> => {
@@ -57,7 +58,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
     return () => controller.abort();
   }, [load, revision, isShown]);
 
-  /** Answers whether the new values are on their way. */
+  /** Answers whether the new values are saved. */
   async function save(change: Omit<EnvironmentChange, 'baseVersion'>): Promise<boolean> {
     const baseVersion = inventory?.verifiedVersion;
     if (isSaving) return false;
@@ -68,8 +69,11 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
     setIsSaving(true);
     setSaveError(null);
     try {
-      await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
-      setIsQueued(true);
+      const saved = await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
+      setIsQueued(saved.deployment !== null);
+      setIsKept(saved.deployment === null);
+      // No new run will say that there is more to read.
+      if (!saved.deployment) await load();
       return true;
     } catch (error) {
       setSaveError(failureText(error, 'Could not update the environment.'));
@@ -81,7 +85,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
     }
   }
   return {
-    ...{ inventory, isLoading, loadError, load, isQueued, isSaving, saveError, save },
+    ...{ inventory, isLoading, loadError, load, isQueued, isKept, isSaving, saveError, save },
     clearSaveError: () => setSaveError(null),
   };
 }

@@ -29,7 +29,8 @@ export interface EnvironmentInventory {
 
 interface EnvironmentUpdateResult {
   configuredNames: string[];
-  deployment: DeploymentRun;
+  /** Null where the values are only kept for the next publish, as the app is offline. */
+  deployment: DeploymentRun | null;
 }
 
 const invalid = (what: string) =>
@@ -71,6 +72,6 @@ export function parseEnvironmentUpdate(value: unknown): EnvironmentUpdateResult 
   const names = Array.isArray(value.configured_names) ? value.configured_names : [];
   return {
     configuredNames: names.filter((name) => typeof name === 'string'),
-    deployment: parseDeploymentRun(value.deployment ?? value),
+    deployment: value.deployment === null ? null : parseDeploymentRun(value.deployment ?? value),
   };
 }

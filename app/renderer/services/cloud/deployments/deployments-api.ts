@@ -84,7 +84,7 @@ export const deploymentsApi = {
       }),
     ),
 
-  /** Publishes the app again, with these values in place of the former ones. */
+  /** Publishes the app again, with these values in place of the former ones; one that is offline stays so. */
   async updateEnvironment(projectId: string, change: EnvironmentChange) {
     const { baseVersion, values, additions } = change;
     const body = {
