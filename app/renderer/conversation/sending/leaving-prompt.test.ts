@@ -40,6 +40,17 @@ it('is in its chat after a crash, once there is one', async () => {
   });
 });
 
+it('is saved at once, together with the field that gave it away', async () => {
+  const kept = keptTexts('fay');
+  kept.write('draft', 'p:c1', 'Build it');
+  await kept.save();
+  const { draft } = leave('fay', 'c1');
+  kept.write('draft', 'p:c1', null);
+  await Promise.resolve();
+  const saved = JSON.parse(localStorage.getItem('vostrel.kept-texts.fay') ?? '');
+  expect(Object.keys(saved)).toEqual([`leaving/${draft.commandId}:c1`]);
+});
+
 it('is in the field again without a chat, and where its files are gone', () => {
   keptTexts('bob').write('draft', 'p:c1', 'And more');
   leave('bob', 'c1', [file]);

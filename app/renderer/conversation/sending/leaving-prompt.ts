@@ -65,6 +65,8 @@ export function keepLeavingPrompt(
   const end = () => kept.write('leaving', placeOf(command), null);
   const write = () => kept.write('leaving', placeOf(command), JSON.stringify(record));
   write();
+  // After a crash it would still stand in the field that has just given it away, and be sent twice.
+  queueMicrotask(() => void kept.save());
   return {
     joinChat(conversationId) {
       end();
