@@ -146,8 +146,9 @@ function OpenChangesPanel(props: ChangesPanelProps) {
           onPush={() => void run('push-base')}
         />
       )}
-      {offersCreation && actionView.needsPushForPr && (
+      {offersCreation && (
         <PushFirstNotice
+          view={actionView}
           isPushing={activeAction === 'push'}
           isBusy={activeAction !== null}
           onPush={() => void run('push')}

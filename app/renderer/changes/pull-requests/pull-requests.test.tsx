@@ -132,6 +132,17 @@ it('keeps what was seen while the host is away, merges nothing then, and notices
   expect(screen.queryByText('This pull request may be out of date')).toBeNull();
 });
 
+it('promises no merge that GitHub does not allow', async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({
+    success: true,
+    pullRequest: { ...details, mergeableState: 'blocked' },
+  });
+  open();
+  await screen.findByText('Required checks or a review are missing.');
+  expect(screen.queryByText(/You can squash and merge/)).toBeNull();
+});
+
 it('stays as the reader has left it when the host gets another address', async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
