@@ -7,6 +7,8 @@ import {
 } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { WAIT } from './eventually';
+import { sendPrompt } from './send-prompt';
+import { openNewChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -67,6 +69,28 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
   expect(await working.call('moveConversationToLocal', home)).toMatchObject({
     context: { mode: 'local', resolvedProjectPath: project, branch: 'main' },
   });
+});
+
+it('a chat brings its branch to where its pull requests are created', async () => {
+  const { application, page } = working;
+  const remote = join(application.home, 'remote.git');
+  await runGit(['init', '-q', '--bare', remote], project);
+  await git('remote', 'add', 'origin', remote);
+  await git('push', '-q', '-u', 'origin', 'main');
+  const settings = JSON.stringify({ permissionMode: 'full_access' });
+  await page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
+  await openNewChat(page, 'Full access');
+  await sendPrompt(page, 'write notes.txt: Good day');
+  await page.getByText(/^Worked for/).waitFor(WAIT);
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press('Commit and push');
+  await page.getByText('Committed and pushed successfully.').waitFor(WAIT);
+  await page.getByRole('button', { name: 'Commit and push' }).waitFor({ state: 'hidden', ...WAIT });
+  const branches = await runGit(['--git-dir=.', 'branch', '--format=%(refname:short)'], remote);
+  const branch = branches.split('\n').find((name) => name !== 'main');
+  expect(await runGit(['--git-dir=.', 'show', `${branch}:notes.txt`], remote)).toBe('Good day');
 });
 
 it('leaves the project as it was when the application dies while a worktree is made', async () => {
