@@ -1,16 +1,17 @@
 import { readFileSync } from 'node:fs';
-import { z } from 'zod';
+import { recordOf } from '../../../base/common/is-record';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 import type { Rectangle, ShellWindow } from '../../shell';
 
 const RESTING_MS = 500;
 
-const rectangle = z.object({
-  x: z.number().int(),
-  y: z.number().int(),
-  width: z.number().int().positive(),
-  height: z.number().int().positive(),
-});
+/** Checked by hand: the window opens before any library has been read. */
+function readRectangle(text: string): Rectangle | null {
+  const { x, y, width, height } = recordOf(JSON.parse(text)) as Partial<Rectangle>;
+  const isWhole = [x, y, width, height].every(Number.isSafeInteger);
+  const place = { x, y, width, height } as Rectangle;
+  return isWhole && place.width > 0 && place.height > 0 ? place : null;
+}
 
 export interface WindowPlace {
   /** Null at the first start, and when nobody can read it. */
@@ -39,7 +40,7 @@ export function keepWindowPlace(file: () => string): WindowPlace {
     last() {
       if (known) return known;
       try {
-        return rectangle.parse(JSON.parse(readFileSync(file(), 'utf8')));
+        return readRectangle(readFileSync(file(), 'utf8'));
       } catch {
         return null;
       }
