@@ -153,6 +153,37 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect(await ask(program, 'field.value')).toBe('from outside'));
   });
 
+  it('copies into it from its own buttons, once the user has pressed one', async () => {
+    await ask(
+      program,
+      `field.onclick = () => navigator.clipboard.writeText('by a button').catch(alert)`,
+    );
+    await page.mouse.click(30, 60);
+    await eventually(async () =>
+      expect(await page.evaluate('navigator.clipboard.readText()')).toBe('by a button'),
+    );
+    const read = `navigator.clipboard.readText().catch(({ name }) => name)`;
+    expect(await ask(program, read)).toBe('NotAllowedError');
+    await ask(program, `field.onclick = null; field.value = 'from outside'`);
+  });
+
+  it('keeps its size when it goes into full screen and comes back', async () => {
+    const size = () => ask(program, '[innerWidth, innerHeight].join()');
+    const before = await size();
+    await ask(
+      program,
+      `field.onclick = () => document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen()`,
+    );
+    for (const isFull of [true, false]) {
+      await page.mouse.click(30, 60);
+      await eventually(async () =>
+        expect(await ask(program, 'document.fullscreenElement !== null')).toBe(isFull),
+      );
+      await eventually(async () => expect(await size()).toBe(before));
+    }
+    await ask(program, 'field.onclick = null');
+  });
+
   it('has the lists of its select boxes drawn by the window', async () => {
     await page.mouse.click(40, 200);
     await takesKeys(page, 'listbox');
@@ -545,6 +576,17 @@ describe('the main process and its guests', () => {
         `navigator.permissions.query({ name: 'geolocation' }).then((s) => s.state)`,
       ),
     ).toBe('denied');
+  });
+
+  it('make room for the next page though they loop for ever', async () => {
+    const isShown = (title: string) =>
+      eventually(async () => expect(await run(`return guests[0].title()`)).toBe(title));
+    for (const loop of ['for (;;) {}', 'for (;;) alert(1)']) {
+      await run(`guests[0].evaluate('${loop}').catch(() => {})`);
+      await run(`await guests[0].load('${site.origin}/next')`);
+      await isShown('Next');
+    }
+    expect(await run(`return guests[0].evaluate('1 + 1')`)).toBe(2);
   });
 
   it('survive the end of a guest’s process', async () => {

@@ -61,7 +61,8 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   /** The comment has the keyboard as soon as something is marked. */
   const comment = async (text: string, number: number) => {
     await keyboard.type(text);
-    await keyboard.press('Tab');
+    // The button, or the key of the comment itself.
+    if (number === 1) await keyboard.press('Tab');
     await keyboard.press('Enter');
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };

@@ -133,6 +133,8 @@ export type GuestNotice =
   /** For the page that holds the guest element. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
   | { kind: 'cursor'; cursor: string }
+  /** The page fills its whole browser now, or no longer. */
+  | { kind: 'full-screen' }
   | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
   | { kind: 'copied'; content: CopiedContent }

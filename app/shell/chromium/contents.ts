@@ -264,9 +264,14 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       .catch((error) => console.error('[shell] The developer tools did not open:', error));
   }
 
+  /** Nobody tells of frames that went with their process. */
+  protected forgetFrames(): void {
+    this.loadingFrames.clear();
+  }
+
   /** The page's process has ended. */
   protected lose(reason: string, exitCode: number): void {
-    this.loadingFrames.clear();
+    this.forgetFrames();
     this.currentLoad?.settle(new Error(failureText(networkErrorOf('ERR_ABORTED'))));
     this.common.emit('process-gone', { reason, exitCode });
   }

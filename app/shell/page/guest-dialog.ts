@@ -56,7 +56,10 @@ export class GuestDialog {
 
   /** Does nothing while no question is open. */
   focus(): void {
-    this.first?.focus();
+    const { first } = this;
+    if (!first || first.matches(':focus')) return;
+    first.focus();
+    if (first instanceof HTMLInputElement) first.select();
   }
 
   close(): void {

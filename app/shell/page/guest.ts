@@ -28,6 +28,7 @@ watchHead({
   onTitle: (title) => connection.notify({ kind: 'title', title }),
   onFavicons: (urls) => connection.notify({ kind: 'favicons', urls }),
 });
+document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
 
 let cursor = '';
 window.addEventListener(

@@ -13,6 +13,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     stateChanged,
     guestInteraction,
     downloadRefused,
+    windowRefused,
     previewStateChanged,
     ...operations
   } = buildFamily(endpoint, BROWSER_WORKSPACE_IPC);
@@ -25,6 +26,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     onStateChanged: stateChanged,
     onGuestInteraction: guestInteraction,
     onDownloadRefused: downloadRefused,
+    onWindowRefused: windowRefused,
     onPreviewStateChanged: previewStateChanged,
     annotations: buildFamily(endpoint, BROWSER_ANNOTATION_IPC),
   };

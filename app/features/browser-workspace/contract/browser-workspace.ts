@@ -229,6 +229,8 @@ export const BROWSER_WORKSPACE_IPC = {
   guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
   /** A page wanted to save this file, which pages here can't. */
   downloadRefused: event<BrowserTabRequest & { url: string }>('browserWorkspace:downloadRefused'),
+  /** A page wanted a window of its own, such as for a sign-in. */
+  windowRefused: event<BrowserTabRequest>('browserWorkspace:windowRefused'),
   previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
 };
 

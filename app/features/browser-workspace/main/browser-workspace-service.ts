@@ -72,6 +72,8 @@ export class BrowserWorkspaceService {
         void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
       onDownloadRefused: (workspaceId, tabId, url) =>
         void send(BROWSER_WORKSPACE_IPC.downloadRefused, { workspaceId, tabId, url }),
+      onWindowRefused: (workspaceId, tabId) =>
+        void send(BROWSER_WORKSPACE_IPC.windowRefused, { workspaceId, tabId }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
         if (inBackground) await this.tabs.createTab(workspaceId, url, false, tabId);
         else await this.tabs.navigateTab(workspaceId, tabId, url);

@@ -30,6 +30,7 @@ export interface GuestOwner {
   onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onDownloadRefused?(workspaceId: string, tabId: string, url: string): void;
+  onWindowRefused?(workspaceId: string, tabId: string): void;
   onGuestInteraction?(
     workspaceId: string,
     tabId: string,

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, ExternalLink, RotateCw } from 'lucide-react';
-import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
+import { type ComponentProps, type ReactNode, type Ref, useRef, useState } from 'react';
 import { normalizeAndValidateBrowserUrl } from '../../../features/browser-workspace/contract/browser-url';
 import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
 import { BusyRing } from '../../identity/busy-ring';
@@ -45,6 +45,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
   const url = tab?.url ?? '';
   const isTyping = typed?.tabId === tab?.tabId && (isFocused || typed?.url === url);
   const shown = typed && isTyping ? typed.text : url;
+  const wasSent = useRef(false);
 
   async function submit() {
     const given = typed;
@@ -56,6 +57,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
       className="browser-bar__address"
       onSubmit={(event) => {
         event.preventDefault();
+        wasSent.current = true;
         void submit();
       }}
     >
@@ -70,6 +72,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
         disabled={!tab}
         value={shown}
         onChange={({ target }) => {
+          wasSent.current = false;
           setTyped({ text: target.value, tabId: tab?.tabId, url });
           onChange();
         }}
@@ -77,8 +80,15 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
           if (key === 'Escape') setTyped(null);
         }}
         onFocus={({ target }) => {
+          // Else what was typed before would come back, and lose the selection.
+          if (!isTyping) setTyped(null);
           setIsFocused(true);
           target.select();
+        }}
+        onClick={({ currentTarget }) => {
+          // While a slow page comes, the field has the focus still, and another address is wanted.
+          if (wasSent.current) currentTarget.select();
+          wasSent.current = false;
         }}
         onBlur={() => setIsFocused(false)}
       />

@@ -92,6 +92,21 @@ it('leaves alone what is typed as an address, until the tab goes there or anothe
   expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Page' }));
 });
 
+it('lets the next address take the place of one that is still loading', async () => {
+  navigateTab.mockReturnValueOnce(new Promise(() => {}));
+  type('localhost:3000/slow');
+  await act(async () => void fireEvent.submit(address()));
+  await tell({ url: 'http://localhost:3000/slow' });
+  const selected = () =>
+    address().value.slice(address().selectionStart ?? 0, address().selectionEnd ?? 0);
+  address().setSelectionRange(4, 4);
+  fireEvent.click(address());
+  expect(selected()).toBe('localhost:3000/slow');
+  act(() => address().blur());
+  act(() => address().focus());
+  expect([address().value, selected()]).toEqual(Array(2).fill('http://localhost:3000/slow'));
+});
+
 it('says why a page is missing, also while it is tried again', async () => {
   const failed = { loadErrorCode: '-102', loadErrorMessage: 'ERR_CONNECTION_REFUSED' };
   await tell(failed);

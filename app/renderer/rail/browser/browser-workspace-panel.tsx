@@ -8,7 +8,7 @@ import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { activeTabOf } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
 import { MarkingButton } from './marking-button';
-import { RefusedDownload } from './refused-download';
+import { RefusedByBrowser } from './refused-by-browser';
 import { useAttempt } from './use-attempt';
 import './browser-workspace-panel.css';
 
@@ -88,7 +88,7 @@ export function BrowserWorkspacePanel({
       {request.error && request.error !== tab?.loadErrorMessage && (
         <ErrorBanner title={request.error} />
       )}
-      {tab && <RefusedDownload key={tab.tabId} tab={tab} />}
+      {tab && <RefusedByBrowser key={tab.tabId} tab={tab} />}
       {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && (

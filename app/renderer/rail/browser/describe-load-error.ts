@@ -26,6 +26,11 @@ const OFFLINE: ErrorWords = {
   title: 'You’re offline',
   description: 'Check your internet connection, then try loading the page again.',
 };
+const LOCKED: ErrorWords = {
+  title: 'This page asks for a password',
+  description:
+    'Its server wants a user name and a password from the browser, and pages here can’t give them. Open it in the system browser.',
+};
 const UNKNOWN: ErrorWords = {
   title: 'Page couldn’t be loaded',
   description: 'Check the address or your connection, then try again.',
@@ -45,6 +50,7 @@ function wordsFor({ code, message, url }: BrowserLoadError): ErrorWords {
     return isLocalPreview(url) ? SERVER_AWAY : refused(hostOf(url));
   }
   if (error.includes('ERR_NAME_NOT_RESOLVED')) return notFound(hostOf(url));
+  if (error.includes('ERR_INVALID_AUTH_CREDENTIALS')) return LOCKED;
   return error.includes('ERR_INTERNET_DISCONNECTED') ? OFFLINE : UNKNOWN;
 }
 

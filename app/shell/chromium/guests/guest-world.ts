@@ -9,6 +9,7 @@ import {
   type SynchronousAnswer,
 } from '../../guest-frames';
 import type { ProtocolSession } from '../protocol-session';
+import { PAGE_CLIPBOARD } from './page-clipboard';
 
 /** The way out of the guest script's world; the first script takes it away. */
 const BINDING = '__shellBinding';
@@ -63,6 +64,7 @@ export class GuestWorld {
         source: this.wrapScripts(),
         worldName: world,
       }),
+      this.page.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_CLIPBOARD }),
     ]);
   }
 

@@ -81,6 +81,9 @@ const MOUSE_TYPES: Record<MouseInput['type'], PointerFrame['type']> = {
 
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
 
+const BLANK = 'about:blank';
+/** A page that does not answer for so long will not make room by itself. */
+const ANSWER_MS = 3000;
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
@@ -120,6 +123,10 @@ export class ChromiumGuest
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
+  /** Settles once the page has room for another one. */
+  private probe: Promise<void> | null = null;
+  /** The process of a page that loops is on its way out. */
+  private isEnding = false;
 
   constructor(private readonly options: GuestOptions) {
     super(options.images);
@@ -165,7 +172,44 @@ export class ChromiumGuest
 
   override reload(): void {
     this.reloaded = documentAddress(this.unreachable ?? this.url());
-    super.reload();
+    void this.endIfStuck().then(() => super.reload());
+  }
+
+  protected override readyFor(): Promise<unknown> {
+    return this.endIfStuck();
+  }
+
+  /** Of several loads at once, all wait for the same answer. */
+  private endIfStuck(): Promise<void> {
+    this.probe ??= this.endUnlessItAnswers().finally(() => {
+      this.probe = null;
+    });
+    return this.probe;
+  }
+
+  /** A page that loops for ever lets no other one take its place: its process ends for the next one. */
+  private async endUnlessItAnswers(): Promise<void> {
+    const page = this.target;
+    if (!page) return;
+    // Nobody answers it any more.
+    if (this.question !== null) this.answerDialog(false, '', true);
+    const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    const isStuck = await Promise.race([answer.then(() => false), pause(ANSWER_MS, true)]);
+    if (!isStuck || this.isDestroyed()) return;
+    this.isEnding = true;
+    await new Promise<void>((resolve) => {
+      const stop = page.on('Inspector.targetCrashed', () => resolve());
+      page.send('Page.crash').catch(() => {});
+      // Also when it has come to its end by itself, or the guest has gone.
+      answer.then(() => resolve()).then(stop);
+    });
+    this.isEnding = false;
+  }
+
+  /** An end that we wanted is none for the others: the next page comes at once. */
+  protected override lose(reason: string, exitCode: number): void {
+    if (this.isEnding && reason === 'crashed') this.forgetFrames();
+    else super.lose(reason, exitCode);
   }
 
   /** What listeners read after a change of the address, such as the way back, is true by then. */
@@ -347,7 +391,8 @@ export class ChromiumGuest
   }
 
   refuseWindow({ url, hasPostBody }: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void {
-    const disposition = this.popups.delete(url) ? 'other' : 'foreground-tab';
+    const isPopup = this.popups.delete(url) || this.popups.delete(BLANK);
+    const disposition = isPopup ? 'other' : 'foreground-tab';
     this.newWindowHandler({ url, disposition, hasPostBody });
   }
 
@@ -427,7 +472,12 @@ export class ChromiumGuest
     });
     page.on('Page.windowOpen', ({ url, windowFeatures }) => {
       // A window without a browser's own bars is a popup.
-      if (!windowFeatures.includes('toolbar')) this.popups.add(url);
+      if (windowFeatures.includes('toolbar')) return;
+      this.popups.add(url || BLANK);
+      // It may never go anywhere.
+      if (!url || url === BLANK) {
+        this.newWindowHandler({ url: BLANK, disposition: 'other', hasPostBody: false });
+      }
     });
     page.on('Page.frameRequestedNavigation', ({ url, disposition, reason }) => {
       if (disposition !== 'newTab' && disposition !== 'newWindow') return;
@@ -449,6 +499,8 @@ export class ChromiumGuest
     const { surroundings } = this;
     if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
+    // The browser has given the page another size.
+    if (notice.kind === 'full-screen') this.arrange().catch(() => {});
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
     if (notice.kind === 'select-box') surroundings.emit('select-box', notice.box);

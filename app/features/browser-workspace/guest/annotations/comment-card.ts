@@ -5,7 +5,7 @@ import {
   type BrowserAnnotationTarget,
 } from '../../contract/annotations';
 import { editorOutsideAction } from './gestures';
-import { pageViewport } from './marked-targets';
+import { isGone, pageViewport } from './marked-targets';
 import { createElement } from './overlay-elements';
 
 const MARGIN = 12;
@@ -72,9 +72,12 @@ export class CommentCard {
   readonly element = createElement('section', 'card');
   shown: ShownComment | null = null;
   private isDirty = false;
+  private readonly note = createElement('p', 'gone');
+  private text: HTMLTextAreaElement | null = null;
 
   constructor(private readonly actions: CardActions) {
     this.element.hidden = true;
+    this.note.textContent = 'This part of the page is gone.';
     this.element.addEventListener('animationend', () => this.element.classList.remove('shaking'));
   }
 
@@ -96,17 +99,20 @@ export class CommentCard {
     }
     const close = editorButton('Close comment', 'close', this.close);
     header.append(close);
+    this.text = null;
     const body = isEditing ? this.createEditor(shown) : createElement('p', comment ? '' : 'empty');
     if (!isEditing) body.textContent = comment || 'No comment added';
-    this.element.replaceChildren(header, body);
+    this.element.replaceChildren(header, this.note, body);
     // Nothing that is out of sight takes the focus.
     this.element.hidden = false;
     (body.querySelector('textarea') ?? close).focus({ preventScroll: true });
   }
 
-  /** Out of sight while its mark is. */
-  place(rect: BrowserAnnotationRect | null): void {
-    this.element.hidden = !rect;
+  /** Without its mark it stays where it was: else nobody could end it, and the page takes no clicks. */
+  place(mark: BrowserAnnotationRect | null): void {
+    if (!this.shown) return;
+    this.note.hidden = mark !== null || !isGone(this.shown.target);
+    const rect = mark ?? (this.element.style.left ? null : this.shown.target.rect);
     if (!rect) return;
     const viewport = pageViewport();
     const width = Math.min(312, Math.max(220, viewport.width - 2 * MARGIN));
@@ -120,6 +126,7 @@ export class CommentCard {
     const { shown } = this;
     this.shown = null;
     this.element.hidden = true;
+    this.element.style.left = '';
     this.element.replaceChildren();
     if (!shown) return;
     if (this.isDirty) this.actions.keep(shown.target, shown.action, '');
@@ -138,9 +145,20 @@ export class CommentCard {
     this.element.classList.add('shaking');
   }
 
+  /** Enter alone sends the comment; with Shift it breaks the line. Answers whether it has. */
+  takeKey({ key, shiftKey, isComposing, keyCode }: KeyboardEvent): boolean {
+    const { shown, text } = this;
+    const root = this.element.getRootNode() as ShadowRoot;
+    if (key !== 'Enter' || shiftKey || isComposing || keyCode === 229) return false;
+    if (!shown || !text || root.activeElement !== text) return false;
+    this.actions.submit(shown.target, shown.action, text.value.trim());
+    return true;
+  }
+
   private createEditor({ target, action, number, comment }: ShownComment): HTMLElement {
     const editor = createElement('div', 'editor');
     const text = createElement('textarea');
+    this.text = text;
     text.maxLength = BROWSER_ANNOTATION_LIMITS.commentChars;
     text.rows = 1;
     text.value = comment;

@@ -68,16 +68,36 @@ export function regionTarget(drag: AnnotationDrag): BrowserAnnotationRegion | nu
   return { kind: 'region', id: makeId('region'), rect, documentRect };
 }
 
+function elementOf({ selector }: BrowserAnnotationElement): Element | null {
+  try {
+    const element = document.querySelector(selector);
+    return element && !isOurs(element) ? element : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Pages replace their elements, as after a change of their code. An area is always there. */
+export const isGone = (target: BrowserAnnotationTarget): boolean =>
+  target.kind === 'element' && elementOf(target) === null;
+
+/** The user may have scrolled on while he wrote about it. */
+export function bringIntoView(target: BrowserAnnotationTarget): void {
+  if (markerRect(target)) return;
+  const behavior = 'instant';
+  if (target.kind === 'element') elementOf(target)?.scrollIntoView({ block: 'center', behavior });
+  else {
+    const { x, y } = target.rect;
+    window.scrollTo({ left: target.documentRect.x - x, top: target.documentRect.y - y, behavior });
+  }
+}
+
 /** Where the target is now; null while nothing of it is in view. */
 export function markerRect(target: BrowserAnnotationTarget): BrowserAnnotationRect | null {
   if (target.kind === 'region') {
     const rect = regionDocumentRect(target.documentRect, -window.scrollX, -window.scrollY);
     return clipRectToViewport(rect, pageViewport());
   }
-  try {
-    const element = document.querySelector(target.selector);
-    return element && !isOurs(element) ? visibleRect(element) : null;
-  } catch {
-    return null;
-  }
+  const element = elementOf(target);
+  return element && visibleRect(element);
 }

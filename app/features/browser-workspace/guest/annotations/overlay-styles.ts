@@ -112,7 +112,7 @@ p {
   overflow-wrap: anywhere;
   white-space: pre-wrap;
 }
-p.empty { color: var(--muted); }
+p.empty, p.gone { color: var(--muted); }
 .editor { display: flex; align-items: end; gap: 6px; }
 textarea {
   flex: 1;

@@ -19,7 +19,14 @@ import {
   NO_GESTURE,
   prepareAnnotationSubmission,
 } from './gestures';
-import { elementAt, elementTarget, markerRect, pageViewport, regionTarget } from './marked-targets';
+import {
+  bringIntoView,
+  elementAt,
+  elementTarget,
+  markerRect,
+  pageViewport,
+  regionTarget,
+} from './marked-targets';
 
 declare global {
   // For the tools of agents, which share our world: a press would mark something then.
@@ -92,7 +99,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     comment: string,
   ) => void;
   const prepare = (...[target, action, comment]: Parameters<Submit>) => {
-    const rect = markerRect(target);
+    const rect = markerRect(target) ?? clipRectToViewport(target.rect, pageViewport());
     if (!session || !rect) return null;
     const placed = { ...target, rect };
     return prepareAnnotationSubmission(session.id, placed, pageViewport(), action, comment);
@@ -103,6 +110,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   };
   const submit: Submit = (...mark) => {
     if (!session) return;
+    bringIntoView(mark[0]);
     const submission = prepare(...mark);
     if (!submission) {
       session.overlay.repaint();
@@ -205,9 +213,11 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     { capture: true },
   );
   listen('keydown', (event, overlay) => {
-    if (!event.isTrusted || !overlay.card.shown || event.key !== 'Escape') return;
-    stop(event);
-    overlay.card.leave();
+    if (!event.isTrusted || !overlay.card.shown) return;
+    if (event.key === 'Escape') {
+      stop(event);
+      overlay.card.leave();
+    } else if (overlay.holds(event) && overlay.card.takeKey(event)) stop(event);
   });
   // What is written in a comment is no shortcut of the page.
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {

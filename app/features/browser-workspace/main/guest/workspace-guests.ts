@@ -309,7 +309,12 @@ class Guests implements WorkspaceGuests {
   private route(workspaceId: string, tabId: string, request: NewWindowRequest): void {
     const { disposition, hasPostBody } = request;
     const { url } = normalizeAndValidateBrowserUrl(request.url);
-    if (!url || hasPostBody || disposition === 'other') return;
+    // What stands in such a window wants to speak with the page that opened it.
+    if (hasPostBody || disposition === 'other') {
+      this.owner.onWindowRefused?.(workspaceId, tabId);
+      return;
+    }
+    if (!url) return;
     const inBackground = disposition === 'background-tab';
     this.owner.routeWindowOpen(workspaceId, tabId, url, inBackground).catch(() => {});
   }

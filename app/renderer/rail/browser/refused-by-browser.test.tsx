@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
 import { PlatformProvider } from '../../services/platform/platform-provider';
-import { RefusedDownload } from './refused-download';
+import { RefusedByBrowser } from './refused-by-browser';
 
 it.each([
   ['a file of the web', 'https://example.com/a.pdf', 'https://example.com/a.pdf'],
@@ -13,11 +13,16 @@ it.each([
     refuse = listener;
     return () => {};
   };
-  vi.stubGlobal('DesktopBridge', { browserWorkspace: { onDownloadRefused } });
+  let refuseWindow = (_window: { tabId: string }) => {};
+  const onWindowRefused = (listener: typeof refuseWindow) => {
+    refuseWindow = listener;
+    return () => {};
+  };
+  vi.stubGlobal('DesktopBridge', { browserWorkspace: { onDownloadRefused, onWindowRefused } });
   const openExternal = vi.fn();
   render(
     <PlatformProvider service={{ openExternal } as never}>
-      <RefusedDownload tab={{ tabId: 'a', url: 'https://example.com/files' } as BrowserTab} />
+      <RefusedByBrowser tab={{ tabId: 'a', url: 'https://example.com/files' } as BrowserTab} />
     </PlatformProvider>,
   );
   act(() => refuse({ tabId: 'b', url: file }));
@@ -26,5 +31,9 @@ it.each([
   fireEvent.click(screen.getByRole('button', { name: 'Open in system browser' }));
   expect(openExternal).toHaveBeenCalledExactlyOnceWith(address);
   expect(screen.queryByRole('status')).toBeNull();
+
+  act(() => refuseWindow({ tabId: 'a' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Open in system browser' }));
+  expect(openExternal).toHaveBeenLastCalledWith('https://example.com/files');
   vi.unstubAllGlobals();
 });

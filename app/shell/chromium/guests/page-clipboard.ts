@@ -1,0 +1,34 @@
+/**
+ * For the page's own world. What "Copy" buttons write has to pass the event by which the user's clipboard
+ * hears of it. The browser lets it only after a click or a key, and reading stays refused.
+ */
+export const PAGE_CLIPBOARD = `(() => {
+  if (!navigator.clipboard) return;
+  const copy = (contents) => {
+    const take = (event) => event.preventDefault();
+    const fill = (event) => {
+      event.preventDefault();
+      for (const [type, text] of contents) event.clipboardData.setData(type, text);
+    };
+    addEventListener('beforecopy', take, true);
+    addEventListener('copy', fill, true);
+    const isCopied = document.execCommand('copy');
+    removeEventListener('beforecopy', take, true);
+    removeEventListener('copy', fill, true);
+    if (!isCopied) throw new DOMException('Write permission denied.', 'NotAllowedError');
+  };
+  const { prototype } = Clipboard;
+  prototype.writeText = async function writeText(text) {
+    copy([['text/plain', String(text)]]);
+  };
+  const { write } = prototype;
+  prototype.write = async function (items) {
+    const texts = [...items].flatMap((item) =>
+      item.types.filter((type) => /^text\\/(plain|html)$/.test(type)).map((type) => [type, item]),
+    );
+    if (texts.length === 0) return write.call(this, items);
+    copy(await Promise.all(
+      texts.map(async ([type, item]) => [type, await (await item.getType(type)).text()]),
+    ));
+  };
+})();`;
