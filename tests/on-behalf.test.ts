@@ -54,6 +54,8 @@ it('the host is asked by name for others, and not at all for himself', async () 
   // What he does by hand is asked about as well.
   const press = (name: string | RegExp) => other.getByRole('button', { name }).click(WAIT);
   await press('Open side panel');
+  // Without a folder of the project he sees what is published, too.
+  await other.getByRole('button', { name: /^Publish / }).waitFor(WAIT);
   await press(/^Changes /);
   await press('Show working tree');
   await press('Revert file');

@@ -19,6 +19,8 @@ import type { RightRailTabId } from './state/rail-state';
 interface RightRailRelevanceContext
   extends Pick<ProjectSurface, 'status' | 'projectId' | 'projectPath' | 'remoteConversationId'> {
   hasFileTabs: boolean;
+  /** False for members of somebody else's project. */
+  isOwner: boolean;
 }
 
 export interface RightRailTabDefinition {
@@ -114,7 +116,9 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./publishing/publish-panel')).PublishPanel,
     })),
     Badge: PublishActivityBadge,
-    relevant: ({ projectId, projectPath }) => Boolean(projectId && projectPath),
+    // Members see what is published also where they have none of the project's files.
+    relevant: ({ projectId, projectPath, isOwner }) =>
+      Boolean(projectId && (projectPath || !isOwner)),
     description: 'View publish status and publish history.',
   },
 ];

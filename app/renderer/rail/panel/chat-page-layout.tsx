@@ -51,6 +51,7 @@ export function ChatPageLayout({
   const hasFileTabs =
     shownFileTabs(useSyncExternalStore(files.subscribe, files.getState)).length > 0;
   const { projectId, projectPath, remoteConversationId } = inputs;
+  const { isOwner } = publishing;
   const tabs = useMemo(
     () =>
       offeredTabs(rightRailTabRegistry, {
@@ -59,8 +60,9 @@ export function ChatPageLayout({
         projectPath,
         remoteConversationId,
         hasFileTabs,
+        isOwner,
       }),
-    [status, projectId, projectPath, remoteConversationId, hasFileTabs],
+    [status, projectId, projectPath, remoteConversationId, hasFileTabs, isOwner],
   );
   const isOpen = !view.rail.allCollapsed;
   const isFullscreen = view.isFullscreen && isOpen;
