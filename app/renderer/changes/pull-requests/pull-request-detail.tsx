@@ -171,6 +171,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
         available:
           isFresh && isOfCheckout && !missing && !needsSync && isOpen && !view.mergePrDisabled,
         running: activeAction === 'merge-pr' || activeAction === 'commit',
+        disabled: isRunning,
         run: () => void run('merge-pr'),
       }}
     />

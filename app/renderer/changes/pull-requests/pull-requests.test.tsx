@@ -1,7 +1,10 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import type {
+  GitActionView,
+  GitOperation,
+} from '../../../features/project-source/contract/git-actions';
 import type { RepositoryPullRequestSummary } from '../../../features/project-source/contract/pull-requests';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -88,10 +91,10 @@ const details = {
   ...{ baseBranch: 'main', headBranch: 'work', headSha: 'b' },
 };
 
-function open(actionView = view({})) {
+function open(actionView = view({}), activeAction: GitOperation | null = null) {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
   const runGitAction = vi.fn(async () => null);
-  const git = { actionView, activeAction: null, runGitAction };
+  const git = { actionView, activeAction, runGitAction };
   const shown = (conversationId: string, url = URL) => (
     <QueryClientProvider client={client}>
       <PlatformProvider service={platformService}>
@@ -159,6 +162,14 @@ it('sends what resolves a conflict', async () => {
   const { runGitAction } = open(view({}, { ahead: 1 }));
   fireEvent.click(await screen.findByRole('button', { name: 'Update pull request' }));
   expect(runGitAction).toHaveBeenCalledWith('create-pr', { prHeadSha: 'b' });
+});
+
+it('takes no press for a merge that could not begin, as the update is still being read', async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  open(view({}), 'create-pr');
+  const merge = await screen.findByRole('button', { name: 'Squash and merge' });
+  expect(merge).toHaveProperty('disabled', true);
 });
 
 it('shows nothing of a chat that was left while its pull request loaded', async () => {

@@ -8,6 +8,8 @@ export interface PullRequestMergeControl {
   available: boolean;
   /** A merge or a commit is under way. */
   running: boolean;
+  /** So is anything else: a merge would not begin. */
+  disabled: boolean;
   run(): void;
 }
 
@@ -96,7 +98,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
           <Button
             size="sm"
             className="merge-box__merge"
-            disabled={merge.running}
+            disabled={merge.disabled}
             onClick={() => setIsAsking(true)}
           >
             <Icon icon={GitMerge} size={14} />
