@@ -179,7 +179,7 @@ export function createGitOperations(
       const mode = changesMode(payload);
       const oldPath = 'oldPath' in payload ? filePathOf(payload, 'oldPath') : undefined;
       if (guest?.hides(path) || guest?.hides(oldPath ?? '')) throw hiddenFile();
-      return readGitDiffFile(root, path, mode, roots(), oldPath);
+      return readGitDiffFile(root, path, mode, roots(), oldPath, guest?.hides);
     },
     'git.diff_status': async ({ root, payload }) =>
       readGitDiffStatus(root, filePathOf(payload), diffMode(payload), roots()),

@@ -160,6 +160,17 @@ describe("in the worktree of the host's chat", () => {
     expect(await byHost('git.diff', { mode: 'staged' })).toMatchObject({
       diff: expect.stringContaining('KEY'),
     });
+    // A folder's path stands for all that lies there.
+    await mkdir(join(worktree, 'config'));
+    await write(worktree, 'config/prod.env', 'KEY=4');
+    expect(await byGuest('git.stage_file', { filePath: 'config' })).toEqual({ success: true });
+    const changesOf = async (payload: Answer) => (await byGuest('git.diff_file', payload)).diff;
+    expect(await changesOf({ filePath: 'config', mode: 'staged' })).toBe('');
+    await runGit(['commit', '-qm', 'Work'], worktree);
+    for (const paths of [{ filePath: 'config' }, { filePath: 'draft.txt', oldPath: 'config' }]) {
+      expect(await changesOf({ ...paths, mode: 'committed' })).toBe('');
+    }
+    expect(await changesOf({ filePath: 'draft.txt', mode: 'committed' })).toContain('+draft.txt');
   });
 
   it('a guest commits by himself, and the host is asked before more', async () => {

@@ -73,6 +73,16 @@ export const committedDiff = (
   ...options: string[]
 ): string[] => ['diff', ...options, '--no-textconv', mergeBase, head, '--'];
 
+/** Which files differ, of all or of those under the paths. */
+export const changedFiles = async (
+  git: GitReader,
+  compared: readonly string[],
+  paths: readonly string[] = [],
+): Promise<string[]> => {
+  const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--', ...paths];
+  return splitList(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
+};
+
 /** What a comparison is limited to, so that it says nothing of hidden files. */
 export async function pathsToCompare(
   git: GitReader,
@@ -80,9 +90,7 @@ export async function pathsToCompare(
   isHidden?: (path: string) => boolean,
 ): Promise<string[]> {
   if (!isHidden) return [];
-  const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--'];
-  const names = await git(...WITH_SUBMODULES, ...listed);
-  const hidden = splitList(names).filter((path) => isHidden(path));
+  const hidden = (await changedFiles(git, compared)).filter((path) => isHidden(path));
   if (hidden.length === 0) return [];
   return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];
 }

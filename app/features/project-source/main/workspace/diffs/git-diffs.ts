@@ -12,6 +12,7 @@ import type { AllowedRoot } from '../../files/allowed-roots';
 import { type AllowedProject, runGitForAllowedProject, withAllowedProject } from './allowed-git';
 import { readChangeList, statusFromCode } from './change-list';
 import {
+  changedFiles,
   committedDiff,
   PLAIN_DIFF,
   pathsToCompare,
@@ -102,14 +103,20 @@ export async function readGitDiffFile(
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
   oldPath?: string,
+  isHidden?: DiffLimits['isHidden'],
 ): Promise<GitDiffFileText> {
   const path = normaliseRelativeGitPath(filePath);
   const paths = [...new Set([...(oldPath ? [normaliseRelativeGitPath(oldPath)] : []), path])];
   return withAllowedProject(root, trustedRoots, async (project) => {
     const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
+    const nothing = { diff: '', untracked: false };
+    // The path of a folder stands for all that lies there.
+    const hasHidden = async (...compared: string[]) =>
+      isHidden !== undefined &&
+      (await changedFiles(project.git, compared, paths)).some((changed) => isHidden(changed));
     if (mode === 'committed') {
       const range = await resolveCommittedGitRange(project.git);
-      if (!range) return { diff: '', untracked: false };
+      if (!range || (await hasHidden(range.mergeBase, range.head))) return nothing;
       const whole = committedDiff(range, '--minimal', ...PLAIN_DIFF);
       return { diff: await git(...whole, ...paths), untracked: false };
     }
@@ -119,6 +126,7 @@ export async function readGitDiffFile(
         return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
       }
     }
+    if (await hasHidden(...(mode === 'staged' ? ['--cached'] : []))) return nothing;
     const diff = await git(...workingTreeDiff(mode ?? 'unstaged'), '--', ...paths);
     return { diff, untracked: false };
   });
