@@ -167,9 +167,15 @@ describe('a guest page in the window', () => {
     await ask(program, `field.onclick = null; field.value = 'from outside'`);
   });
 
-  it('keeps its size when it goes into full screen and comes back', async () => {
-    const size = () => ask(program, '[innerWidth, innerHeight].join()');
-    const before = await size();
+  it('is drawn whole when it goes into full screen and comes back', async () => {
+    await ask(program, `document.documentElement.style.background = 'red'`);
+    const corner = async () =>
+      (await page.screenshot({ clip: { x: 1100, y: 700, width: 20, height: 20 } })).toString('hex');
+    const white = (
+      await page.screenshot({ clip: { x: 1250, y: 850, width: 20, height: 20 } })
+    ).toString('hex');
+    await eventually(async () => expect(await corner()).not.toBe(white));
+    const red = await corner();
     await ask(
       program,
       `field.onclick = () => document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen()`,
@@ -179,9 +185,9 @@ describe('a guest page in the window', () => {
       await eventually(async () =>
         expect(await ask(program, 'document.fullscreenElement !== null')).toBe(isFull),
       );
-      await eventually(async () => expect(await size()).toBe(before));
+      await eventually(async () => expect(await corner()).toBe(red));
     }
-    await ask(program, 'field.onclick = null');
+    await ask(program, `field.onclick = null; document.documentElement.style.background = ''`);
   });
 
   it('has the lists of its select boxes drawn by the window', async () => {
