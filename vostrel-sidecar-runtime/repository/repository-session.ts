@@ -67,6 +67,8 @@ export class RepositorySession {
   private bound: RepositoryContext | null;
   private context: RepositoryContext | null = null;
   private commonFolder = '';
+  /** Of the checkout's remote. */
+  private addresses: string[] = [];
   private verifiedAt = Number.NEGATIVE_INFINITY;
   private isClosed = false;
   private readonly verifications = new SharedFlights<void>();
@@ -114,7 +116,7 @@ export class RepositorySession {
   async gitExecution(): Promise<GitExecution> {
     const helper = await this.credentialHelper();
     return {
-      environment: this.environmentFor(helper, remoteSpellings(helper.canonicalUrl)),
+      environment: this.environmentFor(helper, this.spellingsOf(helper)),
       program: helper.programPath,
       socket: helper.socketPath,
       runtime_root: await findRuntimeRoot(),
@@ -125,7 +127,7 @@ export class RepositorySession {
   async managedTransport(url: string): Promise<RepositoryTransport> {
     const helper = await this.credentialHelper();
     const { canonicalUrl } = helper;
-    if (!remoteSpellings(canonicalUrl).includes(url)) {
+    if (!this.spellingsOf(helper).includes(url)) {
       const message = 'The Git destination differs from the canonical repository.';
       throw new RepositoryFailure('REMOTE_MISMATCH', message);
     }
@@ -138,6 +140,10 @@ export class RepositorySession {
     this.erase();
     await helper?.close();
   }
+
+  private spellingsOf = ({ canonicalUrl }: Pick<RepositoryGitCredentialHelper, 'canonicalUrl'>) => [
+    ...new Set([...remoteSpellings(canonicalUrl), ...this.addresses]),
+  ];
 
   private async verify(): Promise<void> {
     const { ask, root, boundPath, runGit } = this.options;
@@ -152,6 +158,7 @@ export class RepositorySession {
     }
     const seen = await verifyCheckout(root, await boundPath(), found, runGit);
     this.commonFolder = seen.commonDirectory;
+    this.addresses = seen.addresses;
     this.bound = found;
     this.context = { ...found, canonical_url: seen.canonicalUrl };
     this.verifiedAt = startedAt;

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { belongsToCheckout, parseWorktrees, readCheckoutFolders } from '../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../base/node/github-repository-name';
 import { isOnGitHub, type RepositoryContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
 
@@ -38,22 +39,20 @@ async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<strin
 }
 
 /** GitHub takes a name in whatever letters, but git's settings for an address know only one way. */
-function asWritten({ canonical_url }: RepositoryContext, url: string): string {
-  const [, name = ''] = /([^/:]+\/[^/]+?)(?:\.git)?$/.exec(url) ?? [];
-  return new URL(`/${name}.git`, canonical_url).href;
-}
+const asWritten = ({ canonical_url }: RepositoryContext, url: string): string =>
+  new URL(`/${parseGitHubRepositoryFullName(url)}.git`, canonical_url).href;
 
 /**
  * Makes sure that the folder still is the conversation's checkout, and that all it fetches and pushes
- * goes to this repository. Answers the git folder that its worktrees share, and the repository's
- * address as the checkout has it.
+ * goes to this repository. Answers the git folder that its worktrees share, the repository's address
+ * with the name as the checkout has it, and all addresses of the checkout.
  */
 export async function verifyCheckout(
   root: string,
   boundPath: string | null,
   context: RepositoryContext,
   runGit: RunGit,
-): Promise<{ commonDirectory: string; canonicalUrl: string }> {
+): Promise<{ commonDirectory: string; canonicalUrl: string; addresses: string[] }> {
   const ask: Ask = (args) => runGit(root, args);
   const bound = boundPath ? await realpath(boundPath).catch(() => null) : null;
   if (bound !== root) throw changed();
@@ -69,13 +68,15 @@ export async function verifyCheckout(
   const [url] = fetched;
   const canonicalUrl = url && isOnGitHub(context) ? asWritten(context, url) : context.canonical_url;
   const isSame = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();
+  const addresses = [...fetched, ...pushed];
   const spellings = remoteSpellings(canonicalUrl);
-  const isBound =
-    isSame &&
-    fetched.length > 0 &&
-    pushed.length > 0 &&
-    [...fetched, ...pushed].every((one) => spellings.includes(one));
-  if (isBound) return { commonDirectory, canonicalUrl };
+  const name = parseGitHubRepositoryFullName(canonicalUrl)?.toLowerCase();
+  const isThere = (one: string) =>
+    isOnGitHub(context) && name
+      ? parseGitHubRepositoryFullName(one)?.toLowerCase() === name
+      : spellings.includes(one);
+  const isBound = isSame && fetched.length > 0 && pushed.length > 0 && addresses.every(isThere);
+  if (isBound) return { commonDirectory, canonicalUrl, addresses };
   const message = 'The effective Git destination differs from the canonical repository.';
   throw new RepositoryFailure('REMOTE_MISMATCH', message);
 }

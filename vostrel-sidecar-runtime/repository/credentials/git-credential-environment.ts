@@ -1,4 +1,5 @@
 import { type GitSetting, withGitSettings } from '../../../base/node/git';
+import { secureGitHubAddress } from '../../../base/node/github-repository-name';
 import { RepositoryFailure } from '../repository-failure';
 import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 
@@ -17,6 +18,9 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
     if ([`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`].includes(spelling)) {
       return [{ key: `url.${href}.insteadOf`, value: spelling }];
     }
+    const secure = secureGitHubAddress(spelling)?.toLowerCase();
+    const same = [href, href.replace(/\.git$/, '')].find((one) => one.toLowerCase() === secure);
+    if (same) return [{ key: `url.${same}.insteadOf`, value: spelling }];
   }
   throw invalid('Git destination does not match the canonical repository.');
 }

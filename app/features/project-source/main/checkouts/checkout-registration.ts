@@ -4,6 +4,7 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 import { parseWorktrees, resolvedGitPath } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
 import {
   foreignFingerprints,
@@ -15,7 +16,6 @@ import {
   discoverGitHubRepositoryIdentity,
   GithubIdentityError,
 } from './github-identity';
-import { parseGitHubRepositoryFullName } from './github-repository-name';
 import { runTool } from './run-tool';
 
 const TIMEOUT_MS = 10_000;

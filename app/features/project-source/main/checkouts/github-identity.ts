@@ -1,9 +1,9 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import { repositoryFingerprint } from './checkout-fingerprints';
-import { parseGitHubRepositoryFullName } from './github-repository-name';
 import { runTool, ToolFailure } from './run-tool';
 
 const LOOKUP_TIMEOUT_MS = 10_000;

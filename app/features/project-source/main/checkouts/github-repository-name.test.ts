@@ -1,8 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import {
-  normalizeSharedProjectRepositoryFullName,
-  parseGitHubRepositoryFullName,
-} from './github-repository-name';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import { normalizeSharedProjectRepositoryFullName } from './github-repository-name';
 
 it.each([
   ['git@github.com:Ada/Shop.git', 'Ada/Shop'],

@@ -1,28 +1,5 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { type GitRunOptions, runGit } from '../../../../../base/node/git';
-
-/** The start of ssh's short form, "git@github.com:ada/shop.git". */
-const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
-/** By protocol, beside the usual one, which may be left out. */
-const PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
-const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
-
-/**
- * Owner and name, as the address writes them; null for one that does not lead to GitHub. Names that the
- * user has given to addresses are git's to resolve first.
- */
-export function parseGitHubRepositoryFullName(
-  address: string,
-  { host, cloneUrl } = githubAddresses(process.env),
-): string | null {
-  const text = address.trim().replace(SHORT_FORM, 'ssh://$1/');
-  if (!URL.canParse(text)) return null;
-  const { protocol, hostname, port, pathname, search, hash } = new URL(text);
-  const ports = ['', PORTS[protocol], new URL(cloneUrl).port];
-  const isThere = hostname.toLowerCase() === host && ports.includes(port);
-  if (!isThere || !(protocol in PORTS) || search || hash) return null;
-  return OWNER_AND_NAME.exec(pathname)?.[1] ?? null;
-}
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 
 export interface GitHubOrigin {
   /** As git resolves it; empty without an origin. */

@@ -9,8 +9,8 @@ import {
   runCommand,
   settingOf,
 } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { SourceStorageProvider } from '../../contract/custody';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { type CustodyProbe, suggestedRepositoryName } from './custody-route';
 
 export interface CustodyProbeFacts {

@@ -6,10 +6,10 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { GitHubProvisionResult } from '../../contract/github';
 import type { GitHubAccess } from '../checkouts/github-connection';
 import { isSameName } from '../checkouts/github-identity';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import type { GitHubRepositoryTarget } from '../github-sync/creation-receipt';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import { resolveGithubPublishState } from '../github-sync/github-publish-state';

@@ -1,5 +1,5 @@
 import { type GitRunOptions, runGit } from '../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 
 /** Which commit of which branch is to be on GitHub. */
 export interface GithubPublishState {

@@ -1,9 +1,9 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { runGit } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { isSameName } from '../checkouts/github-identity';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 import { type Checkout, findCheckout } from '../host-actions/checkout';
 import { sendBaseBranch } from '../pull-requests/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';

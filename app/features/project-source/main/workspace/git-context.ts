@@ -7,12 +7,12 @@ import {
   resolvedGitPath,
   runCommand,
 } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type {
   ConversationMetadataPatch,
   ConversationRecord,
 } from '../../contract/conversation-record';
 import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
-import { parseGitHubRepositoryFullName } from '../checkouts/github-repository-name';
 
 const GIT_COMMAND_TIMEOUT_MS = 60_000;
 const GITHUB_TIMEOUT_MS = 5000;

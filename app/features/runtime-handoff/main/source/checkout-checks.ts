@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
 import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { statusOf } from '../../../../../base/node/status-of';
 import { isSameName } from '../../../project-source/main/checkouts/github-identity';
-import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
 import { refuse } from './handoff-error';
 import { gitWithPaths, type HandoffWorkspace } from './workspace';
 

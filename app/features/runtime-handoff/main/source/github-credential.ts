@@ -1,9 +1,9 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { runProgram } from '../../../../../base/node/run-program';
 import { readGhToken } from '../../../project-source/main/checkouts/github-identity';
-import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
 import type { GitHubCommands } from '../../../project-source/main/custody/github/github-commands';
 import {
   type CommitIdentity,

@@ -6,8 +6,8 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isSameName, readGhToken } from '../../../project-source/main/checkouts/github-identity';
-import { parseGitHubRepositoryFullName } from '../../../project-source/main/checkouts/github-repository-name';
 import { githubCommitIdentity } from '../../../project-source/main/custody/github/commit-identity';
 import type { GitHubCommands } from '../../../project-source/main/custody/github/github-commands';
 import { ensureGithubRepository } from '../../../project-source/main/github-sync/ensure-github-repository';

@@ -2,8 +2,8 @@ import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/reposi
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import type { NetworkEnvironment } from '../../../../../../base/node/git/network-environment';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
+import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
 import { runProgram } from '../../../../../../base/node/run-program';
-import { parseGitHubRepositoryFullName } from '../../checkouts/github-repository-name';
 import type { GitHubCommandPurpose, GitHubCredentialSource } from './github-integration';
 import { addressesOfCommand } from './remote-of-command';
 import {

@@ -1,7 +1,10 @@
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { withGitSettings } from '../../../../../../base/node/git';
 import { type GitSetting, settingsIn } from '../../../../../../base/node/git/git-settings';
-import { parseGitHubRepositoryFullName } from '../../checkouts/github-repository-name';
+import {
+  parseGitHubRepositoryFullName,
+  secureGitHubAddress,
+} from '../../../../../../base/node/github-repository-name';
 import type { GitIdentity } from '../../publishing/commit';
 import type { GitHubCommandCredential } from './github-integration';
 
@@ -27,10 +30,10 @@ export function assertSupportedGitHubTransport(address: string): void {
 /** Only at GitHub's secure address does git send a token or ask for a password. */
 const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
-    const repository = parseGitHubRepositoryFullName(address);
+    const secure = secureGitHubAddress(address);
     const { cloneUrl } = githubAddresses(process.env);
-    if (!repository || /^https:/i.test(address) || address.startsWith(cloneUrl)) return [];
-    return { key: `url.${originOf()}/${repository}.insteadOf`, value: address };
+    if (!secure || /^https:/i.test(address) || address.startsWith(cloneUrl)) return [];
+    return { key: `url.${secure}.insteadOf`, value: address };
   });
 
 /** The user's own ways to sign in, which are his keys where he uses ssh. */

@@ -1,0 +1,34 @@
+import { githubAddresses } from '../common/github-addresses';
+
+/** The start of ssh's short form, "git@github.com:ada/shop.git". */
+const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
+/** By protocol, beside the usual one, which may be left out. */
+const PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
+const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
+
+/**
+ * Owner and name, as the address writes them; null for one that does not lead to GitHub. Names that the
+ * user has given to addresses are git's to resolve first.
+ */
+export function parseGitHubRepositoryFullName(
+  address: string,
+  { host, cloneUrl } = githubAddresses(process.env),
+): string | null {
+  const text = address.trim().replace(SHORT_FORM, 'ssh://$1/');
+  if (!URL.canParse(text)) return null;
+  const { protocol, hostname, port, pathname, search, hash } = new URL(text);
+  const ports = ['', PORTS[protocol], new URL(cloneUrl).port];
+  const isThere = hostname.toLowerCase() === host && ports.includes(port);
+  if (!isThere || !(protocol in PORTS) || search || hash) return null;
+  return OWNER_AND_NAME.exec(pathname)?.[1] ?? null;
+}
+
+/**
+ * The same repository at GitHub's secure address. It ends as the given one does, so that git may also put
+ * it in the place of a longer name's beginning.
+ */
+export function secureGitHubAddress(address: string): string | null {
+  const repository = parseGitHubRepositoryFullName(address);
+  const ending = /\.git\/*$/.test(address.trim()) ? '.git' : '';
+  return repository && `https://${githubAddresses(process.env).host}/${repository}${ending}`;
+}
