@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
 import { GitHub, hasGh } from './github/github';
@@ -168,6 +169,8 @@ async function onGitHub(): Promise<void> {
 
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body Drafts'.split(' ');
+  // As GitHub writes itself, and some of its users do.
+  await runGit(['remote', 'set-url', 'origin', 'git@GitHub.com:ada/store'], place.projectPath);
   await proposeNotes(chat, use('github', create), 'ada, 7+ada@users.noreply.github.com');
   await eventually(() => expect(github.pullRequests).toMatchObject([{ title: 'Notes' }]));
   github.checks.push({ name: 'tests', conclusion: 'SUCCESS', isRequired: true });

@@ -22,7 +22,7 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ['is missing', () => runProgram('no-such-program', []), 'not-started', 'ENOENT'],
     ['cannot be named', () => runProgram('a\0b', []), 'not-started', 'ERR_INVALID_ARG_VALUE'],
     ['takes too long', () => shell('sleep 60', { timeoutMs: 50 }), 'timed-out', 'SIGTERM'],
-    ['falls silent', () => shell('echo; sleep 60', { quietMs: 50 }), 'timed-out', 'SIGTERM'],
+    ['falls silent', () => shell('echo; sleep 60', { quietMs: 50 }), 'fell-silent', 'SIGTERM'],
     [
       'ignores its end',
       // It prints once it does.

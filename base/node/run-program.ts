@@ -8,7 +8,7 @@ export interface RunOptions {
   input?: string | Uint8Array;
   /** Null for a program that waits for its user. */
   timeoutMs?: number | null;
-  /** How long the program may write nothing; then its time is over, too. */
+  /** How long the program may write nothing before it is ended. */
   quietMs?: number;
   signal?: AbortSignal;
   /** Of each stream; a program that writes more is ended. */
@@ -20,7 +20,8 @@ export interface RunOptions {
 }
 
 /** Why a program did not come to its own end. */
-type RunFailure = 'not-started' | 'timed-out' | 'cancelled' | 'too-much-output' | 'killed';
+type RunFailure =
+  'not-started' | 'timed-out' | 'fell-silent' | 'cancelled' | 'too-much-output' | 'killed';
 
 export interface RunResult {
   /** The exit status; null when the program did not come to its own end. */
@@ -123,7 +124,7 @@ export function runProgram(
     };
     const cancel = () => end('cancelled');
     const timer = timeoutMs === null ? undefined : setTimeout(end, timeoutMs, 'timed-out');
-    const quiet = quietMs === undefined ? undefined : setTimeout(end, quietMs, 'timed-out');
+    const quiet = quietMs === undefined ? undefined : setTimeout(end, quietMs, 'fell-silent');
     signal?.addEventListener('abort', cancel, { once: true });
 
     let isSettled = false;

@@ -36,6 +36,8 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
       return `${program} could not be started (${reason}).`;
     case 'timed-out':
       return `${program} took too long and was ended.`;
+    case 'fell-silent':
+      return `${program} made no progress any more and was ended.`;
     case 'cancelled':
       return `${program} was cancelled.`;
     case 'too-much-output':

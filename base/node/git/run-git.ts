@@ -11,7 +11,7 @@ export interface GitRunOptions {
   env?: NodeJS.ProcessEnv;
   gitPath?: string;
   timeoutMs?: number;
-  /** How long git may tell of no progress; then its time is over, too. */
+  /** How long git may tell of no progress before it is ended. */
   quietMs?: number;
   signal?: AbortSignal;
   /** For lists that are separated by zero bytes, and for settings: the output is not trimmed. */
@@ -98,9 +98,9 @@ export async function runGit(
     return preserveOutput ? text : text.trim();
   }
   if (result.failure === 'timed-out') {
-    const limit = quietMs === undefined ? '' : ` in all, or ${quietMs}ms without progress`;
-    throw new Error(`Git command timed out after ${timeoutMs}ms${limit}.`);
+    throw new Error(`Git command timed out after ${timeoutMs}ms.`);
   }
+  if (result.failure === 'fell-silent') throw new Error(describeRunFailure('Git', result));
   if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
   const words = (await nameLockHolder(withoutProgress(result.stderr), cwd)).trim();
   if (words && result.failure === 'too-much-output') {

@@ -15,8 +15,6 @@ interface PinnedFetchOptions {
   place?: 'heads' | 'pull';
   /** Answers the commit, and leaves the checkout's own notes of the remote as they are. */
   returnCommit?: boolean;
-  /** How long nothing may come from the remote. */
-  quietMs?: number;
 }
 
 /** As long as something comes: each try would begin anew with all of it. */
@@ -74,7 +72,7 @@ export async function fetchPinnedGitBranch(
   root: string,
   remote: PinnedRemote,
   trunk: string,
-  { place = 'heads', returnCommit = false, quietMs = FETCH_QUIET_MS }: PinnedFetchOptions = {},
+  { place = 'heads', returnCommit = false }: PinnedFetchOptions = {},
 ): Promise<string> {
   const ref = `refs/remotes/${remote.name}/${trunk}`;
   await managedGit(root, ['check-ref-format', ref]);
@@ -89,9 +87,11 @@ export async function fetchPinnedGitBranch(
   try {
     const { env } = frozen;
     const ask: Git = (args) =>
-      runGit(args, root, { env, quietMs, timeoutMs: FETCH_TIMEOUT_MS }).catch((error) => {
-        throw new Error(`Could not fetch the selected Git branch. ${messageOf(error)}`);
-      });
+      runGit(args, root, { env, quietMs: FETCH_QUIET_MS, timeoutMs: FETCH_TIMEOUT_MS }).catch(
+        (error) => {
+          throw new Error(`Could not fetch the selected Git branch. ${messageOf(error)}`);
+        },
+      );
     const addresses = [...new Set([remote.url, transport.url])];
     const kept = await Promise.all(addresses.map((url) => leadsToSame(ask, url)));
     if (kept.includes(false)) {

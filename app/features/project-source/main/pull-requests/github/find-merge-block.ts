@@ -23,7 +23,9 @@ export function findMergeBlock(seen: unknown, refusal: string): MergeBlock | nul
   if (mergeStateStatus === 'DIRTY') return 'conflicts';
   if (mergeStateStatus === 'BEHIND') return 'branch_behind';
   if (mergeStateStatus !== 'BLOCKED') return null;
-  const isUnreviewed = ['REVIEW_REQUIRED', 'CHANGES_REQUESTED'].includes(String(reviewDecision));
-  const byChecks = blockByChecks(statusCheckRollup);
-  return byChecks ?? (isUnreviewed ? 'review_required' : 'policy_unverifiable');
+  // Checks that fail need not be required ones.
+  if (reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED') {
+    return 'review_required';
+  }
+  return blockByChecks(statusCheckRollup) ?? 'policy_unverifiable';
 }
