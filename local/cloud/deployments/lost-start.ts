@@ -12,6 +12,7 @@ const LOOK_EVERY_MS = 1000;
 /** As programs say it that start an app anew with each change of its files. */
 const WAITS_FOR_CHANGES =
   /app crashed|waiting for file changes before (?:re)?starting|^Failed running /im;
+const GOES_ON = /\b(?:re)?starting\b/i;
 const HAS_CRASHED =
   'The app crashed, and what started it waits for changes of its files. The log says more.';
 
@@ -24,9 +25,10 @@ export class LostStart {
 
   constructor(private readonly app: StartingApp) {}
 
-  /** Whoever says more after a crash goes on. */
+  /** The app's own last words may come after those of the program that has started it. */
   heard(text: string): void {
-    if (text.trim()) this.hasCrashed = WAITS_FOR_CHANGES.test(text);
+    if (WAITS_FOR_CHANGES.test(text)) this.hasCrashed = true;
+    else if (GOES_ON.test(text)) this.hasCrashed = false;
   }
 
   /** Null while there is hope. */

@@ -12,6 +12,7 @@ it.each([
   [
     'after a crash, until its files change',
     `console.log('[nodemon] app crashed - waiting for file changes before starting...');
+     setTimeout(() => console.error('Error: no database'), 100);
      setInterval(() => {}, 1000);`,
     /crashed/,
   ],

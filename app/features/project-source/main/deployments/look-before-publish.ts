@@ -7,7 +7,7 @@ import { NO_APP, whatMakesApp } from '../../../../../base/node/project/what-make
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { readGitPublishState } from '../publishing/publish-state';
-import { detectDefaultBranch } from '../workspace/git-context';
+import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
 
 const MOST_NAMES = 8;
 
@@ -28,12 +28,17 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
  * Answers whether their files say so already; else the build has to tell.
  */
 export async function assertMakesApp(workspace: string): Promise<boolean> {
-  const trunk = hasGitEntry(workspace) ? await detectDefaultBranch(workspace) : null;
-  const sides = [filesOfWorkspace(workspace), ...(trunk ? [filesOfBranch(workspace, trunk)] : [])];
-  const found = await Promise.all(sides.map(whatMakesApp));
-  const place = found.findIndex((made) => made !== null);
-  const files = sides[place];
-  if (!files) throw new PublishPreparationError('NO_APP', NO_APP);
+  let files = filesOfWorkspace(workspace);
+  let made = await whatMakesApp(files);
+  if (made !== 'files' && hasGitEntry(workspace)) {
+    const trunk = await detectDefaultBranch(workspace);
+    if (trunk && trunk !== (await checkedOutBranch(workspace))) {
+      const merged = filesOfBranch(workspace, trunk);
+      const brought = await whatMakesApp(merged);
+      if (!made || brought === 'files') [files, made] = [merged, brought];
+    }
+  }
+  if (!made) throw new PublishPreparationError('NO_APP', NO_APP);
   const { install, build, prepare } = await readProjectCommands(files);
   if ((install ?? build ?? prepare) && !findProgram('npm')) {
     throw new PublishPreparationError(
@@ -41,7 +46,7 @@ export async function assertMakesApp(workspace: string): Promise<boolean> {
       'This project is built with npm, which is not installed. Install Node.js, then publish again.',
     );
   }
-  return found.includes('files');
+  return made === 'files';
 }
 
 /** The changes that publishing will commit, without new files that may hold secrets; null for a folder that is not in git yet. */

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest';
+import { readProjectCommands } from './project-commands';
+
+const filesOf = (files: Record<string, string>) => ({
+  has: async (path: string) => path in files,
+  read: async (path: string) => files[path] ?? null,
+});
+const build = { scripts: { build: 'make' } };
+
+it.each([
+  ['a lock file of pnpm 9', {}, { 'pnpm-lock.yaml': "lockfileVersion: '9.0'\n" }, 'pnpm@9'],
+  [
+    'settings that pnpm 9 takes for a list of packages',
+    {},
+    {
+      'pnpm-lock.yaml': "lockfileVersion: '9.0'\n",
+      'pnpm-workspace.yaml': 'onlyBuiltDependencies:\n',
+    },
+    'pnpm@10',
+  ],
+  ['an older lock file', {}, { 'pnpm-lock.yaml': "lockfileVersion: '6.0'\n" }, 'pnpm@8'],
+  ['a lock file of the first yarn', {}, { 'yarn.lock': '# yarn lockfile v1\n' }, 'yarn@1'],
+  [
+    'a lock file of a later yarn',
+    {},
+    { 'yarn.lock': '# Generated\n\n__metadata:\n  version: 8\n' },
+    '@yarnpkg/cli-dist@4',
+  ],
+  ['a version with its checksum', { packageManager: 'yarn@3.6.4+sha256.00' }, {}, 'cli-dist@3.6.4'],
+  ['what is no version', { packageManager: 'pnpm@$(reboot)' }, {}, 'pnpm@9'],
+])('brings the package manager that fits %s', async (_case, fields, files, brought) => {
+  const manifest = JSON.stringify({ ...build, ...fields });
+  const { prepare } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
+  expect(prepare?.endsWith(brought)).toBe(true);
+});
+
+it.each([
+  [{ workspaces: ['packages/*'] }, {}, 'npm install'],
+  [{}, { 'package-lock.json': '{}' }, 'npm install'],
+  [{}, { 'pnpm-workspace.yaml': 'packages:\n' }, 'pnpm install'],
+  [{}, {}, undefined],
+])('installs for %j with %j: %s', async (fields, files, command) => {
+  const manifest = JSON.stringify({ ...build, ...fields });
+  const { install } = await readProjectCommands(filesOf({ 'package.json': manifest, ...files }));
+  expect(install?.split(' ').slice(0, 2).join(' ')).toBe(command);
+});
