@@ -292,6 +292,13 @@ describe('a preview', () => {
     const state = await service.previews.runPreview(id);
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
+
+    // It reads the environment as it reads files.
+    writeFileSync(join(worktree, 'package.json'), '{ "dependencies": { "next": "16" } }');
+    const print = ['-e', 'console.log(process.env.PRICE); process.exit(1)'];
+    await service.previews.updatePreviewConfig(id, { ...config, args: print });
+    const { previewRuntime } = await service.previews.runPreview(id);
+    expect(previewRuntime.logsTail).toEqual(['pa\\$word1']);
   });
 
   it('does not start while its secrets can not be told from its log', async () => {

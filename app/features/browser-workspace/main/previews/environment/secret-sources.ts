@@ -2,6 +2,8 @@ import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
+import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
+import { filesIn } from '../../../../../../base/node/project/project-files';
 import { MOST_SECRET_BYTES } from '../../../../../../base/node/redaction';
 import { isEnvFileName, readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
 import { ENV_NAME_RE, isBoundedText } from './env-request-limits';
@@ -121,7 +123,10 @@ export class SecretSources {
         }
       }
     }
-    return Object.fromEntries(literals);
+    const isNext = literals.size > 0 && (await isNextProject(cwd));
+    return Object.fromEntries(
+      [...literals].map(([name, value]) => [name, isNext ? value.replaceAll('$', '\\$') : value]),
+    );
   }
 
   private within = (folder: string): PreviewSecretSource[] =>
@@ -139,6 +144,13 @@ function checked(source: Record<string, unknown>): PreviewSecretSource {
     throw invalid('names are invalid; preview start was blocked.');
   }
   return { version, workspaceId, envFilePath, secretNames, otherNames };
+}
+
+/** Next.js looks for variables in the environment's values as well, and takes the escapes away. */
+async function isNextProject(folder: string): Promise<boolean> {
+  const manifest = await readPackageManifest(filesIn(folder));
+  const lists = [manifest?.dependencies, manifest?.devDependencies];
+  return lists.some((list) => isRecord(list) && 'next' in list);
 }
 
 async function readSecrets(
