@@ -27,7 +27,9 @@ function variantsOf(secret: string): string[] {
   }
   const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
   const inForm = (text: string) => text.replaceAll('%20', '+');
-  return [secret, encoded, lowered, inForm(encoded), inForm(lowered)];
+  // Files of environment values write it so.
+  const escaped = secret.replaceAll('$', '\\$');
+  return [secret, escaped, encoded, lowered, inForm(encoded), inForm(lowered)];
 }
 
 /** After no letter or digit, but also after the codes of a terminal and of a quoted text. */

@@ -36,6 +36,7 @@ describe('PreviewLogs', () => {
     ['only in its own case', 'Keys', 'keys Keys', 'keys [REDACTED]'],
     ['within others', 'key1', '\u001b[32mmykey12', '\u001b[32mmy[REDACTED]2'],
     ['of a few characters alone', '1', 'line 101 of page 1.', 'line 101 of page [REDACTED].'],
+    ['with its signs escaped', 'pa$word', 'PRICE=pa\\$word', 'PRICE=[REDACTED]'],
     ['in colour', '32', '\u001b[0;32m32\u001b[0m 320', '\u001b[0;32m[REDACTED]\u001b[0m 320'],
     ['in an address', 'a b/ü', '?k=a%20b%2f%c3%BC', '?k=[REDACTED]'],
     ['in a form', 'a b/ü', 'k=a+b%2F%C3%BC&c=1', 'k=[REDACTED]&c=1'],
