@@ -102,6 +102,20 @@ it('starts a runtime again that did not come back, also from a chat opened since
   expect(other.current.status).toBe('connected');
 });
 
+it('has not kept a user waiting who was away meanwhile', async () => {
+  backend = GONE;
+  const before = openChat(newSession());
+  await pass(3000);
+  expect(before.result.current.canRetry).toBe(true);
+  before.unmount();
+  await pass(60_000);
+  const { result } = openChat(newSession());
+  await pass(0);
+  expect(result.current.canRetry).toBe(false);
+  await pass(3000);
+  expect(result.current.canRetry).toBe(true);
+});
+
 it('is known at once in the next chat, for five seconds', async () => {
   const session = newSession();
   const first = openChat(session);

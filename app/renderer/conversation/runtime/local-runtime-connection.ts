@@ -127,6 +127,9 @@ export function createLocalRuntimeConnection(
 
   function follow(from: LocalRuntime): () => void {
     following = {};
+    // Nobody has waited while no chat was open, as after a sign-out.
+    const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
+    if (performance.now() - lastSeenAt > TRUSTED_MS) missingSince.delete(from);
     const hear = (news: RuntimeNews) => () => {
       heard++;
       tell(news);
