@@ -44,7 +44,6 @@ export interface SettingsPageProps {
   availableProviders: ProviderAvailability;
   /** Null until it is loaded. */
   readiness: CredentialReadiness | null;
-  /** Takes what the service answered to a change of keys. */
   /** Reads anew with what the user can work, after keys or connected accounts have changed. */
   onCredentialStateChanged(): Promise<unknown>;
   /** Chats were brought back. */

@@ -16,8 +16,8 @@ export function revertQuestion(
     };
   }
   const lines = [
-    additions > 0 && `${counted(additions, 'added line')}`,
-    deletions > 0 && `${counted(deletions, 'removed line')}`,
+    additions > 0 && counted(additions, 'added line'),
+    deletions > 0 && counted(deletions, 'removed line'),
   ];
   const what = isBinary ? '' : lines.filter(Boolean).join(' and ');
   return {
