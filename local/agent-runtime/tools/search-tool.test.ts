@@ -69,6 +69,10 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
       'src/a.ts-1-one',
       'src/a.ts:2:Needle (1)',
     ]);
+    expect(await search({ query: 'one', path: 'src', context: 1 })).toEqual([
+      'src/a.ts-2-Needle (1)',
+      'src/a.ts:1:one',
+    ]);
   });
 
   it('ends where an answer is full', async () => {

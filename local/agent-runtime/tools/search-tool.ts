@@ -93,9 +93,9 @@ async function findLines(
   return records
     .flatMap((record) => readLine(record, pathOf) ?? [])
     .filter(({ path, isMatch }) => {
-      const left = room.get(path) ?? 0;
-      if (isMatch) room.set(path, left - 1);
-      return left > 0;
+      const left = (room.get(path) ?? 0) - Number(isMatch);
+      room.set(path, left);
+      return left >= 0;
     })
     .sort((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
 }
