@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { checkoutNews, checkoutStateOf } from './checkout-state';
+import { checkoutNews, checkoutStateOf, checkoutText } from './checkout-state';
 
 const seen = (git: object, pullRequests: object = {}) =>
   checkoutStateOf(
@@ -15,19 +15,19 @@ const seen = (git: object, pullRequests: object = {}) =>
 
 it('tells of the checkout in a few words, and later only what has changed', () => {
   const first = seen({ hasUpstream: false }, { kind: 2 });
-  expect(checkoutNews(first, {}).split('\n').slice(1)).toEqual([
+  expect(checkoutText(checkoutNews(first, {})).split('\n').slice(1)).toEqual([
     'Branch: cart, from main',
     'Commit: 0123456789',
     'Uncommitted files: none',
     'Against its upstream: none',
     'Pull request: none',
   ]);
-  expect(checkoutNews(first, first)).toBe('');
+  expect(checkoutText(checkoutNews(first, first))).toBe('');
   const later = seen(
     { workingTree: 2, staged: 1, untracked: 2, hasUpstream: true, ahead: 3 },
     { kind: 1, pr: { number: 7, state: 1, baseBranch: 'main' } },
   );
-  expect(checkoutNews(later, first).split('\n').slice(1)).toEqual([
+  expect(checkoutText(checkoutNews(later, first)).split('\n').slice(1)).toEqual([
     'Uncommitted files: 1 staged, 2 untracked',
     'Against its upstream: 3 ahead',
     'Pull request: #7, open, into main',

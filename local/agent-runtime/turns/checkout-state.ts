@@ -58,11 +58,13 @@ export function checkoutStateOf(context: PromptRuntimeContext): CheckoutState {
   );
 }
 
-/** What the model does not know yet; empty where nothing has changed. */
-export function checkoutNews(state: CheckoutState, known: CheckoutState): string {
-  const lines = Object.entries(state).flatMap(([name, text]) =>
-    known[name] === text ? [] : [`${name}: ${text}`],
-  );
+/** What the model does not know yet. */
+export const checkoutNews = (state: CheckoutState, known: CheckoutState): CheckoutState =>
+  Object.fromEntries(Object.entries(state).filter(([name, text]) => known[name] !== text));
+
+/** As the model reads it; empty where there is nothing new. */
+export function checkoutText(news: CheckoutState): string {
+  const lines = Object.entries(news).map(([name, text]) => `${name}: ${text}`);
   return lines.length > 0
     ? `State of the checkout when the prompt was sent:\n${lines.join('\n')}`
     : '';

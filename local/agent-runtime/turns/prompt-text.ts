@@ -51,10 +51,10 @@ export const isResult = ({ metadata }: ConversationCommand): boolean =>
   metadata.actor_origin === 'delegation_completion';
 
 /** A prompt as the model reads it: the user's words, then what came with them. */
-export function promptText(command: ConversationCommand, checkoutNews = ''): string {
+export function promptText(command: ConversationCommand, checkout = ''): string {
   if (isResult(command)) return resultText(command);
   const pills = Array.isArray(command.metadata.context_pills) ? command.metadata.context_pills : [];
-  return [command.content, ...pills.map((pill) => pillText(pill as Pill)), checkoutNews]
+  return [command.content, ...pills.map((pill) => pillText(pill as Pill)), checkout]
     .filter((part) => part.trim() !== '')
     .join('\n\n');
 }

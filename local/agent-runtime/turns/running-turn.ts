@@ -27,7 +27,7 @@ import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
-import { type CheckoutState, checkoutNews } from './checkout-state';
+import { type CheckoutState, checkoutNews, checkoutText } from './checkout-state';
 import { readConversation } from './conversation-record';
 import { delegateTaskTool } from './delegate-task-tool';
 import { LiveAnswer } from './live-answer';
@@ -35,7 +35,7 @@ import { ContextRoom } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
-import { delegationOf, markedAsGuests, markedAsResult, promptText } from './prompt-text';
+import { delegationOf, isResult, markedAsGuests, markedAsResult, promptText } from './prompt-text';
 import { RepeatedStep } from './repeated-steps';
 import { forGuest } from './tool-calls';
 import { guestOf, type TurnGuest } from './turn-guest';
@@ -267,22 +267,17 @@ export class RunningTurn {
 
     this.#memory = memory;
     await memory.fillIn(history.map((turn) => this.#readPast(turn)));
-    const text = chosen.rehearsal
-      ? promptText(command)
-      : this.#markGuests(
-          command.author_id,
-          promptText(command, checkoutNews(checkout, memory.checkout)),
-        );
+    // The rehearsal model is told nothing of it, nor comes it with what another agent has found.
+    const isTold = !chosen.rehearsal && !isResult(command);
+    const news = isTold ? checkoutNews(checkout, memory.checkout) : {};
+    const words = promptText(command, checkoutText(news));
+    const text = chosen.rehearsal ? words : this.#markGuests(command.author_id, words);
     const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
     const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
-    const heard = {
-      ...{ command_id, message: { role: 'user' as const, content } },
-      // The rehearsal model is told nothing of it.
-      ...(!chosen.rehearsal && { checkout }),
-    };
-    const answer = await memory.hear(heard, rules);
+    const message = { role: 'user' as const, content };
+    const answer = await memory.hear({ command_id, message, checkout: news }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
       return null;

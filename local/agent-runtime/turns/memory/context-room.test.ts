@@ -51,7 +51,9 @@ function roomFor(turnId: string, window = WINDOW): ContextRoom {
 
 /** A turn with one call, each part of the given length. */
 async function addTurn(id: string, textLength: number, resultLength: number): Promise<void> {
-  await memory.hear({ command_id: id, message: { role: 'user', content: `Prompt ${id}.` } });
+  const checkout = { ...(id === 'a' && { Branch: 'cart' }), Commit: id };
+  const message = { role: 'user' as const, content: `Prompt ${id}.` };
+  await memory.hear({ command_id: id, message, checkout });
   const call = { type: 'tool-call' as const, toolCallId: id, toolName: 'read_file', input: {} };
   const text = { type: 'text' as const, text: `Text ${id} ${'t'.repeat(textLength)}` };
   await memory.add({ type: 'said', messages: [{ role: 'assistant', content: [text, call] }] });
@@ -113,6 +115,8 @@ it('sums up older turns where that is not enough, but for the prompts of this on
   ).toBe('user user user assistant tool');
   expect(told()).toMatch(/Summary \d\..*Prompt d\..*Prompt e\..*Text e/);
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
+  // What stood only in the summed up prompts is told again.
+  expect(memory.checkout).toEqual({ Commit: 'e' });
   // Whatever the summary tells of was seen.
   await memory.fillIn([{ command_id: 'a', prompt: 'Prompt a.', answer: '' }]);
   expect(told()).not.toContain('Prompt a.');

@@ -74,8 +74,7 @@ export class ConversationMemory {
 
   /** What the model was told of the chat's checkout, as far as it still knows. */
   get checkout(): CheckoutState {
-    const told = this.#entries.findLast((entry) => entry.type === 'heard' && entry.checkout);
-    return (told?.type === 'heard' && told.checkout) || {};
+    return Object.assign({}, ...this.#entries.map((one) => one.type === 'heard' && one.checkout));
   }
 
   messages(): ModelMessage[] {
@@ -99,8 +98,7 @@ export class ConversationMemory {
     if (last?.command_id === prompt.command_id) return finalAnswer(this.#entries);
     const known = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
     if (rules !== null && rules !== known) await this.add({ type: 'rules', text: rules });
-    const checkout = { ...this.checkout, ...prompt.checkout };
-    await this.add({ type: 'heard', ...prompt, checkout });
+    await this.add({ type: 'heard', ...prompt });
     return null;
   }
 

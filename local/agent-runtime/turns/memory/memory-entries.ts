@@ -13,7 +13,7 @@ import type { CheckoutState } from '../checkout-state';
 export interface HeardPrompt {
   command_id: string;
   message: UserModelMessage;
-  /** All that the model then knows of the chat's checkout. */
+  /** What the message tells of the chat's checkout. */
   checkout?: CheckoutState | undefined;
 }
 
