@@ -32,4 +32,7 @@ it('takes one more turn with each refusal, until there is an answer', () => {
   entries = withoutRefusedWords([told('one'), said('Yes.'), heard('two')]);
   entries = withoutRefusedWords([...entries, said('Well.'), heard('three')]);
   expect(leftOf(entries)).toBe('one');
+
+  entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
+  expect(leftOf(withoutRefusedWords(withoutRefusedWords(entries)))).toBe('');
 });

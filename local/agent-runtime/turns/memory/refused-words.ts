@@ -19,7 +19,7 @@ function withoutWords(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
     case 'told':
       return [{ ...entry, prompt: LEFT_OUT, answer: '' }];
     case 'summary':
-      return [{ ...entry, text: LEFT_OUT }];
+      return [{ ...entry, text: LEFT_OUT, plan: undefined }];
     case 'result': {
       const output = { type: 'error-text' as const, value: LEFT_OUT };
       return isCallKept ? [{ ...entry, result: { ...entry.result, output } }] : [];
