@@ -14,7 +14,6 @@ export interface NewTask {
 
 const NEW_TASK = 'new';
 const LEAVING = 'leaving';
-const NONE: NewTask[] = [];
 
 /** They go with the project. */
 const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
@@ -39,7 +38,7 @@ export const taskDrafts = {
 
   leaving(projectId: string): NewTask[] {
     const text = keptTexts().read('task', placeOf({ id: LEAVING, projectId }));
-    return text ? JSON.parse(text) : NONE;
+    return text ? JSON.parse(text) : [];
   },
 
   keepLeaving: (projectId: string, tasks: NewTask[]): void =>

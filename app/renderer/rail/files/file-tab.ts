@@ -39,7 +39,7 @@ export interface WireframeTab extends TabBase {
 }
 
 /** Each opening has one of its own: it scrolls there again. */
-export interface CodeLine {
+interface CodeLine {
   line: number;
 }
 

@@ -27,7 +27,7 @@ const rowElements = (scroller: HTMLElement | null) =>
   );
 
 /** What is only in the old part that is shown is older than all the rest that is loaded. */
-export function rowsOfChat({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
+function rowsOfChat({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
   if (rows === liveRows) return rows;
   const live = new Set(liveRows.map(({ rowId }) => rowId));
   return [...rows.filter(({ rowId }) => !live.has(rowId)), ...liveRows];
