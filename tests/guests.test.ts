@@ -26,7 +26,8 @@ const FORM = `<!doctype html><title>Form</title>
 <button style="top: 270px" onclick="open('/popup', '', 'width=100,height=100')">Popup</button>
 <input id="day" type="date" value="2030-05-06" style="top: 310px"
   onchange="document.title = value">
-<input id="files" type="file" multiple style="top: 350px">`;
+<input id="files" type="file" multiple style="top: 350px">
+<button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>`;
 
 let folder: string;
 let site: Site;
@@ -313,6 +314,11 @@ describe('a guest page in the window', () => {
         hasPostBody,
       });
     }
+    // One that never goes anywhere says nothing of the next link.
+    await page.mouse.click(20, 400);
+    expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
+    await page.mouse.click(20, 128);
+    expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
     expect(site.requests).not.toContain('POST /post');
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
   });

@@ -471,6 +471,8 @@ export class ChromiumGuest
       this.surroundings.emit('value-box', null);
     });
     page.on('Page.windowOpen', ({ url, windowFeatures }) => {
+      // An empty one that has gone nowhere says nothing of the next window.
+      this.popups.delete(BLANK);
       // A window without a browser's own bars is a popup.
       if (windowFeatures.includes('toolbar')) return;
       this.popups.add(url || BLANK);
