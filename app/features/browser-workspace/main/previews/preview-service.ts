@@ -165,6 +165,9 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
       const { cwd, shell } = recipe;
       const wanted = { workspaceId, cwd, command: shell.command };
       const { approvalToken } = await this.requestShellApproval(wanted);
+      if (workspace.previewConfig !== recipe) {
+        throw new Error('The preview was changed meanwhile. Start it again.');
+      }
       await this.persistPreviewConfig(workspace, recipe, approvalToken);
     }
     return this.runPreview(workspaceId);

@@ -1,12 +1,12 @@
 import { cpSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { eventually } from '../../../../../tests/eventually';
 import { freePort } from '../../../../../tests/free-port';
-import { createMemoryShell } from '../../../../shell/memory';
+import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
 import type { BrowserError } from '../../contract/browser-url';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createPreviewToolDefinitions } from './preview-tool-definitions';
@@ -15,11 +15,13 @@ const SERVER = `require('node:http').createServer((_, response) => response.end(
 
 let folder: string;
 let service: BrowserWorkspaceService;
+let dialogs: MemoryShell['dialogs'];
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-tools-')));
   mkdirSync(join(folder, 'shop'));
-  const { images, sessions, dialogs } = createMemoryShell();
+  const { images, sessions, ...shell } = createMemoryShell();
+  dialogs = shell.dialogs;
   service = new BrowserWorkspaceService({
     ...{ userDataPath: folder, images, sessions, dialogs },
     mainWindow: () => undefined,
@@ -152,6 +154,34 @@ it('goes along into a new folder, and waits there until somebody starts it', asy
   expect(await service.previews.runPreviewForUser(workspaceId)).toMatchObject({
     hasMovedPreview: false,
     previewRuntime: { phase: 'running' },
+  });
+});
+
+it('starts nothing that was changed while its user was asked for his consent', async () => {
+  const { cwd, expected_url: expectedUrl } = await recipe();
+  const config = {
+    ...{ version: 1 as const, cwd, command: '', args: [], env: {}, expectedUrl },
+    readinessCheck: { type: 'http' as const },
+  };
+  const shell = { enabled: true, command: 'sleep 60' };
+  const { workspaceId } = await look('chat');
+  dialogs.messageAnswers.push(0);
+  const wanted = { workspaceId, cwd, command: shell.command };
+  const { approvalToken } = await service.previews.requestShellApproval(wanted);
+  await service.previews.updatePreviewConfig(workspaceId, { ...config, shell }, approvalToken);
+  const worktree = join(folder, 'worktree');
+  mkdirSync(worktree);
+  await service.conversations.bindConversationProjectPath('chat', worktree);
+  const place = { conversationId: 'chat', projectPath: worktree };
+  const { workspaceId: moved } = await service.conversations.resolveForConversation(place);
+  const newer = { ...config, cwd: worktree, command: process.execPath };
+  vi.spyOn(dialogs, 'showMessage').mockImplementation(async () => {
+    await service.previews.updatePreviewConfig(moved, newer);
+    return 0;
+  });
+  await expect(service.previews.runPreviewForUser(moved)).rejects.toThrow('changed meanwhile');
+  expect((await service.conversations.resolveForConversation(place)).state).toMatchObject({
+    previewConfig: { command: process.execPath },
   });
 });
 

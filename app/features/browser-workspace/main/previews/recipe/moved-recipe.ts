@@ -3,7 +3,12 @@ import type { PreviewConfig } from '../../../contract/previews';
 
 /** The recipe for the same project in another folder. */
 export function movedRecipe(recipe: PreviewConfig, from: string, to: string): PreviewConfig {
-  const moved = (word: string) => word.replaceAll(from + sep, to + sep);
+  // With the end of the word, which may name the folder itself.
+  const moved = (word: string) =>
+    (word + sep)
+      .split(from + sep)
+      .join(to + sep)
+      .slice(0, -1);
   return {
     ...recipe,
     cwd: join(to, relative(from, recipe.cwd)),
