@@ -57,8 +57,8 @@ export function createActionOperations(services: GitActionServices): Record<stri
     'git.action': async ({ root, payload, request, guest }) => {
       const operation = GIT_ACTIONS.find((known) => known === payload.operation);
       if (!operation) throw new Error('Git action operation is required.');
-      const isAboutPr = operation === 'create-pr' || operation === 'merge-pr';
-      const conversation = isAboutPr
+      const isAboutBase = ['push-base', 'create-pr', 'merge-pr'].includes(operation);
+      const conversation = isAboutBase
         ? await conversations.fetchConversationForPromptContext(request.conversationId)
         : null;
       const result = await runGitActionForProject(

@@ -172,6 +172,22 @@ describe('operations', () => {
     expect(await push({})).toMatchObject({ upstreamSet: true, status: { ahead: 0 } });
   });
 
+  it("push the branch into which the chat's own is to go, whatever the usual one is", async () => {
+    const remote = join(folder, 'remote.git');
+    await runGit(['init', '-q', '--bare', remote], folder);
+    await git('remote', 'add', 'origin', remote);
+    await git('branch', 'develop');
+    const place = {
+      ...{ mode: 'local', resolved_project_path: project, repo_root: project },
+      ...{ branch: 'main', base_branch: 'develop' },
+    };
+    stored = { ...stored, metadata: { git: place } } as ConversationRecord;
+    expect(await run('git.action', { operation: 'push-base' })).toMatchObject({
+      message: 'Pushed develop.',
+    });
+    expect(await git('ls-remote', 'origin')).toMatch(/^\w+\s+refs\/heads\/develop$/);
+  });
+
   it('read files piece by piece, as long as they stay the same', async () => {
     await write('a.txt', '0123456789');
     const facts = await run('project.file.stat', { filePath: 'a.txt' });
