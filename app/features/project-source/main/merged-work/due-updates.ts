@@ -44,10 +44,17 @@ export async function noteDueUpdate(checkout: string, branch: string): Promise<v
   }
 }
 
-/** The folder has followed, or its user is told why not. While git changes it, nothing is settled. */
+/**
+ * The folder has followed, or its user is told why not. While git changes it, nothing is settled. What
+ * can't be settled is looked at once more, and is no failure.
+ */
 export async function settleDueUpdate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(indexLockOf(projectFolder))) return;
-  const due = await readDueUpdates(projectFolder);
-  const others = due.filter((other) => other !== branch);
-  if (others.length < due.length) await write(projectFolder, others);
+  try {
+    const due = await readDueUpdates(projectFolder);
+    const others = due.filter((other) => other !== branch);
+    if (others.length < due.length) await write(projectFolder, others);
+  } catch (error) {
+    console.warn(`What ${projectFolder} has followed of ${branch} could not be noted:`, error);
+  }
 }
