@@ -160,7 +160,7 @@ it('goes along into a new folder, and waits there until somebody starts it', asy
 it('starts nothing that was changed while its user was asked for his consent', async () => {
   const { cwd, expected_url: expectedUrl } = await recipe();
   const config = {
-    ...{ version: 1 as const, cwd, command: '', args: [], env: {}, expectedUrl },
+    ...{ version: 1, cwd, command: '', args: [], env: {}, expectedUrl },
     readinessCheck: { type: 'http' as const },
   };
   const shell = { enabled: true, command: 'sleep 60' };

@@ -12,7 +12,7 @@ export type BackupFailure =
   | `mint-${ForgeMintFailure['kind']}`
   | `push-${PushFailure}`;
 
-export interface ShownFailure {
+interface ShownFailure {
   reason: CustodyFailureReason;
   /** Whether it can go well later without anything that the user would have to do. */
   willRetry: boolean;

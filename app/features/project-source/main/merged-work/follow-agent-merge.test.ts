@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
@@ -7,6 +8,7 @@ import { runProgram } from '../../../../../base/node/run-program';
 import { hasGh } from '../../../../../tests/github/github';
 import { commitFile } from '../project-fixture';
 import { openGitHubProject } from '../pull-requests/github/github-project-fixture';
+import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { followAgentMerge } from './follow-agent-merge';
 
 let project: Awaited<ReturnType<typeof openGitHubProject>>;
@@ -43,6 +45,9 @@ async function propose(branch: string): Promise<void> {
   await runGit(['fetch', '-q'], project.folder);
   await runGit(['switch', '-q', '--no-track', '-c', branch, 'origin/main'], chat);
   await commitFile(chat, `${branch}.txt`, 'new');
+  await openPr(branch);
+}
+async function openPr(branch: string): Promise<void> {
   await runGit(['push', '-q', 'origin', branch], chat);
   await gh('pr', 'create', '--head', branch, '--base', 'main', '--title', branch, '--body', '');
 }
@@ -71,4 +76,15 @@ it.runIf(hasGh)('tells the agent of a merge whose answer was lost', async () => 
   };
   expect(await merge('--squash')).toMatch(/\nPR #\d+ is merged\.$/);
   expect(isHome('lost')).toBe(true);
+});
+
+it.runIf(hasGh)('tells the agent what a merge has replaced in the folder', async () => {
+  await writeFile(join(project.folder, 'a.txt'), 'begun');
+  chat = join(project.folder, '..', 'later');
+  const make = ['worktree', 'add', '-q', '--no-checkout', '-b', 'later', chat];
+  await runGit(make, project.folder);
+  await takeOverState(project.folder, chat);
+  await commitFile(chat, 'a.txt', 'done');
+  await openPr('later');
+  expect(await merge('--squash')).toContain('what you had begun in a.txt; git stash list');
 });

@@ -56,7 +56,7 @@ async function findMerged(
 
 /**
  * Runs an agent's own command line, and brings home what it merges. What keeps the project's folder
- * from it is told to the agent, beside what the command has said.
+ * from it, or was replaced there, is told to the agent, beside what the command has said.
  */
 export async function followAgentMerge(
   root: string,
@@ -79,7 +79,7 @@ export async function followAgentMerge(
   const pr = await findMerged(root, merge, current, pullRequests).catch(() => null);
   if (!pr?.baseBranch) return result;
   const update = await updateProjectFolder(root, pr.baseBranch);
-  if (update.isUpdated && repository.success) return result;
+  if (update.isUpdated && !update.replaced && repository.success) return result;
   const stderr = [said.stderr.trimEnd(), tellOfMerge(`PR #${pr.number} is merged.`, update)];
   const content = JSON.stringify({ ...said, stderr: stderr.filter(Boolean).join('\n') });
   return { ...result, outcome: { $case: 'repository', repository: { ...repository, content } } };
