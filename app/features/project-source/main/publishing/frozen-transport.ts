@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseGitSettings, withGitSettings } from '../../../../../base/node/git';
@@ -9,6 +10,8 @@ export interface FrozenGitSource {
   hooks: string;
   index: string;
   topLevel: string;
+  /** Says where the history begins whose older commits aren't there; most checkouts have no such file. */
+  shallow: string;
   /** Lines of name and commit. */
   refs: string;
   /** Null for a detached HEAD. */
@@ -35,7 +38,7 @@ const OWN_VARIABLES =
 export async function frozenGitTransport(
   listing: string,
   baseEnvironment: NodeJS.ProcessEnv,
-  { objects, hooks, index, topLevel, refs, localBranch, sha }: FrozenGitSource,
+  { objects, hooks, index, topLevel, shallow, refs, localBranch, sha }: FrozenGitSource,
 ): Promise<FrozenGitTransport> {
   const folder = await mkdtemp(join(tmpdir(), 'vostrel-git-transport-'));
   const cleanup = () => rm(folder, { recursive: true, force: true });
@@ -56,6 +59,7 @@ export async function frozenGitTransport(
       write('packed-refs', packed.map((line) => `${line}\n`).join('')),
       write('HEAD', `${ref ? `ref: ${ref}` : sha}\n`),
       write('config', '[core]\n\tbare = false\n'),
+      existsSync(shallow) && copyFile(shallow, join(folder, 'shallow')),
     ]);
   } catch (error) {
     await cleanup();

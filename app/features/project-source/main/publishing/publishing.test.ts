@@ -212,6 +212,17 @@ describe('a push', () => {
     localBranch: 'main',
     sha: await git('rev-parse', 'HEAD'),
   });
+  it('to a pinned target needs no commits that the checkout itself lacks', async () => {
+    for (const text of ['old', 'new']) await commitFile(project, 'a', text);
+    const shallow = join(folder, 'shallow');
+    await runGit(['clone', '-q', '--depth=1', `file://${project}`, shallow], folder);
+    await runGit(['--git-dir', remote, 'config', 'receive.shallowUpdate', 'true'], folder);
+    const pushed = { ...(await target()), url: `file://${remote}` };
+    expect(await pushGitBranch(shallow, { target: pushed, strictRemoteUrl: true })).toMatchObject({
+      success: true,
+    });
+  });
+
   it.each([false, true])('to a pinned target is proven (strict: %s)', async (strictRemoteUrl) => {
     const temporary = join(folder, 'temporary');
     await mkdir(temporary);

@@ -68,15 +68,16 @@ export async function freezeCheckout(
   const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const pathOf = (name: string) =>
     git(['rev-parse', '--path-format=absolute', '--git-path', name], { env });
-  const [listing, objects, hooks, index, refs, topLevel] = await Promise.all([
+  const [listing, objects, hooks, index, shallow, refs, topLevel] = await Promise.all([
     git(['config', '--list', '--null'], whole),
     pathOf('objects'),
     pathOf('hooks'),
     pathOf('index'),
+    pathOf('shallow'),
     git(['for-each-ref', '--format=%(refname) %(objectname)'], whole),
     git(['rev-parse', '--show-toplevel'], { env }),
   ]);
-  const source = { objects, hooks, index, refs, topLevel, localBranch, sha };
+  const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
