@@ -135,6 +135,23 @@ describe('a commit', () => {
     await expect(commit('B')).rejects.toThrow('No commits on Sunday');
   });
 
+  it('leaves for the next one what somebody changes meanwhile', async () => {
+    const signer = join(project, '.git/signer');
+    const signature = '-----BEGIN PGP SIGNATURE-----\n-----END PGP SIGNATURE-----';
+    const script = `#!/bin/sh
+cat > /dev/null
+echo later > readme.md
+echo '[GNUPG:] SIG_CREATED D' >&2
+echo '${signature}'`;
+    await writeFile(signer, script, { mode: 0o755 });
+    await git('config', 'gpg.program', signer);
+    await git('config', 'commit.gpgSign', 'true');
+    await write('readme.md', 'now');
+    expect(await commit('Mine')).toMatchObject({ success: true });
+    expect(await git('log', '-1', '--format=%s')).toBe('Mine');
+    expect(await git('status', '--porcelain')).toBe('M readme.md');
+  });
+
   it('leaves staged what was staged when a hook refuses it', async () => {
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 });

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
@@ -125,11 +126,19 @@ export class WorkspaceCommit {
     });
   }
 
+  private async hasHook(): Promise<boolean> {
+    const folder = await this.git('rev-parse', '--path-format=absolute', '--git-path', 'hooks');
+    const names = await readdir(folder).catch(() => []);
+    return names.some((name) => name.includes('commit') && !name.endsWith('.sample'));
+  }
+
   /** Some hooks format files, and leave it to the user to stage them. */
   private async commitHookChanges(
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
+    // Else it was somebody who goes on working, such as an agent.
+    if (!(await this.hasHook())) return;
     const isOpen = new Set(unstaged);
     const wasWhole = new Set(committed.filter((path) => !isOpen.has(path)));
     const changed = (await this.listUnstaged()).filter((path) => wasWhole.has(path));
