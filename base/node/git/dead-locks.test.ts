@@ -27,6 +27,10 @@ it('lets go on after a git that was killed, and never takes the lock of one that
   const lock = join(folder, '.git/index.lock');
   await removeDeadLocks(folder);
   expect(existsSync(lock)).toBe(true);
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 3_600_000);
+  await removeDeadLocks(folder).finally(() => clock.mockRestore());
+  expect(existsSync(lock), 'after the clock has jumped forward').toBe(true);
   await expect(git('add', '.')).rejects.toThrow(/^“git .*commit -a.*” \(process \d+\) is changing/);
 
   await kill();

@@ -18,6 +18,14 @@ const TICK_MS = 10;
 /** Neither the system's uptime nor the time of a file is exact. */
 const BLUR_MS = 50;
 
+const readBoot = () => Date.now() - uptime() * 1000;
+
+/**
+ * The earliest that was ever read. When the clock jumps forward, as in a virtual machine whose host
+ * has slept, gits would seem to have begun later than they did, and their locks to be nobody's.
+ */
+let bootedAt = readBoot();
+
 /** A daemon such as "git fsmonitor--daemon" runs for days, and changes nothing by itself. */
 const isDaemon = (command: string): boolean =>
   command
@@ -34,7 +42,7 @@ function folderOf(pid: string): string | undefined {
   }
 }
 
-function readLinuxGit(pid: string, bootedAt: number): RunningGit[] {
+function readLinuxGit(pid: string): RunningGit[] {
   try {
     if (!/^git(?:-|$)/m.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))) return [];
     const [state, ...fields] = readLinuxStat(pid);
@@ -60,10 +68,10 @@ export function parseGitList(text: string): RunningGit[] {
 /** All gits that run on this computer, whoever started them, but for daemons. */
 export async function listRunningGits(): Promise<RunningGit[]> {
   if (process.platform === 'linux') {
-    const bootedAt = Date.now() - uptime() * 1000;
+    bootedAt = Math.min(bootedAt, readBoot());
     return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))
-      .flatMap((pid) => readLinuxGit(pid, bootedAt))
+      .flatMap(readLinuxGit)
       .filter(({ command }) => !isDaemon(command));
   }
   const fields = 'pid=,stat=,lstart=,ucomm=,command=';
