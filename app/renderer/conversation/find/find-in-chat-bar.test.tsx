@@ -95,7 +95,10 @@ it('shows the first match as soon as the turn that has it was read', async () =>
   await userEvent.type(screen.getByLabelText('Find in chat', { selector: 'input' }), 'zebra');
   await vi.waitFor(() => expect(count()).toBe('Searching…'));
   place = 1;
-  drawn();
-  await vi.waitFor(() => expect(reveal).toHaveBeenCalledWith('old'));
+  await vi.waitFor(() => {
+    // Turns go on arriving: the bar may not listen yet when the first does.
+    drawn();
+    expect(reveal).toHaveBeenCalledWith('old');
+  });
   expect(count()).toBe('1 / 1');
 });
