@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { linkRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
 import { type HostedProject, joinProject, openHostedProject } from './git-host-fixture';
@@ -68,7 +68,10 @@ describe('Vostrel Git', () => {
     await mkdir(heads, { recursive: true });
     await writeFile(join(heads, 'main.lock'), '');
     await expect(project.git('push', address, 'main')).rejects.toThrow('main.lock');
-    await project.git('push', project.address(await project.mint()), 'main');
+    // Gits that others run on this computer may have begun before, so it may not be the first time.
+    await vi.waitFor(async () =>
+      project.git('push', project.address(await project.mint()), 'main'),
+    );
   });
 
   it('takes a project whose older commits nobody has', async () => {
