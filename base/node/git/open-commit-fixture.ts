@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 /**
  * A commit whose user is still writing the message, so that the checkout's files are locked. The answer
@@ -17,11 +17,15 @@ export async function beginCommit(checkout: string): Promise<() => Promise<void>
   const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-a', '--allow-empty'];
   const env = { ...process.env, GIT_EDITOR: editor };
   const child = spawn('git', args, { cwd: checkout, env, detached: true, stdio: 'ignore' });
-  await vi.waitUntil(() => existsSync(isOpen), 20_000);
-  return async () => {
+  const kill = async () => {
+    if (child.exitCode !== null || child.signalCode !== null) return;
     const isOver = once(child, 'exit');
     process.kill(-(child.pid as number), 'SIGKILL');
     await isOver;
     await rm(folder, { recursive: true });
   };
+  // Left over by a test that failed, it would keep the locks of all repositories from going.
+  onTestFinished(kill);
+  await vi.waitUntil(() => existsSync(isOpen), 20_000);
+  return kill;
 }
