@@ -1,7 +1,8 @@
 import { machineCredentials } from '../../platform/main-process';
 import { read, withStatus } from '../request';
 import { getManagedInferenceCredits } from './credits';
-import type { CredentialReadiness } from './provider-configuration';
+import type { ProviderAvailability } from './model-selection';
+import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
 
 /** Lets the main process look for sign-ins on this computer; what it finds goes along by itself. */
 async function refreshMachineDetection(): Promise<void> {
@@ -10,9 +11,23 @@ async function refreshMachineDetection(): Promise<void> {
     .catch(() => {});
 }
 
-async function getReadiness(): Promise<CredentialReadiness> {
+async function readConfiguration<Answer>(
+  name: 'providers' | 'readiness',
+  failure: string,
+): Promise<Answer> {
   await refreshMachineDetection();
-  return read('/config/credentials/readiness', withStatus('Failed to get readiness'));
+  return read(`/config/credentials/${name}`, withStatus(failure));
 }
 
-export const credentialRequests = { getManagedInferenceCredits, getReadiness };
+async function getProviders(): Promise<ProviderAvailability> {
+  return providerAvailabilityFromConfig(
+    await readConfiguration('providers', 'Failed to get provider config'),
+  );
+}
+
+export const credentialRequests = {
+  getManagedInferenceCredits,
+  getProviders,
+  getReadiness: () =>
+    readConfiguration<CredentialReadiness>('readiness', 'Failed to get readiness'),
+};
