@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Fault } from '../local/cloud/faults';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
+import { showChat } from './sidebar-steps';
 import { tryAgain } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
@@ -132,6 +133,30 @@ it('a prompt that is stopped on its way is in its field again, and never runs', 
   await say('And now?');
   await eventually(async () => expect(await prompts()).toEqual(['And now?']));
   expect(await held()).toEqual(['And now?']);
+});
+
+it('what waits in a field goes with its user, and leaves the field to what he writes later', async () => {
+  let letThrough = () => {};
+  const wayIsFree = new Promise<void>((resolve) => (letThrough = resolve));
+  await page.route('**/conversation-actors/*/commands', async (route) => {
+    await wayIsFree;
+    await route.continue();
+  });
+  const shows = (text: string) =>
+    eventually(async () => expect(await field().textContent()).toBe(text));
+  await say('Build the shop');
+  await shows('');
+  await field().pressSequentially('and make it blue');
+  await field().press('Enter');
+  await showChat(page, await window.createProjectChat(DESK));
+  await showChat(page, conversationId);
+  await shows('');
+  await field().pressSequentially('Something else');
+  letThrough();
+  await eventually(async () =>
+    expect(await held()).toEqual(['Build the shop', 'and make it blue']),
+  );
+  await shows('Something else');
 });
 
 it('a turn that failed is asked for again with what steered it, and nothing else', async () => {

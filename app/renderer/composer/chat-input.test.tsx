@@ -57,18 +57,23 @@ it('puts a refused prompt back once, also when the page does so too', async () =
   expect(onDraftChange.mock.calls.flat()).toEqual(['again', '', 'again']);
 });
 
-it('keeps no draft of what is sent after its user has left the chat', async () => {
-  let accept = () => {};
-  const onSubmit = vi.fn(() => new Promise<void>((resolve) => (accept = resolve)));
+it('gives away what waits as its user leaves the chat, and nothing of the next field', async () => {
+  const accept: (() => void)[] = [];
+  const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));
   const { onDraftChange } = composer({ onSubmit });
   for (const text of ['one', 'two']) {
     type(text);
     send();
   }
+  type('two, and thr');
   cleanup();
-  accept();
-  await vi.waitFor(() => expect(onSubmit).toHaveBeenLastCalledWith('two', expect.any(Number)));
-  expect(onDraftChange).toHaveBeenLastCalledWith('');
+  expect(onSubmit).toHaveBeenLastCalledWith('two', expect.any(Number));
+  expect(onDraftChange).toHaveBeenLastCalledWith(', and thr');
+  onDraftChange.mockClear();
+  for (const taken of accept) taken();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(onSubmit).toHaveBeenCalledTimes(2);
+  expect(onDraftChange).not.toHaveBeenCalled();
 });
 
 const files = (count: number) =>

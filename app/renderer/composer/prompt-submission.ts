@@ -29,7 +29,8 @@ export interface PromptSubmission {
   submit(options?: SubmitOptions): void;
   /** A click meant for "Send" may land on the stop button that takes its place. */
   isStopGuarded(): boolean;
-  dispose(): void;
+  /** What waits leaves the field with its user: whoever comes there next writes something else. */
+  leave(): void;
 }
 
 const STOP_GUARD_MS = 750;
@@ -52,13 +53,15 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
     }
     isInFlight = false;
     host.onBusyChange(false);
-    const following = next;
-    next = null;
-    if (following && isTaken) timer = setTimeout(() => follow(following));
+    if (!isTaken) next = null;
+    if (next) timer = setTimeout(follow);
   }
 
   /** What was typed since it was sent begins the next one. Whoever has changed it sends it himself. */
-  function follow({ mode, text, clickMonotonicMs }: NonNullable<typeof next>) {
+  function follow() {
+    if (!next) return;
+    const { mode, text, clickMonotonicMs } = next;
+    next = null;
     const draft = host.readDraft();
     if (!draft.startsWith(text)) return;
     const rest = draft.slice(text.length).trimStart();
@@ -91,6 +94,11 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
   return {
     submit,
     isStopGuarded: () => performance.now() < stopGuardedUntil,
-    dispose: () => clearTimeout(timer),
+    leave() {
+      clearTimeout(timer);
+      // The chat sends it after the one before.
+      isInFlight = false;
+      follow();
+    },
   };
 }

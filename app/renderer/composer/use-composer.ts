@@ -137,7 +137,8 @@ export function useComposer(props: ChatInputProps) {
   }, [field, hasText, read, write, leave, latest]);
 
   const { submission, focusSoon, dictate } = actions;
-  useEffect(() => submission.dispose, [submission]);
+  // Before the next page reads what stands in the field.
+  useLayoutEffect(() => submission.leave, [submission]);
   useRequest(props.focusRequestKey ?? 0, focusSoon);
   useRequest(props.dictationRequestKey ?? 0, () => void dictate());
 

@@ -18,8 +18,8 @@ interface LeavingRecord {
 }
 
 export interface LeavingPrompt {
-  /** Its chat has been made. Answers once no crash can make the prompt a draft again. */
-  joinChat(conversationId: string): Promise<unknown>;
+  /** Where its chat has just been made: answers once no crash can make the prompt a draft again. */
+  joinChat(conversationId: string): Promise<unknown> | undefined;
   end(): void;
 }
 
@@ -69,6 +69,7 @@ export function keepLeavingPrompt(
   queueMicrotask(() => void kept.save());
   return {
     joinChat(conversationId) {
+      if (command.conversation_id) return;
       end();
       command.conversation_id = conversationId;
       const place = record.scopeKey.replace(/[^:]*$/, conversationId);

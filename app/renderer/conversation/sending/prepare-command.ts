@@ -88,8 +88,8 @@ async function chooseModel(
 
 export interface Preparations {
   showPreparing(draft: PromptDraft): void;
-  /** The prompt has got the conversation that was made for it. */
-  joinChat(conversationId: string): Promise<unknown>;
+  /** This is the prompt's conversation, which may just have been made. */
+  joinChat(conversationId: string): Promise<unknown> | undefined;
 }
 
 /** Does all that has to be done before a prompt can leave; any step may refuse it. */
@@ -113,11 +113,10 @@ export async function prepareCommand(
 
   offerRows();
   await after(page().inputs.beforeSend?.(draft.content));
-  const isNewChat = !options.targetConversationId && !page().shownConversationId();
   const conversationId =
     options.targetConversationId ??
     (await after(page().ensureConversation(draft.content, isCancelled)));
-  if (isNewChat) await after(joinChat(conversationId));
+  await after(joinChat(conversationId));
   const { attachments } = page().inputs;
   if (attachments && draft.attachments.length > 0) {
     const prepared = await after(attachments.prepare(conversationId, draft.attachments));

@@ -14,6 +14,7 @@ import { preparingRows } from './preparing-rows';
 import { type DraftOptions, draftPrompt, type PromptDraft } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
 import {
+  composerShouldRestore,
   readSubmissionFailure,
   SubmissionError,
   TurnPreparationCancelledError,
@@ -26,7 +27,15 @@ export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** A reading of `performance.now`. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
+  /** Another prompt, which has to arrive before this one. When that one goes back, so does this. */
+  follows?: Promise<unknown>;
 }
+
+/** What has left arrives, or fails where its user sees it. */
+const arrivalOf = (sent: Promise<unknown>) =>
+  sent.catch((error) => {
+    if (composerShouldRestore(error)) throw error;
+  });
 
 const HOST_MISMATCH = 'conversation_actor_host_mismatch';
 
@@ -125,13 +134,14 @@ export class PromptSender {
     const isRouted = Boolean(options.routeModelSelection && inputs.model.route && preparation);
     if (attachments.length > 0) inputs.attachments?.markSubmitted(attachments);
     try {
+      if (options.follows) await arrivalOf(options.follows);
       return await prepareCommand(this.page, draft, options, preparation, {
         showPreparing: (shown) => {
           const { conversationId, thread, accountId } = this.page();
           const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
           if (isNewChat || isRouted) this.page().showPreparing(preparingRows(shown, accountId));
         },
-        joinChat: async (conversationId) => leaving?.joinChat(conversationId),
+        joinChat: (conversationId) => leaving?.joinChat(conversationId),
       });
     } catch (error) {
       this.dropTurn(draft, options);

@@ -216,6 +216,26 @@ it('what marks the lines of a draft stays with the draft', async () => {
   expect(screen.sent[0]?.content).toBe('# 1 priority');
 });
 
+it('a prompt waits for the one before it, and goes back with it', async () => {
+  const { screen, page, submit } = openPage();
+  const gate = { open: () => {}, close: (_: Error) => {} };
+  const wait = () =>
+    new Promise<void>((resolve, reject) => Object.assign(gate, { open: resolve, close: reject }));
+  page.inputs.beforeSend = async (text) => (text === 'One' ? wait() : undefined);
+  const sent = [submit('One'), submit('Two')];
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(screen.sent).toEqual([]);
+  gate.open();
+  expect(await Promise.all(sent)).toEqual(['sent', 'sent']);
+  expect(screen.sent.map(({ content }) => content)).toEqual(['One', 'Two']);
+
+  const refused = [submit('One'), submit('Two')];
+  gate.close(new Error('A backup is under way.'));
+  expect(await Promise.all(refused)).toEqual(['refused', 'refused']);
+  expect(await submit('Three')).toBe('sent');
+  expect(screen.sent).toHaveLength(3);
+});
+
 it('prompts of a new chat that are sent at once share one conversation', async () => {
   const { actor, submit } = openPage({ opened: null });
   await Promise.all([submit('One'), submit('Two')]);

@@ -7,7 +7,7 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { shownCommands } from '../rows/build-transcript-rows';
 import { ConversationOpener, type OpeningPage } from './open-conversation';
-import { PromptSender } from './prompt-sender';
+import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { steeringOf, withSteering } from './repeated-turn';
 import type { SendingPage } from './sending-page';
 import {
@@ -86,6 +86,18 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       return commandOf(control?.pending_command_ids.at(-1) ?? control?.active_command_id);
     };
 
+    let lastWritten: Promise<unknown> | undefined;
+    /** For the field's prompts: whoever leaves a chat hands over at once what waited there. */
+    async function sendInTurn(text: string, options: SubmitOptions): Promise<void> {
+      const sending = sender.submitCommand(text, { ...options, follows: lastWritten });
+      lastWritten = sending;
+      try {
+        await sending;
+      } finally {
+        if (lastWritten === sending) lastWritten = undefined;
+      }
+    }
+
     async function handleSubmit(text: string, clickMonotonicMs?: number): Promise<void> {
       const begun = page();
       const { pills, drafts, clearFinishedBackgroundTasks } = begun.inputs;
@@ -95,7 +107,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       pills?.reserve(sentPills);
       pills?.remove(sentPills.map(({ id }) => id));
       try {
-        await sender.submitCommand(text, {
+        await sendInTurn(text, {
           contextItems: sentPills,
           includeComposerAttachments: true,
           showImmediateTurnStatus: true,
@@ -125,7 +137,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       clearFinishedBackgroundTasks?.();
       const scopeKey = drafts?.scopeKey ?? null;
       try {
-        await sender.submitCommand(text, {
+        await sendInTurn(text, {
           contextItems: pills?.list(),
           clearComposerPillsOnAccepted: true,
           routeModelSelection: true,
