@@ -444,6 +444,11 @@ describe('the main process and its guests', () => {
     program.events.length = 0;
     await ask(program, `void (location.href = '${gone.origin}/')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
+    program.events.length = 0;
+    await ask(program, `void (location.href = '${site.origin}/locked')`);
+    expect(await program.next('load-failed')).toMatchObject({
+      description: 'ERR_INVALID_AUTH_CREDENTIALS',
+    });
     await run(`await guests[0].load('${site.origin}/next')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);

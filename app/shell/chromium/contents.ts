@@ -284,9 +284,10 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     this.common.emit('destroyed');
   }
 
-  /** Only the error page itself knows why it is there. */
+  /** Only the error page itself knows why it is there. An empty one is the ground for a password's dialog. */
   private async explain(session: ProtocolSession, url: string): Promise<void> {
-    const expression = `document.querySelector('.error-code')?.textContent ?? ''`;
+    const expression = `document.querySelector('.error-code')?.textContent ??
+      (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => '');
     const isAnswer = reason.startsWith('HTTP ');
     const error = networkErrorOf(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);
