@@ -181,6 +181,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     if (!isFolder(moved.cwd)) return;
     workspace.previewConfig = moved;
     workspace.hasMovedPreview = true;
+    this.environment.takeOver(workspace, from, to);
     if (previewRuntime.phase === 'unconfigured') {
       const { expectedUrl } = moved;
       const state = { ...createDefaultPreviewState(), phase: 'stopped' as const, expectedUrl };
@@ -225,6 +226,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     const recipe = workspace?.previewConfig;
     if (!workspace || !recipe) throw new Error('Preview is not configured.');
     assertShellConfigApprovedForRun(recipe);
+    if (workspace.hasMovedPreview) await this.environment.fillIn(workspace);
     await this.environment.refreshSensitiveValues(workspace);
     const literals = await this.environment.literalValues(workspace, recipe.cwd);
     this.manager.setEnvironment(workspaceId, literals);

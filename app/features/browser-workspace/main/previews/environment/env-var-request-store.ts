@@ -205,6 +205,25 @@ export class EnvVarRequestStore {
       });
   }
 
+  /** What was typed for the chat's folder before this one is still in the project's own. */
+  fillIn = (root: string): Promise<void> =>
+    this.turns.run('', async () => {
+      for (const { envFilePath: path, ...source } of this.options.sources.within(root)) {
+        const known = await readKnownValues([await this.options.projectFileOf(path)]);
+        const held = await readKnownValues([{ root, path }]);
+        const typed = new Set([...source.secretNames, ...(source.otherNames ?? [])]);
+        const missing = [...known].filter(([name]) => typed.has(name) && !held.has(name));
+        if (missing.length === 0) continue;
+        const secrets = missing.filter(([name]) => source.secretNames.includes(name));
+        await mergeIntoEnvFile({ root, path }, new Map(missing), async () =>
+          this.options.onValuesSubmitted(
+            path,
+            secrets.map(([, value]) => value),
+          ),
+        );
+      }
+    });
+
   clear(conversationId: string): void {
     const ofChat = [...this.resumptions.values()].filter(
       (resumption) => resumption.conversationId === conversationId,

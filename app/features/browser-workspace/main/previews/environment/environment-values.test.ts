@@ -273,6 +273,28 @@ describe('a preview', () => {
     expect(previewRuntime.logsTail.join('\n')).not.toContain('hidden');
   });
 
+  it.each([
+    ['', 'KEY=[REDACTED]'],
+    [' but not into one that was made for a guest', 'nothing'],
+  ])('finds them in the chat’s next folder%s', async (forGuest, printed) => {
+    await ask([KEY]);
+    await answer({ KEY: 'hidden' });
+    writeFileSync(join(project, '.env'), 'KEY=hidden\nMINE=1\n');
+    const script = `const fs = require('fs');
+      console.log(fs.existsSync('.env') ? fs.readFileSync('.env', 'utf8') : 'nothing');
+      process.exit(1);`;
+    const config = { ...recipe(), args: ['-e', script] };
+    await service.previews.updatePreviewConfig(await workspaceId(), config);
+    const next = join(folder, 'shop-worktrees', 'two');
+    await runGit(['worktree', 'remove', '--force', worktree], project);
+    await runGit(['worktree', 'add', '-q', next, '-b', 'two'], project);
+    if (forGuest) await markGuestWorktree(next);
+    await service.conversations.bindConversationProjectPath('chat', next);
+    worktree = next;
+    const { previewRuntime } = await service.previews.runPreview(await workspaceId());
+    expect(previewRuntime.logsTail).toEqual([printed]);
+  });
+
   it('gets a typed value with a “$” as it stands, and each later change of the file', async () => {
     await ask([
       { name: 'PRICE', secret: false },

@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
+import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
-import { topLevelOf, unmarkGuestWorktree } from '../../../../../../base/node/git';
+import { isGuestWorktree, topLevelOf, unmarkGuestWorktree } from '../../../../../../base/node/git';
 import { BROWSER_WORKSPACE_IPC } from '../../../contract/browser-workspace';
 import type {
   AskedEnvRequest,
@@ -101,6 +102,17 @@ export class EnvironmentValues {
     if (answer.success) await this.keep();
     return answer;
   };
+
+  takeOver = ({ workspaceId }: BrowserWorkspaceRecord, from: string, to: string): void =>
+    this.sources.takeOver(workspaceId, from, to);
+
+  /** Its user need not type again what the chat had in its folder before. Guests get nothing by this. */
+  async fillIn({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
+    if (!root || (await isGuestWorktree(root))) return;
+    await this.requests.fillIn(root).catch((error) => {
+      console.warn('[browser-workspace] Values did not come along:', messageOf(error));
+    });
+  }
 
   /** Fails where a secret could be printed; the server must not start then. */
   async refreshSensitiveValues({

@@ -1,4 +1,4 @@
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
@@ -85,6 +85,14 @@ export class SecretSources {
     });
   }
 
+  /** A chat that goes on in another folder needs there what it needed before. */
+  takeOver(workspaceId: string, from: string, to: string): void {
+    for (const source of this.within(from)) {
+      const envFilePath = join(to, relative(from, source.envFilePath));
+      this.add({ ...source, workspaceId, envFilePath });
+    }
+  }
+
   /** With all that lies in its folder. */
   forget(workspaceId: string, folder: string | null): void {
     for (const { envFilePath } of folder ? this.within(folder) : []) {
@@ -129,7 +137,7 @@ export class SecretSources {
     );
   }
 
-  private within = (folder: string): PreviewSecretSource[] =>
+  within = (folder: string): PreviewSecretSource[] =>
     [...this.sources.values()].filter(({ envFilePath }) => isPathInsideRoot(folder, envFilePath));
 }
 
