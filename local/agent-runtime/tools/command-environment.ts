@@ -44,7 +44,8 @@ export function commandEnvironment(
   mark: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
-  const own = /^VOSTREL_.*(SOCKET_PATH|TOKEN|SECRET|KEY)$/;
+  // The user's editor for rebases would be stronger than the setting above.
+  const own = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [

@@ -1,7 +1,7 @@
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { EventStream } from '../event-stream';
 import type { ToolUse } from './agent-tool';
@@ -62,6 +62,8 @@ it('gives what a command prints in its order, errors too', async () => {
 });
 
 it('lets no command wait for an editor', async () => {
+  vi.stubEnv('GIT_SEQUENCE_EDITOR', 'sleep 60 #');
+  onTestFinished(() => void vi.unstubAllEnvs());
   const git = 'git -c user.name=Ann -c user.email=ann@example.com';
   const command = [
     'export HOME=$PWD',
