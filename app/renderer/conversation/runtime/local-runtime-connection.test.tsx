@@ -102,6 +102,20 @@ it('starts a runtime again that did not come back, also from a chat opened since
   expect(other.current.status).toBe('connected');
 });
 
+it('can be tried again when nobody says what came of it', async () => {
+  backend = GONE;
+  const { result } = openChat(newSession());
+  await pass(3000);
+  bridge.answer(sidecarChannels.recoverRuntime, () => {
+    backend = new Promise(() => {});
+    return { success: true as const };
+  });
+  await act(async () => result.current.retry());
+  expect(result.current.isRetrying).toBe(true);
+  await pass(5000);
+  expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
+});
+
 it('has not kept a user waiting who was away meanwhile', async () => {
   backend = GONE;
   const before = openChat(newSession());

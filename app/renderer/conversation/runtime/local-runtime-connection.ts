@@ -1,3 +1,4 @@
+import { withDeadline } from '../../../../base/common/deadline';
 import type { BackendStatus } from '../../../shared/channels/backend';
 import type { LocalRuntime } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -18,6 +19,7 @@ import {
 
 const TRUSTED_MS = 5000;
 const REFRESH_MS = 1000;
+const RETRY_ANSWER_MS = 5000;
 const WAITS_MS = [WORTH_A_WORD_MS, WORTH_A_REASON_MS, TOO_LONG_MS];
 
 interface LastSnapshot {
@@ -176,7 +178,10 @@ export function createLocalRuntimeConnection(
       change({ isRetrying: true });
       // What comes of it, the next status says.
       await bridge.sidecar.recoverRuntime().catch(() => {});
-      if (following) await refresh(bridge);
+      if (following) {
+        // Without an answer the user can try once more.
+        await withDeadline(() => refresh(bridge), RETRY_ANSWER_MS, 'No answer').catch(() => {});
+      }
       change({ isRetrying: false });
     },
   };
