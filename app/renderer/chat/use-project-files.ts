@@ -1,12 +1,12 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { hostFiles } from '../services/cloud/host-operations/host-files';
+import { openIfFolder } from '../services/links/open-if-folder';
 import { joinPath, pathBaseName } from '../services/links/project-path';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { usePlatform } from '../services/platform/platform-provider';
 import type { FileExistence } from '../transcript/markdown/file-existence';
 
 const NOT_OPENED = 'The file could not be opened.';
-const FOLDER_ELSEWHERE = 'This folder is on another computer. It can only be opened there.';
 
 /** The files that a chat's answers name, on this computer or on the one that the chat runs on. */
 export function useProjectFiles(
@@ -47,29 +47,12 @@ export function useProjectFiles(
     [platform, projectPath, remoteConversationId, onError],
   );
 
-  /** A link may name a folder as it names a file. */
-  const openIfFolder = useCallback(
-    async (path: string): Promise<boolean> => {
-      const localPath = remoteConversationId ? null : joinPath(projectPath ?? '', path);
-      const isFolder = async () => {
-        if (path.endsWith('/')) return true;
-        if (!localPath || pathBaseName(path).includes('.')) return false;
-        const { code } = await platform.statFile(localPath).catch((error) => error);
-        return code === 'EISDIR';
-      };
-      if (!(await isFolder())) return false;
-      if (!localPath) onError(FOLDER_ELSEWHERE);
-      else {
-        const answer = await platform.openFinderAtPath(localPath);
-        if (!answer.success) onError(answer.error);
-      }
-      return true;
-    },
-    [platform, projectPath, remoteConversationId, onError],
-  );
-
   return {
-    openIfFolder,
+    openIfFolder: useCallback(
+      (path: string) =>
+        openIfFolder(platform, { projectPath, remoteConversationId }, path, onError),
+      [platform, projectPath, remoteConversationId, onError],
+    ),
     fileExists,
     /** Absent where the chat has no files. */
     openFile: projectPath || remoteConversationId ? openFile : undefined,

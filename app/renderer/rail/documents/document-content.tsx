@@ -1,4 +1,7 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef } from 'react';
+import { openIfFolder } from '../../services/links/open-if-folder';
+import { usePlatform } from '../../services/platform/platform-provider';
+import { showAlert } from '../../services/show-alert';
 import { scrollToHeading } from '../../transcript/markdown/heading-id';
 import { MarkdownContent } from '../../transcript/markdown/markdown-content';
 import { useFileTabs } from '../files/file-tabs-context';
@@ -15,6 +18,7 @@ interface DocumentContentProps {
 /** A markdown document, whose links lead to further files in the panel. */
 export function DocumentContent({ text, path, hash }: DocumentContentProps): ReactNode {
   const { owner, place } = useFileTabs();
+  const platform = usePlatform();
   const page = useRef<HTMLDivElement>(null);
   const isThere = text !== '';
   useEffect(() => {
@@ -22,6 +26,13 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
     const frame = requestAnimationFrame(() => void scrollToHeading(page.current, hash));
     return () => cancelAnimationFrame(frame);
   }, [hash, isThere]);
+  const openFile = useCallback(
+    async (linked: string, line?: string) => {
+      if (place && (await openIfFolder(platform, place, linked, showAlert))) return;
+      owner.openFile(linked, line);
+    },
+    [platform, place, owner],
+  );
   return (
     <div ref={page} className="file-document">
       <MarkdownContent
@@ -32,7 +43,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
         projectPath={place?.projectPath ?? undefined}
         Picture={DocumentPicture}
         onOpenDocument={owner.openDocument}
-        onOpenFile={owner.openFile}
+        onOpenFile={openFile}
       />
     </div>
   );

@@ -1,11 +1,13 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenBy } from '../../../../../base/node/hidden-file';
-import { type AllowedProjectFile, withAllowedProjectFile } from '../files/allowed-file';
+import { type AllowedProjectFile, codeOf, withAllowedProjectFile } from '../files/allowed-file';
 import {
   filePathOf,
   type HostOperation,
   type HostOperationCall,
+  HostOperationError,
   type HostPayload,
   hiddenFile,
   invalidArgument,
@@ -38,6 +40,10 @@ const withFile = <Result>(
       (guest && (await isHiddenBy(guest.hides, folder, relative(folder, file.path))));
     if (isHidden) throw hiddenFile();
     return operation(file);
+  }).catch((error) => {
+    if (codeOf(error) !== 'EISDIR') throw error;
+    // The caller has other words for a folder than for a file that can't be read.
+    throw new HostOperationError(HostActionErrorCode.INTERNAL, error.message, 'EISDIR');
   });
 
 const factsOf = ({ stat }: AllowedProjectFile) => ({

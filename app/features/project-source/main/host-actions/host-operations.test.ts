@@ -67,8 +67,12 @@ async function run(operationName: string, payload = {}, conversationId = 'c'): P
   });
   const { outcome } = await router.execute({ ...request, payload });
   if (outcome?.$case === 'result') return outcome.result ?? {};
-  const { code, message } = outcome?.error ?? { code: 0, message: '' };
-  return { error: message, code: HostActionErrorCode[code] };
+  const { code, message, safeDetails } = outcome?.error ?? { code: 0, message: '' };
+  return {
+    error: message,
+    code: HostActionErrorCode[code],
+    ...(safeDetails && { details: safeDetails }),
+  };
 }
 
 describe('operations', () => {
@@ -212,7 +216,10 @@ describe('operations', () => {
       error: 'offset must be a non-negative integer.',
     });
     expect(await read({ expectedSize: 9 })).toMatchObject({ code: 'STALE_STATE' });
-    expect(await read({ filePath: '.git' })).toMatchObject({ error: 'Path is not a file' });
+    expect(await read({ filePath: '.git' })).toMatchObject({
+      error: 'Path is not a file',
+      details: 'EISDIR',
+    });
   });
 });
 

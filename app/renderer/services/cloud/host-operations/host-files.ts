@@ -1,3 +1,4 @@
+import { FOLDER_ELSEWHERE } from '../../links/open-if-folder';
 import { decodeBase64Bytes } from '../bytes';
 import { asFields, asNumber, asText, type Fields } from './answer-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
@@ -16,7 +17,9 @@ async function requireResult(
   request: HostOperationRequest,
 ): Promise<Fields> {
   const outcome = await runHostOperation(conversationId, request);
-  if ('error' in outcome) throw new Error(outcome.error);
+  if ('error' in outcome) {
+    throw new Error(outcome.details === 'EISDIR' ? FOLDER_ELSEWHERE : outcome.error);
+  }
   return outcome.result;
 }
 

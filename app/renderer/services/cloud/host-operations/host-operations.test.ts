@@ -60,6 +60,7 @@ describe('a file on the host', () => {
     [[result({ size: 0, modifiedAt: 1 }), chunk('')], ''],
     [[result({ size: 2, modifiedAt: 1 }), chunk('')], 'empty chunk before completion'],
     [[result({ size: 2, modifiedAt: 1 }), failure('STALE_STATE')], 'STALE_STATE'],
+    [[failure('INTERNAL', { safeDetails: 'EISDIR' })], 'This folder is on another computer.'],
     [[result({ size: '2' })], 'File stat returned an unsupported result.'],
   ])('case %#', async (answers, expected) => {
     stubHost(answers);

@@ -23,6 +23,8 @@ export interface HostOperationFailure {
   error: string;
   /** The name of the host's error code, when the host answered with an error. */
   code?: string;
+  /** What else the host said of it. */
+  details?: string;
   retryable: boolean;
   retryAfterMs?: number;
   /** The conversation as it is now, when its host has gone. */
@@ -77,7 +79,7 @@ export async function runHostOperation(
   if (outcome?.$case !== 'error') {
     return outcome?.result ? { result: outcome.result } : { error: fallback, retryable: false };
   }
-  const { message, retryable, retryAfterMs } = outcome.error;
+  const { message, retryable, retryAfterMs, safeDetails } = outcome.error;
   const code = HostActionErrorCode[outcome.error.code] ?? 'UNRECOGNIZED';
   const conversation = UNAVAILABLE_CODES.has(code)
     ? await announceUnavailableHost(conversationId)
@@ -87,6 +89,7 @@ export async function runHostOperation(
     code,
     retryable: retryable || isTransientCode(code),
     retryAfterMs,
+    ...(safeDetails && { details: safeDetails }),
     ...(conversation && { conversation }),
   };
 }

@@ -1,0 +1,31 @@
+import type { ProjectSurface } from '../placement/project-surface';
+import type { PlatformService } from '../platform/platform-service';
+import { joinPath, pathBaseName } from './project-path';
+
+export const FOLDER_ELSEWHERE = 'This folder is on another computer. It can only be opened there.';
+
+type Platform = Pick<PlatformService, 'statFile' | 'openFinderAtPath'>;
+type Place = Pick<ProjectSurface, 'projectPath' | 'remoteConversationId'>;
+
+/** A link may name a folder as it names a file. Answers whether it did. */
+export async function openIfFolder(
+  platform: Platform,
+  { projectPath, remoteConversationId }: Place,
+  path: string,
+  onError: (message: string) => void,
+): Promise<boolean> {
+  const localPath = remoteConversationId ? null : joinPath(projectPath ?? '', path);
+  const isFolder = async () => {
+    if (path.endsWith('/')) return true;
+    if (!localPath || pathBaseName(path).includes('.')) return false;
+    const { code } = await platform.statFile(localPath).catch((error) => error);
+    return code === 'EISDIR';
+  };
+  if (!(await isFolder())) return false;
+  if (!localPath) onError(FOLDER_ELSEWHERE);
+  else {
+    const answer = await platform.openFinderAtPath(localPath);
+    if (!answer.success) onError(answer.error);
+  }
+  return true;
+}
