@@ -56,7 +56,7 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
   if (kind === 'code') {
     return (
       <div className="file-preview__code">
-        <VirtualCodeLines content={text} language={languageFromPath(name)} />
+        <VirtualCodeLines content={text} language={languageFromPath(name)} target={tab.target} />
       </div>
     );
   }

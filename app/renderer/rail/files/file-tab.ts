@@ -26,21 +26,23 @@ interface TabBase {
   refreshToken: number;
 }
 
+/** Each opening has one of its own: it scrolls there again. */
+interface CodeLine {
+  line: number;
+}
+
 export interface PreviewTab extends TabBase {
   kind: 'preview';
   previewKind: PreviewKind;
   source: PreviewSource;
+  /** Only of code. */
+  target?: CodeLine;
 }
 
 export interface WireframeTab extends TabBase {
   kind: 'wireframe';
   title?: string;
   revision?: number;
-}
-
-/** Each opening has one of its own: it scrolls there again. */
-interface CodeLine {
-  line: number;
 }
 
 export type FileTab =
@@ -86,7 +88,8 @@ export function projectFileTab(scope: string, path: string, facts?: FileFacts): 
 export function linkedFileTab(scope: string, path: string, hash?: string): FileTab {
   const tab = projectFileTab(scope, path);
   const line = Number(/^L(\d+)/.exec(hash ?? '')?.[1]);
-  return tab.kind === 'file' && line > 0 ? { ...tab, target: { line } } : tab;
+  const hasLines = tab.kind === 'file' || (tab.kind === 'preview' && tab.previewKind === 'code');
+  return hasLines && line > 0 ? { ...tab, target: { line } } : tab;
 }
 
 type NamedAttachment = Pick<AttachmentRecord, 'attachment_id' | 'filename'> &

@@ -1,5 +1,12 @@
 import { describe, expect, it, vi } from 'vitest';
-import { attachmentTab, documentTab, type FileTab, projectFileTab, wireframeTab } from './file-tab';
+import {
+  attachmentTab,
+  documentTab,
+  type FileTab,
+  linkedFileTab,
+  projectFileTab,
+  wireframeTab,
+} from './file-tab';
 import {
   activeFileTab,
   chooseFileTab,
@@ -46,6 +53,15 @@ describe('what is opened', () => {
     ['guide:12', 'top', 'guide:12', 'top'],
   ])('%s with the hash %s begins at %s, %s', (link, given, path, hash) =>
     expect(documentTab('/p', link, given)).toMatchObject({ path, hash }),
+  );
+
+  it.each([
+    ['src/app.ts', 'L42', { line: 42 }],
+    ['Dockerfile', 'L3', { line: 3 }],
+    ['logo.png', 'L3', undefined],
+    ['Dockerfile', 'top', undefined],
+  ])('%s at %s marks %j', (path, hash, target) =>
+    expect(Object(linkedFileTab('/p', path, hash)).target).toEqual(target),
   );
 
   it('is a wireframe', () => {
