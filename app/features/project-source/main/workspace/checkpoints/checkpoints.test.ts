@@ -179,9 +179,11 @@ describe('a checkpoint', () => {
       for (const path of unread) await chmod(path, 0o700);
     });
     const git = await asOrdinaryUser();
-    for (const round of ['first', 'second', 'without its index']) {
+    for (const [place, round] of ['first', 'second', 'without its index'].entries()) {
       await checkpoint(git);
       await write('b.txt', round);
+      // Git looks at the seconds alone, and would not read again what seems to be as it was.
+      await utimes(join(project, 'key.txt'), 1e9 + place, 1e9 + place);
       for (const path of unread) await chmod(path, 0);
       if (round === 'without its index') await rm(join(store, 'index'));
       const { commit, excluded } = await checkpoint(git);
