@@ -12,8 +12,7 @@ import { CreatePullRequestButton } from '../pull-requests/create-pull-request-bu
 import { linkedPullRequestKey } from '../pull-requests/linked-pull-requests';
 import { offersPullRequest } from '../pull-requests/pull-request-actions';
 import { PullRequestDetail } from '../pull-requests/pull-request-detail';
-import { PushFirstNotice } from '../pull-requests/push-first-notice';
-import { UnpushedBaseNotice } from '../pull-requests/unpushed-base-notice';
+import { PushFirstNotices } from '../pull-requests/push-first-notices';
 import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
@@ -139,19 +138,10 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     <>
       {outcome && <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />}
       {offersCreation && (
-        <UnpushedBaseNotice
+        <PushFirstNotices
           view={actionView}
-          isPushing={activeAction === 'push-base'}
-          isBusy={activeAction !== null}
-          onPush={() => void run('push-base')}
-        />
-      )}
-      {offersCreation && (
-        <PushFirstNotice
-          view={actionView}
-          isPushing={activeAction === 'push'}
-          isBusy={activeAction !== null}
-          onPush={() => void run('push')}
+          running={activeAction}
+          onPush={(operation) => void run(operation)}
         />
       )}
     </>

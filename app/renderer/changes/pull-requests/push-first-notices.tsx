@@ -1,0 +1,61 @@
+import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import { ErrorBanner } from '../../kit';
+
+interface MissingPush {
+  operation: 'push' | 'push-base';
+  tone: 'info' | 'warning';
+  title: string;
+  description: string;
+  button: string;
+}
+
+/** What has to be pushed before a pull request is created, and why. */
+function findMissingPushes(view: GitActionView): MissingPush[] {
+  const missing: MissingPush[] = [];
+  if (view.unpushedBase) {
+    const { branch, commitCount } = view.unpushedBase;
+    const commits = commitCount === 1 ? 'a commit' : `${commitCount} commits`;
+    missing.push({
+      operation: 'push-base',
+      tone: 'warning',
+      title: `Your ${branch} has ${commits} that GitHub lacks`,
+      description:
+        'This chat’s pull request may include your own work then, and your project folder can’t follow the merge.',
+      button: `Push ${branch} first`,
+    });
+  }
+  // The repository's host creates pull requests on its own pages.
+  if (view.needsPushForPr) {
+    missing.push({
+      operation: 'push',
+      tone: 'info',
+      title: 'Create pull requests where this repository is hosted',
+      description: 'This chat’s branch must be pushed there first.',
+      button: view.publishState?.hasChanges ? 'Commit and push' : 'Push branch',
+    });
+  }
+  return missing;
+}
+
+interface PushFirstNoticesProps {
+  view: GitActionView;
+  /** What is under way in the checkout. */
+  running: string | null;
+  onPush(operation: MissingPush['operation']): void;
+}
+
+export function PushFirstNotices({ view, running, onPush }: PushFirstNoticesProps) {
+  return findMissingPushes(view).map(({ operation, button, ...words }) => (
+    <ErrorBanner
+      key={operation}
+      {...words}
+      action={{
+        label: running === operation ? 'Pushing…' : button,
+        onClick: () => onPush(operation),
+        disabled: running !== null,
+        variant: 'secondary',
+        size: 'sm',
+      }}
+    />
+  ));
+}
