@@ -71,6 +71,8 @@ export type RuntimeToService =
        * is not yet stored. All others of this runtime have died.
        */
       running: OpenTurn[];
+      /** Where agents have left commands running: of an ending that it missed, the runtime is told again. */
+      with_tasks?: string[];
       /**
        * SHA-256, in lower-case hexadecimal, of the proof with which this computer's desktop speaks for
        * the runtime (header `X-Vostrel-Runtime-Token`). It holds as long as this link does.
@@ -151,5 +153,7 @@ export type ServiceToRuntime =
     }
   /** Nobody can go on with the conversation: what the runtime keeps of it goes too. */
   | { type: 'conversation.deleted'; conversation_id: string }
+  /** The user has put the conversation away: what its agents have left running ends. */
+  | { type: 'conversation.archived'; conversation_id: string }
   /** The report with this revision is stored; the runtime may forget it. */
   | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };

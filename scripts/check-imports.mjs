@@ -151,6 +151,44 @@ const MAY_IMPORT = {
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };
 
+/**
+ * The rooms of a folder from the ground up: each may import those before it, and whoever is not named
+ * stands on the ground. Files beside the rooms may import all.
+ */
+const FLOORS = {
+  'app/main': ['services'],
+  'app/features/project-source/main': [
+    'files',
+    'roots',
+    'starters',
+    'publishing',
+    'workspace',
+    'custody',
+    'checkouts',
+    'merged-work',
+    'github-sync',
+    'host-actions',
+    'deployments',
+    'pull-requests',
+  ],
+};
+
+/** What a single file needs of a room above its own. */
+const UPSTAIRS = {
+  'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
+  'app/features/project-source/main/workspace/worktrees/checkout.ts': [
+    'host-actions/host-operation.ts',
+  ],
+  'app/features/project-source/main/workspace/worktrees/create-worktree.ts': [
+    'merged-work/follow-due-merges.ts',
+  ],
+  'app/features/project-source/main/checkouts/checkout-channels.ts': [
+    'github-sync/ensure-project-repository.ts',
+    'github-sync/github-sync.ts',
+  ],
+  'app/features/project-source/main/checkouts/checkout-services.ts': ['github-sync/github-sync.ts'],
+};
+
 const REACT = [
   '@tanstack/react-query',
   '@tanstack/react-virtual',
@@ -294,6 +332,17 @@ function faultOfFile(file, line, target) {
   return `may not import ${target}. "${line}" may import ${['itself', ...allowed].join(', ')}.`;
 }
 
+/** Why a file may not import one of a room above its own, or nothing. */
+function faultOfFloor(file, target) {
+  const house = Object.keys(FLOORS).find((folder) => isIn(file, folder) && isIn(target, folder));
+  if (!house) return;
+  const [from, to] = [file, target].map((path) => path.slice(house.length + 1));
+  const floorOf = (path) => FLOORS[house].indexOf(path.split('/')[0]);
+  if (!from.includes('/') || floorOf(to) <= floorOf(from) || UPSTAIRS[file]?.includes(to)) return;
+  const [room, above] = [from, to].map((path) => path.split('/')[0]);
+  return `may not import ${target}: "${above}" stands above "${room}". Let the caller hand it over, or move what both need to "${room}" or below.`;
+}
+
 /** Why a file may not use a package, or nothing. */
 function faultOfPackage(file, address) {
   const name = isBuiltin(address) ? 'node' : address;
@@ -315,7 +364,8 @@ for (const file of files) {
   for (const [, ...found] of text.matchAll(ADDRESSES)) {
     const address = found.find(Boolean);
     const target = ownFile(file, address);
-    say(target === null ? faultOfPackage(file, address) : faultOfFile(file, line, target));
+    if (target === null) say(faultOfPackage(file, address));
+    else say(faultOfFile(file, line, target) ?? faultOfFloor(file, target));
   }
   const isDoor = isInAny(file, ['app/renderer/services', 'app/renderer/bridge.d.ts']);
   if (isIn(file, 'app/renderer') && !isDoor && /\bDesktopBridge\b/.test(text)) {

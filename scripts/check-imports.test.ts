@@ -26,7 +26,11 @@ async function check(files: Record<string, string>) {
 
 it('refuses what a folder may not use, and names the right way', async () => {
   const { status, faults } = await check({
+    'app/features/project-source/main/custody/i.ts': "import '../deployments/publish';",
+    'app/features/project-source/main/deployments/publish.ts': "import '../custody/i';",
     'app/main/a.ts': "import { chromium } from 'playwright-core';",
+    'app/main/backend/j.ts': "import type { Git } from '../services/git';",
+    'app/main/services/git.ts': "import '../backend/j';",
     'app/renderer/kit/b.ts': "import {\n  cloudApi,\n} from '../services/cloud/cloud-api';",
     'app/renderer/rail/c.ts': "import { spawn } from 'node:child_process';",
     'app/renderer/rail/d.ts': "const fs = await import('fs');",
@@ -39,8 +43,12 @@ it('refuses what a folder may not use, and names the right way', async () => {
   });
   const noNode =
     'The window has no Node: let the main process do it, and ask for it in app/renderer/services/platform/main-process.ts.';
+  const moveDown = (room: string) =>
+    `Let the caller hand it over, or move what both need to "${room}" or below.`;
   expect(faults).toEqual([
+    `app/features/project-source/main/custody/i.ts may not import app/features/project-source/main/deployments/publish.ts: "deployments" stands above "custody". ${moveDown('custody')}`,
     'app/main/a.ts may not use playwright-core. It drives the application in tests; the product has app/shell for its windows.',
+    `app/main/backend/j.ts may not import app/main/services/git.ts: "services" stands above "backend". ${moveDown('backend')}`,
     'app/renderer/kit/b.ts may not import app/renderer/services/cloud/cloud-api.ts. "app/renderer/kit" may import itself, base/common, app/shared, app/renderer/styles, build.',
     `app/renderer/rail/c.ts may not use node:child_process. ${noNode}`,
     `app/renderer/rail/d.ts may not use fs. ${noNode}`,

@@ -103,7 +103,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
     const report = await service.ending('m1');
     expect(report).toMatchObject({
       status: 'failed',
-      error: { code: 'provider_credentials_invalid', retryable: false },
+      error: { code: 'provider_credentials_invalid', retryable: true },
     });
     expect(everythingTold()).not.toContain(KEY);
     const validated = await runtime.call('validateProviderCredential', { provider, apiKey: KEY });
@@ -160,6 +160,9 @@ it('drafts texts with the named model, and without one from the changes alone', 
   await expect(draft('a_model', 'anthropic')).rejects.toMatchObject({
     details: 'draft_model_unavailable',
   });
+  // Whoever has no AI can commit all the same.
+  await runtime.configure(service, { paths: [project] });
+  expect(await draft('a_model')).toEqual({ message: 'Update a.ts and 1 more file' });
 });
 
 it('does not ask one provider for the model of another', async () => {
@@ -171,8 +174,9 @@ it('does not ask one provider for the model of another', async () => {
   const modelSelection = { provider: 'anthropic', model_id: 'a_model' };
   await runtime.submit('c1', 'm1', 'write a.txt: never', { modelSelection });
   const { error } = await service.ending('m1');
+  expect(error?.code).toBe('provider_credentials_missing');
   expect(error?.message).toMatch(
-    /^Sorry, I encountered an error: Missing Anthropic API key\..*cannot use the sign-in of Claude Code/,
+    /^Missing Anthropic API key\..*cannot use the sign-in of Claude Code/,
   );
   expect(existsSync(join(project, 'a.txt'))).toBe(false);
   expect(providers.requests).toEqual([]);

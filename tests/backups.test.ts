@@ -9,6 +9,7 @@ import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
+import { FolderChooser } from './folder-chooser';
 import { sendPrompt } from './send-prompt';
 import { callBridge, createCloudClient, signIn } from './signed-in-window';
 
@@ -34,10 +35,10 @@ async function type(command: string, folder: string): Promise<string> {
   return stdout.trim();
 }
 
-/** The README's way to get a project back, for this one. */
-async function restoreCommand(projectId: string, folder: string): Promise<string> {
+/** The README's way to get a project or its chats back, for this one. */
+async function readCommand(start: RegExp, projectId: string, folder: string): Promise<string> {
   const readme = await readFile(join(import.meta.dirname, '../README.md'), 'utf8');
-  const [command = ''] = /^git init .*refs\/vostrel\/checkpoints.*$/m.exec(readme) ?? [];
+  const command = readme.split('\n').find((line) => start.test(line)) ?? '';
   return command
     .replaceAll('~/.local/share/vostrel-cloud', cloud.folder)
     .replaceAll('proj_0123456789ab', projectId)
@@ -89,11 +90,34 @@ it("keeps each state of a new user's project, and gives all of them back", async
   });
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
   await removeFolder(folder);
-  await type(await restoreCommand(String(project?.id), 'my_app'), projects);
+  await type(await readCommand(/^mkdir /, String(project?.id), 'my_app'), projects);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
   expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
+  const chats = await type(await readCommand(/^git fetch /, String(project?.id), 'my_app'), folder);
+  expect(chats).toContain(`saved/${conversationId}`);
+  expect(await type(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
   // The project goes on where it was, and its chat can change something at once.
   await sendPrompt(page, 'write b.txt: more');
   await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);
+
+  // Removed from Vostrel, it is a folder like any other, and opened again it is backed up again.
+  const settings = () => type('git config --local --list', folder);
+  expect(await settings()).toContain('127.0.0.1');
+  await page.getByRole('button', { name: 'Project options' }).click(WAIT);
+  await page.getByRole('menuitem', { name: 'Remove' }).click(WAIT);
+  await page.getByRole('button', { name: 'Remove' }).click(WAIT);
+  await eventually(async () => expect(await settings()).not.toContain('127.0.0.1'));
+  const chooser = await FolderChooser.install(application.home);
+  await page
+    .getByRole('button', { name: /^(New project|Open Project)/ })
+    .first()
+    .click(WAIT);
+  await page.getByRole('menuitem', { name: 'Open existing folder' }).click(WAIT);
+  await chooser.opened();
+  await chooser.choose(folder);
+  await page.getByRole('button', { name: 'Onboard Project' }).click(WAIT);
+  await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
+  expect(await type('git ls-remote origin refs/vostrel/checkpoints', folder)).not.toBe('');
+  await type('git pull', folder);
 });

@@ -1,19 +1,16 @@
 // Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds, while
 // a board of 200 tasks is opened and one of them is moved: the median of several rounds. The second figure
 // leaves out the time in which the machine was busy with other programs.
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { runnerImport } from 'vite';
-import { build } from '../scripts/build.mjs';
+import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print } from './main-thread.mjs';
+import { prepareWindowPage } from './window-page';
 
 const TASKS = 200;
 const ROUNDS = 7;
 const STATUSES = ['backlog', 'in_progress', 'review', 'done'];
 
-await build(['proto', 'window']);
-const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
-const window = await module.prepareWindowPage();
+const window = await prepareWindowPage();
 const { page, call } = window;
 const panel = page.locator('.right-rail__slot');
 
@@ -35,7 +32,9 @@ async function moveFirst(from, to) {
   await delay(300);
 }
 
-try {
+afterAll(() => window.close());
+
+it('opens a board and moves a task', async () => {
   const chat = await window.createProjectChat('runtime');
   const [project] = await call('GET', '/projects');
   for (let number = 1; number <= TASKS; number++) {
@@ -65,6 +64,4 @@ try {
     await delay(300);
   }
   print('board-longest-block', medianOf(rounds));
-} finally {
-  await window.close();
-}
+});

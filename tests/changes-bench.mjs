@@ -6,9 +6,9 @@
 // - pull-request-longest-task: the same while a pull request of 1,000 files is opened, and they are shown;
 // - open-to-diff: from the click on a file whose diff was not read before to its first painted lines.
 // The second figures leave out the time in which the machine was busy with other programs.
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { runnerImport } from 'vite';
+import { afterAll, it } from 'vitest';
+import { serveChangesPage } from './kit-page';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 
 const ROUNDS = 7;
@@ -16,8 +16,7 @@ const SURFACE = '.diff-files';
 /** Of the list of changed files. */
 const ROW_HEIGHT = 44;
 
-const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
-const changes = await module.serveChangesPage();
+const changes = await serveChangesPage();
 
 async function open(hash, shown = '.code-word') {
   const page = await changes.browser.newPage({ viewport: { width: 1000, height: 900 } });
@@ -65,7 +64,9 @@ function watchNextDiff() {
   });
 }
 
-try {
+afterAll(() => changes.close());
+
+it('shows long and many diffs', async () => {
   const long = await open('long');
   for (const view of ['unified', 'split']) {
     const frames = await inRounds(() =>
@@ -118,6 +119,4 @@ try {
     return busy;
   });
   print('pull-request-longest-task', requests);
-} finally {
-  await changes.close();
-}
+});

@@ -9,21 +9,18 @@
 // - stream-longest-frame: how much the page did for one frame while a long answer changed 200 times a
 //   second.
 // The second figures leave out the time in which the machine was busy with other programs.
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { runnerImport } from 'vite';
-import { build } from '../scripts/build.mjs';
+import { afterAll, it } from 'vitest';
 import { ANSWER } from './bench-answer.mjs';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+import { prepareWindowPage } from './window-page';
 
 const TURNS = 1000;
 const ROUNDS = 9;
 const CHANGES_PER_SECOND = 200;
 const DESK = 'desk-runtime';
 
-await build(['proto', 'window']);
-const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
-const window = await module.prepareWindowPage();
+const window = await prepareWindowPage();
 const { page, call } = window;
 
 /** Runs in the page: marks the next click, and when another element is the last of its kind. */
@@ -72,7 +69,9 @@ function watchFinding() {
   });
 }
 
-try {
+afterAll(() => window.close());
+
+it('opens, searches, scrolls and continues a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   const nextTurn = async () => (await runtime.next('turn.start')).command.command_id;
@@ -175,6 +174,4 @@ try {
   }
   print('stream-longest-frame', medianOf(followed));
   runtime.close();
-} finally {
-  await window.close();
-}
+});

@@ -31,13 +31,16 @@ const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
 const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
 const PROMPT = '.chat-user-message-content';
-const prompts = (page: Page) => page.locator(PROMPT).allInnerTexts();
-
 /** Without line breaks: a file's name becomes a link once the file is found. */
-async function transcript(page: Page) {
-  const texts = await page.locator(`${PROMPT}, .answer-stream`).allInnerTexts();
-  return texts.join(' ').replace(/\s+/g, ' ');
+async function textsOf(page: Page, rows: string): Promise<string[]> {
+  const texts = await page.locator(rows).allInnerTexts();
+  return texts.map((text) => text.replace(/\s+/g, ' '));
 }
+
+const prompts = (page: Page) => textsOf(page, PROMPT);
+
+const transcript = async (page: Page) =>
+  (await textsOf(page, `${PROMPT}, .answer-stream`)).join(' ');
 
 it('a user who reads higher up has the whole queue in reach', async () => {
   const { page } = working;

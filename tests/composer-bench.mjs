@@ -4,11 +4,10 @@
 //   added to a prompt of 20,000 characters;
 // - draft-switch: from the click on another chat until its draft is painted in the editor.
 // The second figures leave out the time in which the machine was busy with other programs.
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { runnerImport } from 'vite';
-import { build } from '../scripts/build.mjs';
+import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+import { prepareWindowPage } from './window-page';
 
 const TURNS = 1000;
 const ROUNDS = 15;
@@ -18,9 +17,7 @@ const SENTENCE = 'Keep what was written in this queue until the service has take
 const LONG_PROMPT = `${SENTENCE.repeat(6).trim()}\n\n`.repeat(50).slice(0, 20_000);
 const OTHER_DRAFT = 'A question for the other chat';
 
-await build(['proto', 'window']);
-const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
-const window = await module.prepareWindowPage();
+const window = await prepareWindowPage();
 const { page, call } = window;
 
 /** Runs in the page: marks the next click, and when the draft that it leads to can be seen. */
@@ -44,7 +41,9 @@ function watchDraft(begin) {
   });
 }
 
-try {
+afterAll(() => window.close());
+
+it('types and changes drafts under a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   const send = (id) =>
@@ -94,6 +93,4 @@ try {
   }
   print('draft-switch', medianOf(switched));
   runtime.close();
-} finally {
-  await window.close();
-}
+});

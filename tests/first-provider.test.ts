@@ -1,4 +1,7 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
+import { runGit } from '../base/node/git/patient-git-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { LoopbackProviders } from './loopback-providers';
@@ -6,7 +9,7 @@ import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { signIn } from './signed-in-window';
 
-it('a new user reads that an AI is missing, connects one, and asks it what none had read', async () => {
+it('a new user reads that an AI is missing, and connects one, which all chats ask from then on', async () => {
   const providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const cloud = await TestCloud.start();
   const application = await TestApplication.start(cloud.address, await providers.start());
@@ -30,6 +33,13 @@ it('a new user reads that an AI is missing, connects one, and asks it what none 
   await page.getByRole('main').getByText('Use an AI provider').waitFor(WAIT);
   await eventually(async () => expect(await card.count()).toBe(1));
   expect(await seriousFindings(page)).toEqual([]);
+
+  // Whoever has looked which models there are chooses for himself from then on.
+  await press('Rehearsal (no AI)');
+  const models = page.getByRole('dialog', { name: 'Model and reasoning effort' });
+  await models.getByRole('button', { name: /^Change model/ }).click(WAIT);
+  await models.getByText('Rehearsal (no AI)').last().click(WAIT);
+  await page.keyboard.press('Escape');
   await sendPrompt(page, 'Build a shop');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
@@ -38,8 +48,25 @@ it('a new user reads that an AI is missing, connects one, and asks it what none 
   await field.press('Enter');
   await card.waitFor({ state: 'detached', ...WAIT });
   await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
+  const folder = join(application.home, 'vostrel-projects', 'shop');
+  await writeFile(join(folder, 'notes.txt'), 'Good day');
+  await press('Open side panel');
+  await page.getByRole('button', { name: /^Changes / }).click(WAIT);
+  await press('Commit changes');
+  await page.getByText('Committed changes successfully.').waitFor(WAIT);
+  expect(await runGit(['log', '-1', '--format=%s'], folder)).toBe(
+    'Good day from /anthropic/messages',
+  );
+
+  await press('New chat inside this project');
+  await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
+  await sendPrompt(page, 'And a bakery');
+  const answer = page.getByRole('main').getByText('Good day from /anthropic');
+  await answer.waitFor(WAIT);
+
+  await page.getByRole('button', { name: /^Build a shop/ }).click(WAIT);
   await press('Ask again');
   await page.locator(':focus', { hasText: 'Build a shop' }).press('Enter', WAIT);
-  await page.getByText('Good day from /anthropic').waitFor(WAIT);
+  await answer.waitFor(WAIT);
   expect(await card.count()).toBe(0);
 });

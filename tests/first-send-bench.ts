@@ -2,28 +2,19 @@
  * Part of `npm run bench:chat`. Prints first-send-ratio: how long it takes from Enter in a new chat until
  * the prompt is at the agent runtime, with a realtime channel that stays silent against one that answers.
  */
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { it, vi } from 'vitest';
+import { it, onTestFinished, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { WAIT } from './eventually';
 import { median } from './large-project';
+import { watchPrompts } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 
 const ROUNDS = 9;
 
 it('sends the first prompt of a new chat', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'first-send-bench-'));
-  const file = join(folder, 'prompts');
-  const working = await WorkingApplication.start(makeRepository, {
-    PROMPTS_FILE: file,
-    NODE_OPTIONS: `--import ${join(import.meta.dirname, 'prompt-monitor.mjs')}`,
-  });
-  const arrivals = async () => {
-    const notes = await readFile(file, 'utf8').catch(() => '');
-    return notes.split('\n').filter(Boolean).map(Number);
-  };
+  const { environment, arrivals } = await watchPrompts();
+  const working = await WorkingApplication.start(makeRepository, environment);
+  onTestFinished(() => working.stop());
 
   async function sendFirstPrompt(): Promise<number> {
     const { page } = working;
@@ -40,7 +31,7 @@ it('sends the first prompt of a new chat', async () => {
     const arrivedAt = await vi.waitFor(async () => {
       const arrival = (await arrivals())[before];
       if (!arrival) throw new Error('The prompt has not arrived.');
-      return arrival;
+      return arrival.at;
     }, WAIT);
     const pressedAt = await page.evaluate<number>('pressedAt');
     await page.waitForURL('**/chat/*', WAIT);
@@ -65,6 +56,4 @@ it('sends the first prompt of a new chat', async () => {
   await working.restart();
   const silent = await measure();
   process.stdout.write(`first-send-ratio\t${(silent / answered).toFixed(2)}\tx\n`);
-  await working.stop();
-  await rm(folder, { recursive: true });
 });

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,12 +7,12 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { ConversationRecord } from '../app/features/project-source/contract/conversation-record';
 import { watchFolderTree } from '../app/features/project-source/main/files/folder-tree-watch';
+import { readProjectRoot } from '../app/features/project-source/main/files/trusted-project-root';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../app/features/project-source/main/host-actions/host-operation-router';
 import { makeStatusSlow } from '../app/features/project-source/main/project-fixture';
-import { readProjectRoot } from '../app/features/project-source/main/roots/trusted-project-root';
 import { ConversationFolders } from '../app/features/project-source/main/workspace/conversation-folders';
 import { readGitDiffList } from '../app/features/project-source/main/workspace/diffs/git-diffs';
 import {
@@ -21,12 +23,14 @@ import { findLeftOutOfCheckout } from '../app/features/project-source/main/works
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { runGit, worktreeContainer } from '../base/node/git';
+import { listWithGit, runGit, worktreeContainer } from '../base/node/git';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
+/** One figure alone may be named. A project comes along where the benchmark starts itself for a figure. */
+const [, script = '', wanted = '', root = ''] = process.argv;
 const ROUNDS = 9;
 
 /** The same folders, read one after another. */
@@ -40,7 +44,7 @@ async function plainWalk(folder: string): Promise<void> {
 const print = (name: string, value: number, unit = 'x') =>
   console.log(`${name}\t${value.toFixed(2)}\t${unit}`);
 
-async function measureWatch(root: string): Promise<void> {
+async function measureWatch(): Promise<void> {
   const walks: number[] = [];
   const starts: number[] = [];
   const blocks: number[] = [];
@@ -65,7 +69,7 @@ async function measureWatch(root: string): Promise<void> {
   print('longest-block', Math.max(...blocks), 'ms');
 }
 
-async function measureRuns(root: string): Promise<void> {
+async function measureRuns(): Promise<void> {
   const [bare, runs]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS * 10; round += 1) {
     bare.push(await timed(() => bareGit(root, '--version')));
@@ -74,7 +78,7 @@ async function measureRuns(root: string): Promise<void> {
   print('run-ratio', median(runs) / median(bare));
 }
 
-async function measureChangeList(root: string): Promise<void> {
+async function measureChangeList(): Promise<void> {
   const roots = [readProjectRoot(root) ?? root];
   const [bare, reads]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
@@ -117,7 +121,8 @@ function createServices(): HostOperationServices {
   };
 }
 
-async function measureMove(changed: readonly string[]): Promise<void> {
+async function measureMove(): Promise<void> {
+  const changed = await listWithGit(['diff', '--name-only', '-z'], root);
   const folders = `${root}-worktrees`;
   const services = createServices();
   const [plain, moves]: [number[], number[]] = [[], []];
@@ -166,7 +171,7 @@ async function measureFirstChanges(): Promise<void> {
   print('four-chats-ratio', median(four) / median(one));
 }
 
-async function measurePrompt(root: string): Promise<void> {
+async function measurePrompt(): Promise<void> {
   await makeStatusSlow(root, 5);
   const git = contextToMetadata(await buildLocalContext(root));
   const waits: number[] = [];
@@ -180,19 +185,33 @@ async function measurePrompt(root: string): Promise<void> {
 /** The programs that the build has made; the benchmark itself is one of them. */
 const SCRIPTS = join(import.meta.dirname, '../release');
 
-const root = await realpath(await mkdtemp(join(tmpdir(), 'git-bench-')));
-try {
-  await makeProject(root);
-  await measureWatch(root);
-  await measureRuns(root);
-  const changed = await makeChanges(root);
-  await measureChangeList(root);
-  await measureMove(changed);
-  await measureFirstChanges();
-  await measurePrompt(root);
-  print('pinned-fetch-ratio', await measurePinnedFetch());
-  print('github-fetch-ratio', await measureGitHubFetch());
-  print('backup-ratio', await measureBackup(SCRIPTS));
-} finally {
-  await rm(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
+const MEASURES: Record<string, () => Promise<void>> = {
+  watch: measureWatch,
+  runs: measureRuns,
+  'change-list': measureChangeList,
+  worktree: measureMove,
+  'four-chats': measureFirstChanges,
+  prompt: measurePrompt,
+  'pinned-fetch': async () => print('pinned-fetch-ratio', await measurePinnedFetch()),
+  'github-fetch': async () => print('github-fetch-ratio', await measureGitHubFetch()),
+  backup: async () => print('backup-ratio', await measureBackup(SCRIPTS)),
+};
+
+/** Each in a process of its own: the larger one is, the longer it takes to start a git. */
+async function measureAll(): Promise<void> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'git-bench-')));
+  try {
+    await makeProject(folder);
+    await makeChanges(folder);
+    for (const name of wanted ? [wanted] : Object.keys(MEASURES)) {
+      const child = spawn(process.execPath, [script, name, folder], { stdio: 'inherit' });
+      const [code] = await once(child, 'exit');
+      if (code !== 0) process.exitCode = 1;
+    }
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 1000 });
+  }
 }
+
+if (wanted && !MEASURES[wanted]) throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
+await (root ? MEASURES[wanted]?.() : measureAll());

@@ -165,6 +165,10 @@ describe('a guest page in the window', () => {
     );
     const read = `navigator.clipboard.readText().catch(({ name }) => name)`;
     expect(await ask(program, read)).toBe('NotAllowedError');
+    const mayUse = (name: string) =>
+      ask(program, `navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`);
+    expect(await mayUse('clipboard-write')).toBe('granted');
+    expect(await mayUse('clipboard-read')).toBe('denied');
     await ask(program, `field.onclick = null; field.value = 'from outside'`);
   });
 
@@ -289,6 +293,17 @@ describe('a guest page in the window', () => {
       expect(await program.obey({ script: 'return globalThis.refused' })).toBe(
         `${site.origin}/file`,
       ),
+    );
+  });
+
+  it('sees and hears nobody, and its wish is told', async () => {
+    await program.obey({
+      script: `guests[0].on('recording-refused', () => { globalThis.wishes = 1; })`,
+    });
+    const look = `navigator.mediaDevices.getUserMedia({ video: true }).then(() => 'seen', () => 'refused')`;
+    expect(await ask(program, look)).toBe('refused');
+    await eventually(async () =>
+      expect(await program.obey({ script: 'return globalThis.wishes' })).toBe(1),
     );
   });
 

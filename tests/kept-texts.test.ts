@@ -66,9 +66,15 @@ it('loses no more than the last moment when the machine is lost while somebody w
   await eventually(async () => expect(await field().innerText()).toContain('late'));
   expect(text.startsWith((await field().innerText()).trim())).toBe(true);
 
-  // A quit takes nothing at all, of a new chat neither.
+  // A quit takes nothing at all, of a new chat neither, and nor does a window that loads again.
   await openChat(null);
-  await type('The first prompt is the longest');
+  await type('The first prompt');
+  const opened = working.page.waitForEvent('load');
+  await working.page.evaluate('void setTimeout(() => location.reload())');
+  await opened;
+  await shows('The first prompt');
+  await field().press('Control+End');
+  await working.page.keyboard.type(' is the longest');
   await working.application.stop();
   await working.restart();
   await shows('The first prompt is the longest');

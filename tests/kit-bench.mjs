@@ -1,8 +1,8 @@
 // Prints the longest task of the window's main thread, in milliseconds, while a tab is dragged and a
 // dialog opens: the median of several rounds, each with its own longest.
-import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { runnerImport } from 'vite';
+import { afterAll, it } from 'vitest';
+import { serveKitPage } from './kit-page';
 
 const rounds = 7;
 
@@ -36,9 +36,10 @@ async function longestTask(page, act) {
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
 }
 
-const { module } = await runnerImport(join(import.meta.dirname, 'kit-page.ts'));
-const kit = await module.serveKitPage();
-try {
+const kit = await serveKitPage();
+afterAll(() => kit.close());
+
+it('drags a tab and opens a dialog', async () => {
   const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
   await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
@@ -55,7 +56,5 @@ try {
     await setTimeout(300);
   }
   const median = longest.toSorted((a, b) => a - b)[Math.floor(rounds / 2)];
-  console.log(`longest-task\t${median.toFixed(1)}\tms`);
-} finally {
-  await kit.close();
-}
+  process.stdout.write(`longest-task\t${median.toFixed(1)}\tms\n`);
+});

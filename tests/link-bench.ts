@@ -4,17 +4,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { credentials } from '@grpc/grpc-js';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import {
   LocalRuntimeServiceClient,
   SubmitPromptRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { withCallSecret } from 'vostrel-sidecar-runtime/services/call-secret';
 import { resolveSidecarSocketPath } from 'vostrel-sidecar-runtime/services/sidecar-launch';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { LoopbackService } from './agent-runtime-fixture';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 import { callBridge } from './signed-in-window';
 import { createLink } from './started-link';
+import { watchPrompts } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
@@ -24,16 +26,12 @@ const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
 it('submits prompts', async () => {
-  const working = await WorkingApplication.start();
+  const { environment, arrivals } = await watchPrompts();
+  const working = await WorkingApplication.start(undefined, environment);
+  onTestFinished(() => working.stop());
   const { application, ask, page } = working;
   const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const conversationId = await working.newChat();
-  const socketPath = resolveSidecarSocketPath({ userDataPath: application.userDataFolder });
-  const client = new LocalRuntimeServiceClient(`unix:${socketPath}`, credentials.createInsecure());
-  const submit = promisify(client.submitPrompt.bind(client)) as unknown as (
-    request: SubmitPromptRequest,
-  ) => Promise<unknown>;
-
   const idle = () =>
     vi.waitFor(
       async () => {
@@ -45,20 +43,33 @@ it('submits prompts', async () => {
       },
       { timeout: 60_000, interval: 20 },
     );
+  const prompt = { conversationId, message: 'Good day', modelSelection };
+  async function submitInWindow(clientMessageId: string): Promise<number> {
+    await callBridge(page, 'sidecar.prepareConversation', conversationId);
+    const payload = JSON.stringify({ ...prompt, clientMessageId });
+    return page.evaluate(`(async () => {
+      const start = performance.now();
+      const answer = await DesktopBridge.sidecar.submitPrompt(${payload});
+      if (!answer.success) throw new Error(answer.error);
+      return performance.now() - start;
+    })()`);
+  }
+  await submitInWindow('first');
+  await idle();
+
+  const [arrival] = await arrivals();
+  const socketPath = resolveSidecarSocketPath({ userDataPath: application.userDataFolder });
+  const client = new LocalRuntimeServiceClient(`unix:${socketPath}`, credentials.createInsecure(), {
+    interceptors: [withCallSecret(String(arrival?.secret))],
+  });
+  onTestFinished(() => client.close());
+  const submit = promisify(client.submitPrompt.bind(client)) as unknown as (
+    request: SubmitPromptRequest,
+  ) => Promise<unknown>;
   const throughWindow: number[] = [];
   const straight: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
-    const prompt = { conversationId, message: 'Good day', modelSelection };
-    await callBridge(page, 'sidecar.prepareConversation', conversationId);
-    const payload = JSON.stringify({ ...prompt, clientMessageId: `window-${round}` });
-    throughWindow.push(
-      await page.evaluate(`(async () => {
-        const start = performance.now();
-        const answer = await DesktopBridge.sidecar.submitPrompt(${payload});
-        if (!answer.success) throw new Error(answer.error);
-        return performance.now() - start;
-      })()`),
-    );
+    throughWindow.push(await submitInWindow(`window-${round}`));
     await idle();
     const start = performance.now();
     await submit(
@@ -68,8 +79,6 @@ it('submits prompts', async () => {
     await idle();
   }
   print('submit-ratio', median(throughWindow) / median(straight));
-  client.close();
-  await working.stop();
 });
 
 it('prepares chats for their changes', async () => {
@@ -78,6 +87,7 @@ it('prepares chats for their changes', async () => {
     await makeProject(project);
     changed = await makeChanges(project);
   });
+  onTestFinished(() => working.stop());
   const { ask, project } = working;
   const run = (chat: string, operation_name: string, payload = {}) =>
     timed(async () => {
@@ -110,7 +120,6 @@ it('prepares chats for their changes', async () => {
   print('host-operation-ratio', median(relayed ?? []) / median(own ?? []));
   print('first-change-ratio', median(first ?? []) / median(plain ?? []));
   print('next-change-ratio', median(next ?? []) / median(tenCommands ?? []));
-  await working.stop();
 });
 
 it('starts again', async () => {
@@ -119,6 +128,7 @@ it('starts again', async () => {
   }
   const service = new LoopbackService();
   await service.start();
+  onTestFinished(() => service.stop());
   const starts: number[] = [];
   const recoveries: number[] = [];
   for (let round = 0; round < STARTS; round += 1) {
@@ -143,6 +153,5 @@ it('starts again', async () => {
     await backend.shutdown();
     await rm(folder, { recursive: true, force: true });
   }
-  await service.stop();
   print('recovery-ratio', median(recoveries) / median(starts));
 });

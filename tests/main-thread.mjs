@@ -3,6 +3,7 @@
 
 const CATEGORIES = [
   'disabled-by-default-devtools.timeline',
+  'disabled-by-default-devtools.timeline.frame',
   'devtools.timeline',
   'blink.user_timing',
   '__metadata',
@@ -19,7 +20,7 @@ async function trace(page, act) {
   const own = traceEvents.filter((event) => event.pid === pid && event.tid === tid);
   return {
     tasks: own.filter(({ name }) => name === 'RunTask'),
-    frames: own.filter(({ name }) => name === 'FireAnimationFrame').map(({ ts }) => ts),
+    frames: own.filter(({ name }) => name === 'BeginMainThreadFrame').map(({ ts }) => ts),
     timeOf: (mark) => own.find(({ name }) => name === mark).ts,
   };
 }
@@ -33,9 +34,18 @@ export async function longestTask(page, act) {
   };
 }
 
+/** Runs in the page: else what is done while nothing changes on it would count as work for one frame. */
+function drawSteadily() {
+  requestAnimationFrame(function draw() {
+    globalThis.nextFrame = requestAnimationFrame(draw);
+  });
+}
+
 /** How much it worked between the beginnings of two frames, at most. */
 export async function longestFrame(page, act) {
+  await page.evaluate(drawSteadily);
   const { tasks, frames } = await trace(page, act);
+  await page.evaluate('cancelAnimationFrame(nextFrame)');
   const sums = frames.map(() => ({ block: 0, work: 0 }));
   let frame = -1;
   for (const { ts, dur = 0, tdur = 0 } of tasks.toSorted((a, b) => a.ts - b.ts)) {
@@ -70,5 +80,6 @@ export const medianOf = (rounds) => ({
   work: median(rounds.map(({ work }) => work)),
 });
 
+/** Not by way of the console, whose lines Vitest keeps. */
 export const print = (name, { block, work }) =>
-  console.log(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms`);
+  process.stdout.write(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms\n`);

@@ -92,6 +92,7 @@ it('a member gets by his own requests only what the host allows', async () => {
   const publish = member('POST', '/deployments', { project_id: host.checkout.id, expected_sha });
   await expect(publish).rejects.toThrow('403');
   for (const name of ['.envrc', 'notes.local']) await writeFile(join(folder, name), 'KEY=1');
+  const path = `/chat/conversations/${chat}/host-operations/execute`;
   const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
   for (const [operation_name, payload, code] of [
     ['project.file.read_chunk', { filePath: '.envrc' }, 'FORBIDDEN'],
@@ -99,10 +100,18 @@ it('a member gets by his own requests only what the host allows', async () => {
     ['git.switch_branch', { branch: lie }, 'INVALID_ARGUMENT'],
   ] as const) {
     const asked = { action_id: crypto.randomUUID(), operation_name, payload };
-    const path = `/chat/conversations/${chat}/host-operations/execute`;
     expect(await member('POST', path, asked)).toMatchObject({ response: { error: { code } } });
   }
   expect(await host.call('getPermissionSnapshot')).toMatchObject({ prompts: [] });
+  const committing = member('POST', path, {
+    ...{ action_id: 'commit', operation_name: 'git.commit', payload: { message: 'Mine' } },
+  });
+  const asked = await host.question();
+  expect(asked).toMatchObject({ toolName: 'git.commit', target: '.envrc' });
+  const { requestId } = asked;
+  const refusal = { requestId, allowed: false, reason: '', choiceId: '' };
+  await host.call('respondToPermission', requestId, chat, refusal);
+  expect(await committing).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
 
   // What an agent says after a member has steered it is no order of the host.
   const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { readManagedCheckout } from '../app/features/project-source/main/custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../app/features/project-source/main/custody/pinned-fetch';
-import { resolveManagedGitRemote } from '../app/features/project-source/main/custody/pinned-remote';
 import { configureManagedRemote } from '../app/features/project-source/main/publishing/managed-remote';
 import { openHostedProject } from '../local/cloud/git-host/git-host-fixture';
 import { startTestService } from '../local/cloud/test-service';
@@ -35,8 +35,9 @@ export async function measurePinnedFetch(): Promise<number> {
       await forget();
       pinned.push(
         await timed(async () => {
-          const remote = await resolveManagedGitRemote(work, repository);
-          await fetchPinnedGitBranch(work, remote, 'main');
+          const managed = await readManagedCheckout(work);
+          if (!managed) throw new Error('The checkout is not managed.');
+          await fetchPinnedGitBranch(work, managed.remote, 'main');
         }),
       );
     }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
@@ -56,9 +56,7 @@ it("serves the files of the account's projects, for as long as they are the acco
   }
 
   expect(await callBridge(page, 'openProjectFileDefault', file)).toEqual({ success: true });
-  const opened = await application.openedAddress();
-  expect(basename(opened)).toBe('readme.md');
-  expect(await readFile(opened, 'utf8')).toBe('A larger shop');
+  expect(await application.openedAddress()).toBe(file);
 
   await ask('DELETE', `/projects/${id}`);
   // A runtime that is still starting hears of it later.

@@ -1,4 +1,5 @@
-// Preloaded into the agent runtime: writes down when each prompt has reached it.
+// Preloaded into the agent runtime: writes down when each prompt has reached it, and the secret that its
+// caller has shown.
 import { appendFileSync } from 'node:fs';
 import http2 from 'node:http2';
 import { syncBuiltinESMExports } from 'node:module';
@@ -11,7 +12,7 @@ if (PROMPTS_FILE) {
     createServer(...options).on('session', (session) => {
       session.on('stream', (_, headers) => {
         if (headers[':path'].endsWith('/SubmitPrompt')) {
-          appendFileSync(PROMPTS_FILE, `${Date.now()}\n`);
+          appendFileSync(PROMPTS_FILE, `${Date.now()} ${headers['vostrel-call-secret']}\n`);
         }
       });
     });

@@ -3,11 +3,10 @@
 // - archived-longest-block: for how long the window's main thread was busy at a stretch while 2,000
 //   archived chats were loaded, shown, scrolled and brought back.
 // The second figures leave out the time in which the machine was busy with other programs.
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { runnerImport } from 'vite';
-import { build } from '../scripts/build.mjs';
+import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+import { prepareWindowPage } from './window-page';
 
 const TURNS = 1000;
 const ARCHIVED = 2000;
@@ -17,9 +16,7 @@ const REQUESTS_AT_A_TIME = 16;
 const DESK = 'desk-runtime';
 const ANSWER = 'The queue needs a store of its own, saved with every change. '.repeat(8);
 
-await build(['proto', 'window']);
-const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
-const window = await module.prepareWindowPage();
+const window = await prepareWindowPage();
 const { page, call } = window;
 
 async function createLongChat() {
@@ -96,7 +93,9 @@ async function bringAllBack() {
   await delay(500);
 }
 
-try {
+afterAll(() => window.close());
+
+it('opens the settings and many archived chats', async () => {
   const chat = await createLongChat();
   const opened = [];
   for (let round = 0; round < ROUNDS; round++) opened.push(await measureOpening(chat));
@@ -119,6 +118,4 @@ try {
     blocks.push(await longestTask(page, bringAllBack));
   }
   print('archived-longest-block', medianOf(blocks));
-} finally {
-  await window.close();
-}
+});

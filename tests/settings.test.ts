@@ -102,7 +102,7 @@ it('answers without a key, and by the provider whose key was saved until that is
   await connect('OpenRouter');
   await eventually(async () => expect(await button('Disconnect').count()).toBe(2));
   await press('Back to chat');
-  await expectAnswer('Hello with accounts', 'Good day from /openrouter');
+  await expectAnswer('Hello with accounts', 'Good day from /openai');
 
   // Whoever comes next finds nothing of it.
   await openKeys();

@@ -76,6 +76,23 @@ it('lets the application hear the keys, and does not enlarge the page', async ()
   }
 });
 
+it('holds back what people do behind a dialog', async () => {
+  await page.evaluate(`
+    globalThis.acts = [];
+    for (const name of ['pointerdown', 'click', 'keydown', 'input'])
+      addEventListener(name, () => acts.push(name), true);`);
+  const act = async () => {
+    const { x = 0, y = 0 } = (await page.locator('#field').boundingBox()) ?? {};
+    await page.mouse.click(x + 5, y + 5);
+    await page.keyboard.press('a');
+    return page.evaluate('acts.splice(0)');
+  };
+  await program.obey({ name: 'cover', isCovered: true });
+  expect(await act()).toEqual([]);
+  await program.obey({ name: 'cover', isCovered: false });
+  expect(await act()).toEqual(['pointerdown', 'click', 'keydown', 'input']);
+});
+
 it('takes no file, link or picture out of its place', async () => {
   const held = await page.evaluate(`(() => {
     const dataTransfer = new DataTransfer();

@@ -36,9 +36,11 @@ const chooseFor = async (chat: string, action: string) => {
 };
 
 /** A page that has just opened takes the focus. */
+const isPageOpen = () => page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
+
 async function openPage(): Promise<void> {
   await window.open();
-  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
+  await isPageOpen();
 }
 
 beforeEach(async () => {
@@ -91,6 +93,7 @@ it('keeps nobody from its menus, by day and by night', async () => {
     await found.waitFor();
     expect(await seriousFindings(page)).toEqual([]);
     await found.press('Enter');
+    await isPageOpen();
     await eventually(async () => expect(await rows('Recents')).toHaveLength(3));
 
     await page.getByRole('button', { name: 'Project options' }).press('Enter');

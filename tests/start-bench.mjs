@@ -1,6 +1,7 @@
 // Prints how long the application takes to the first painted render of its interface, measured against
-// the browser alone: the same browser with the same switches, opening the same built files from this
-// computer. The first text or picture would tell less: each waits for an animation or the network.
+// the browser alone: the same browser, started by the same path with the same switches, opening the same
+// built files from this computer. The first text or picture would tell less: each waits for an animation
+// or the network.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
@@ -9,6 +10,7 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
+import { runnerImport } from 'vite';
 import { build, outputFolder } from '../scripts/build.mjs';
 import { openDisplay } from './display.mjs';
 
@@ -25,7 +27,11 @@ const TYPES = {
 };
 
 const renderer = join(outputFolder, 'renderer');
-const loader = join(import.meta.dirname, '..', 'app', 'scripts', 'load-application.mjs');
+const app = join(import.meta.dirname, '..', 'app');
+const loader = join(app, 'scripts', 'load-application.mjs');
+const { module: finder } = await runnerImport(join(app, 'shell', 'chromium', 'find-browser.ts'));
+/** Often a script that starts the browser itself, which takes its time. */
+const executable = await finder.findBrowser();
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
@@ -85,12 +91,13 @@ async function end(child, signal) {
   await ended;
 }
 
-/** The command line of the browser that works on this profile. */
-async function browserCommand(profile) {
+/** The switches of the browser that works on this profile. */
+async function browserSwitches(profile) {
   for (const id of await readdir('/proc')) {
     const command = await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '');
     const parts = command.split('\0').filter(Boolean);
-    if (parts.includes(`--user-data-dir=${profile}`) && !command.includes('--type=')) return parts;
+    if (parts.includes(`--user-data-dir=${profile}`) && !command.includes('--type='))
+      return parts.slice(1);
   }
   throw new Error('The application has no browser.');
 }
@@ -121,7 +128,7 @@ async function startApplication(home, onRunning = async () => {}) {
   return painted - begun;
 }
 
-async function startBrowser([executable, ...switches], profile, address) {
+async function startBrowser(switches, profile, address) {
   await rm(join(profile, 'DevToolsActivePort'), { force: true });
   const own = switches
     .filter((part) => !/^(--(user-data-dir|app=|remote-debugging-pipe)|data:)/.test(part))
@@ -141,19 +148,19 @@ const closeDisplay = await openDisplay();
 const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
 const { server, address } = await serveInterface();
 try {
-  let command = [];
+  let switches = [];
   // The first start of each makes its profile.
   await startApplication(home, async (profile) => {
-    command = await browserCommand(profile);
+    switches = await browserSwitches(profile);
   });
   const profile = join(home, 'browser');
-  await startBrowser(command, profile, address);
+  await startBrowser(switches, profile, address);
 
   const application = [];
   const browser = [];
   for (let round = 0; round < ROUNDS; round++) {
     application.push(await startApplication(home));
-    browser.push(await startBrowser(command, profile, address));
+    browser.push(await startBrowser(switches, profile, address));
   }
   console.log(`start-application\t${median(application).toFixed(0)}\tms`);
   console.log(`start-browser\t${median(browser).toFixed(0)}\tms`);

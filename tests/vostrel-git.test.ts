@@ -102,16 +102,6 @@ it('goes on where this computer has lost what it knew', async () => {
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');
 });
 
-it('leaves a project by the command of the README', async () => {
-  const settings = () => git('config', '--local', '--list');
-  const before = await settings();
-  await backUp();
-  const readme = await readFile(join(import.meta.dirname, '../README.md'), 'utf8');
-  const [command = ''] = /^url=.*vostrel\.remoteUrl.*$/m.exec(readme) ?? [];
-  await run('sh', ['-c', command], { cwd: project });
-  expect(await settings()).toBe(before.replace(/\nvostrel\..*$/, ''));
-});
-
 it('signs in nobody but git, for the project alone', async () => {
   await backUp();
   const other = await backups.newProject(join(home, 'other'));

@@ -4,11 +4,10 @@
 // out the time in which the machine was busy with other programs. "project-switch" is the time from the
 // click on a project to its painted chats. The last line is for dragging the sidebar's edge, where each
 // frame is a task of its own: its second figure is the page's own work for one frame.
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { runnerImport } from 'vite';
-import { build } from '../scripts/build.mjs';
+import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+import { prepareWindowPage } from './window-page';
 
 const PROJECTS = 100;
 const CHATS_OF_EACH = 50;
@@ -16,9 +15,7 @@ const EVENTS = 1000;
 const ROUNDS = 5;
 const REQUESTS_AT_A_TIME = 16;
 
-await build(['proto', 'window']);
-const { module } = await runnerImport(join(import.meta.dirname, 'window-page.ts'));
-const window = await module.prepareWindowPage();
+const window = await prepareWindowPage();
 const { page, call } = window;
 
 async function repeat(count, work) {
@@ -141,7 +138,9 @@ async function takeBurst() {
   await delay(500);
 }
 
-try {
+afterAll(() => window.close());
+
+it('lists many chats', async () => {
   for (let number = 0; number < PROJECTS; number++) {
     const name = `Project ${number}`;
     const { id: project_id } = await call('POST', '/projects', { name });
@@ -187,6 +186,4 @@ try {
   print('longest-block', { block: longest('block'), work: longest('work') });
   print('project-switch', medianOf(switches));
   print('drag-longest-frame', medianOf(drags));
-} finally {
-  await window.close();
-}
+});

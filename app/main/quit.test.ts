@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { setupAsyncQuitGate } from './quit-gate';
-import { closeServices, QUIT_ORDER, SERVICES } from './start';
-import type { Service } from './start/service';
+import { closeServices, QUIT_ORDER, SERVICES } from './services';
+import type { Service } from './services/service';
 
 /** The application's side of a quit: `quit()` raises the request again, and passes when not held. */
 function createApplication() {

@@ -14,7 +14,7 @@ import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
 // Loaded before, so that no test need wait for all the services to be read.
-import './start';
+import './services';
 import { startApplication } from './start-application';
 import { AppUpdater, type AppUpdaterOptions } from './updates/app-updater';
 import { RENDERER_RECOVERY_URL } from './window/recovery-page';

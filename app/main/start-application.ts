@@ -128,7 +128,7 @@ export async function startApplication(
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
   tellStarter(`Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`);
-  const { closeServices, createServices, QUIT_ORDER, SERVICES } = await import('./start');
+  const { closeServices, createServices, QUIT_ORDER, SERVICES } = await import('./services');
   const services = createServices(SERVICES, {
     shell,
     diagnostics,

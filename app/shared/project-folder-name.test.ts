@@ -10,6 +10,8 @@ it.each([
   ["\u00a0Ada's \u3000 shop ", 'adas_shop'],
   ['Cafe\u0301', 'caf\u00e9'],
   ['Shop:2', 'shop_2'],
+  ['C# notes', 'c__notes'],
+  ['FAQ?', 'faq_'],
 ])('puts the project "%s" into the folder "%s"', (name, folder) => {
   expect(projectFolderNameError(name, 'win32')).toBeNull();
   expect(normalizeProjectFolderName(name)).toBe(folder);
@@ -33,7 +35,7 @@ it.each([
   expect(projectFolderNameError(name, 'linux')).toEqual(error);
 });
 
-it.each(['con.txt', 'Lpt9', 'shop.', 'a<b', 'what?'])('refuses "%s" on Windows alone', (name) => {
+it.each(['con.txt', 'Lpt9', 'shop.', 'a<b', 'what*'])('refuses "%s" on Windows alone', (name) => {
   expect(projectFolderNameError(name, 'win32')).toEqual(REFUSED);
   expect(projectFolderNameError(name, 'darwin')).toBeNull();
 });

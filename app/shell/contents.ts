@@ -154,6 +154,8 @@ export type GuestEvents = ContentsEvents & {
   'favicons-changed': [urls: string[]];
   /** The page wanted to save a file, which no rule admits. */
   'download-refused': [url: string];
+  /** The page wanted to see or hear its user. */
+  'recording-refused': [];
   /** Every press, wheel turn and key, before the page sees it. */
   input: [GuestInput];
 };

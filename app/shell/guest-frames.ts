@@ -126,6 +126,9 @@ export type ViewsFrame =
     }
   | { kind: 'remove'; view: number };
 
+/** The page's own world says by this event what its surroundings can't see: the two share the document. */
+export const RECORDING_WANTED = 'shell-recording-wanted';
+
 /** What the guest page's own surroundings say, from a world that the page cannot enter. */
 export type GuestNotice =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
@@ -135,6 +138,8 @@ export type GuestNotice =
   | { kind: 'cursor'; cursor: string }
   /** The page fills its whole browser now, or no longer. */
   | { kind: 'full-screen' }
+  /** The page wants the camera or the microphone. */
+  | { kind: 'recording' }
   | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
   | { kind: 'copied'; content: CopiedContent }

@@ -1,4 +1,5 @@
 /** What travels between a window's page and the main process. */
+import { event } from '../shared/channels/channel';
 import type { PackedValue } from './carried-values';
 
 /** A value with its byte arrays: short ones as Base64, long ones under a number on the byte road. */
@@ -38,6 +39,9 @@ export type MainFrame =
   | { kind: 'answer'; id: number; value: CarriedValue }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; channel: string; args: CarriedValue };
+
+/** A dialog has come in front of the page's window, or has gone. */
+export const DIALOG_IN_FRONT = event<boolean>('shell:dialog-in-front');
 
 /** What the shell's wrapper hands to the page scripts inside it. */
 export interface PageLink<Endpoint = unknown> {

@@ -1,3 +1,24 @@
 /** Whether it is an owner and a name, such as "ann/notes", that can stand in an address or a command. */
 export const isRepositoryName = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w.-]+\/[\w.-]+$/.test(value);
+
+export const isSameName = (one: string, other: string): boolean =>
+  one.toLowerCase() === other.toLowerCase();
+
+const OWNER = /^[a-z\d](?:[a-z\d-]{0,37}[a-z\d])?$/i;
+const NAME = /^[\w.-]+$/;
+
+export interface RepositoryName {
+  owner: string;
+  repo: string;
+  fullName: string;
+}
+
+/** Null for whatever can't be a repository's full name: it becomes part of commands and paths. */
+export function normalizeSharedProjectRepositoryFullName(value: unknown): RepositoryName | null {
+  if (typeof value !== 'string') return null;
+  const [owner = '', repo = '', ...more] = value.trim().split('/');
+  const isName = NAME.test(repo) && !/^\.\.?$|\.git$/.test(repo);
+  if (!OWNER.test(owner) || !isName || more.length > 0) return null;
+  return { owner, repo, fullName: `${owner}/${repo}` };
+}

@@ -1,4 +1,5 @@
 import { githubAddresses } from '../common/github-addresses';
+import { type GitRunOptions, runGit } from './git';
 
 /** The start of ssh's short form, "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
@@ -31,4 +32,19 @@ export function secureGitHubAddress(address: string): string | null {
   const repository = parseGitHubRepositoryFullName(address);
   const ending = /\.git\/*$/.test(address.trim()) ? '.git' : '';
   return repository && `https://${githubAddresses(process.env).host}/${repository}${ending}`;
+}
+
+export interface GitHubOrigin {
+  /** As git resolves it; empty without an origin. */
+  url: string;
+  /** Null when it is not on GitHub. */
+  repository: string | null;
+}
+
+export async function readGitHubOrigin(
+  checkout: string,
+  options: GitRunOptions = {},
+): Promise<GitHubOrigin> {
+  const url = await runGit(['remote', 'get-url', 'origin'], checkout, options).catch(() => '');
+  return { url, repository: parseGitHubRepositoryFullName(url) };
 }

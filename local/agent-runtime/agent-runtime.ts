@@ -51,6 +51,7 @@ export class AgentRuntime {
       credentials: this.credentials,
       proofDigest: this.proof.digest,
       running: () => this.turns.running(),
+      withTasks: () => this.tasks.conversationsAtWork(),
       onChange: () => this.#sessionChanged(),
       onMessage: (message: ServiceToRuntime) => this.turns.receive(message),
       requestCredentials,

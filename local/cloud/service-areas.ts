@@ -92,6 +92,7 @@ export function createServiceAreas(options: AreaOptions) {
     parent: (id) => directory.parent(id),
     audience: (id) => directory.audience(id),
     moveHost: (userId, id, checkoutId) => directory.moveHost(userId, id, checkoutId),
+    bringBack: (id) => chats.bringBack(id),
     checkout: (id) => directory.checkout(id),
   });
 
@@ -106,6 +107,7 @@ export function createServiceAreas(options: AreaOptions) {
     ...services,
     records,
     forget: attachments.forgetConversation,
+    filesOf: attachments.filesOf,
   });
   const preferences = createPreferences(context);
   const tasks = createTasks(context, projects);

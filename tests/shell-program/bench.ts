@@ -194,8 +194,11 @@ async function measureChannels(): Promise<void> {
 
 async function measureIdleMemory(): Promise<void> {
   const child = fork(import.meta.filename, [interfaceFolder, 'idle']);
-  const [bytes] = await once(child, 'message');
-  print('idle-memory-over-browser', Number(bytes) / 1024 / 1024, 'MB');
+  const bytes = await new Promise<number>((resolve) => {
+    // It also tells its starter how it gets on.
+    child.on('message', (message) => typeof message === 'number' && resolve(message));
+  });
+  print('idle-memory-over-browser', bytes / 1024 / 1024, 'MB');
 }
 
 if (mode === 'idle') {

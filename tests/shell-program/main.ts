@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 import type { ThemeSource } from '../../app/shell/system';
+import type { ShellWindow } from '../../app/shell/window';
 import { add, emitEvents, fail, note, numbered, reverse } from './channels';
 
 export type Command =
@@ -10,6 +11,7 @@ export type Command =
   | { name: 'reload' }
   | { name: 'crash' }
   | { name: 'dialog' }
+  | { name: 'cover'; isCovered: boolean }
   | { name: 'rewrite-headers'; address: string }
   | { name: 'fix-size' }
   | { name: 'theme'; source: ThemeSource }
@@ -86,6 +88,8 @@ contents.on('process-gone', (details) => {
     .catch((error) => tell('lost', String(error)));
 });
 
+let cover: ShellWindow | null = null;
+
 async function obey(command: Command): Promise<unknown> {
   switch (command.name) {
     case 'evaluate':
@@ -115,6 +119,12 @@ async function obey(command: Command): Promise<unknown> {
       dialog.destroy();
       return { answer, bridge };
     }
+    case 'cover':
+      cover?.destroy();
+      cover = command.isCovered
+        ? windows.create({ title: 'Question', width: 440, height: 160, parent: window })
+        : null;
+      return cover?.contents.load('data:text/html,Really?');
     case 'rewrite-headers':
       sessions.window.rewriteRequestHeaders([command.address], async ({ headers }) => {
         const { 'X-Own': _own, ...others } = headers;

@@ -5,8 +5,12 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { credentialChannels } from '../../shared/channels/credentials';
 import { createMemoryShell } from '../../shell/memory';
+import {
+  accountCredentials,
+  credentialRequests,
+  providerSignInRequests,
+} from '../services/credentials';
 import { createToken } from '../session/test-tokens';
-import { accountCredentials, credentialRequests, providerSignInRequests } from './service';
 
 let folder: string;
 let env: Record<string, string>;
@@ -55,7 +59,7 @@ it('no program keeps the agents waiting for their keys, and what it says in the 
   refreshCredentials.mockReset().mockResolvedValue();
   env.VOSTREL_CLAUDE_CLI_PATH = join(folder, 'claude');
   const answer = join(folder, 'answer');
-  const script = `#!/bin/sh\nwhile [ ! -e ${answer} ]; do sleep 0.05; done; cat ${answer}\n`;
+  const script = `#!/bin/sh\nwhile [ ! -s ${answer} ]; do sleep 0.05; done; cat ${answer}\n`;
   await writeFile(env.VOSTREL_CLAUDE_CLI_PATH, script, { mode: 0o755 });
   const detect = () => credentials.forRuntime.detectMachineCredentials(false);
   expect(await detect()).toMatchObject({ claude: { valid: false } });

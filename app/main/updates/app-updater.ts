@@ -280,7 +280,7 @@ export class AppUpdater {
     // A newer one may have been offered since: what the user has agreed to is this one.
     const { downloaded } = this.machine;
     if (!downloaded || !options.appBundlePath) {
-      return { success: false, error: 'The downloaded update is missing install details.' };
+      return this.refuseInstall('The downloaded update is missing install details.');
     }
     const start = await startMacUpdateInstall({
       targetVersion: downloaded.version,
@@ -294,15 +294,17 @@ export class AppUpdater {
       spawnInstallHelper: options.spawnInstallHelper,
       toolFolders: options.toolFolders,
     });
-    if (!start.success) {
-      this.apply({ type: 'install-not-started', message: start.error });
-      return start;
-    }
+    if (!start.success) return this.refuseInstall(start.error);
     this.apply({ type: 'install-started' });
     // Once the window has its answer.
     setImmediate(options.quit);
     setTimeout(options.exit, FORCED_EXIT_MS).unref();
     return { success: true };
+  }
+
+  private refuseInstall(error: string): AppUpdateRestartResult {
+    this.apply({ type: 'install-not-started', message: error });
+    return { success: false, error };
   }
 
   private async reconcileStartupJournal(): Promise<void> {

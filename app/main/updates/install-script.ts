@@ -62,6 +62,8 @@ trap 'exit 143' TERM
 fail() {
   restore
   journal failed "$1"
+  # It tells the user what has failed.
+  open "$app_bundle_path" || true
   exit 1
 }
 

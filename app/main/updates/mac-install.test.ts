@@ -72,7 +72,7 @@ it.each<[Partial<BundleFacts>, string | undefined, string]>([
   const journal = await install({ version: '1.3.0', ...facts }, target);
   expect(journal).toMatchObject({ phase: 'failed', error });
   expect(await mac.version()).toBe('1.2.0');
-  expect(await mac.opened()).toBeNull();
+  expect(await mac.opened()).toBe('1.2.0');
   expect(await mac.applications()).toEqual(['Vostrel.app']);
 });
 

@@ -33,9 +33,34 @@ it.each<UpdateEvent>([
   { type: 'nothing-found' },
   failure,
 ])('goes on installing whatever a late check brings: $type', (event) => {
-  const update = { version: '1.3.0', file: 'archive' };
-  const begun: UpdateEvent[] = [{ type: 'download-finished', update }, { type: 'install-started' }];
-  expect(after(...begun, event).shown.status).toBe('installing');
+  expect(after(downloaded, { type: 'install-started' }, event).shown.status).toBe('installing');
+});
+
+const update = { version: '1.3.0', file: 'archive' };
+const found: UpdateEvent = { type: 'update-found', version: '1.3.0' };
+const begun: UpdateEvent = { type: 'download-started' };
+const downloaded: UpdateEvent = { type: 'download-finished', update };
+const lost = { code: 'update_download_failed', message: 'The disk is full.', recoverable: true };
+const checks: UpdateEvent[] = [
+  { type: 'check-started' },
+  failure,
+  { type: 'check-started' },
+  found,
+];
+
+it.each<[string, UpdateEvent[], string]>([
+  ['download', [found, begun, { type: 'download-failed', error: lost }], lost.message],
+  [
+    'installation',
+    [found, begun, downloaded, { type: 'install-not-started', message: 'No.' }],
+    'No.',
+  ],
+  ['installation before the start', [{ type: 'install-recovered', update, error: 'Cut.' }], 'Cut.'],
+])('says why a %s failed, over later checks and until the next try', (_, events, reason) => {
+  expect(after(...events, ...checks).shown.error?.message).toBe(reason);
+  expect(after(...events, ...checks, begun, downloaded, ...checks).shown.error).toBeNull();
+  const newer: UpdateEvent = { type: 'update-found', version: '1.4.0' };
+  expect(after(...events, newer).shown.error).toBeNull();
 });
 
 it.each([

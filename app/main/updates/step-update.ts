@@ -21,6 +21,8 @@ export interface UpdateMachine {
   retries: number;
   /** What "downloaded" speaks of, and what a newer update that fails leads back to. */
   downloaded: DownloadedUpdate | null;
+  /** Why the last download or installation came to nothing. It stands until the next, whatever checks bring. */
+  failure: { version: string | null; error: AppUpdateError } | null;
 }
 
 export type UpdateEvent =
@@ -63,18 +65,7 @@ export const startMachine = (
   },
   retries: 0,
   downloaded: null,
-});
-
-const createDownloadedMessage = (version: string) =>
-  `Update ${version} is ready. Restart to install it.`;
-
-const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
-  ...CLEAN,
-  status: 'downloaded',
-  message: createDownloadedMessage(version),
-  availableVersion: version,
-  downloadedVersion: version,
-  progress: WHOLE,
+  failure: null,
 });
 
 /** The next state of the updater, and nothing else: whoever calls sees to feed, files and timers. */
@@ -87,6 +78,17 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
     changes: Partial<AppUpdateState>,
     others: Partial<UpdateMachine> = {},
   ): UpdateMachine => ({ ...machine, shown: { ...shown, checkedAt, ...changes }, ...others });
+  const failureOf = (version: string) =>
+    machine.failure?.version === version ? machine.failure.error : null;
+  const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
+    ...CLEAN,
+    status: 'downloaded',
+    message: `Update ${version} is ready. Restart to install it.`,
+    availableVersion: version,
+    downloadedVersion: version,
+    progress: WHOLE,
+    error: failureOf(version),
+  });
   const needAttention = (error: AppUpdateError, message = error.message) =>
     show({ ...CLEAN, status: 'attention', message, error });
 
@@ -110,6 +112,7 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
           message: `Update ${event.version} is available to download.`,
           availableVersion: event.version,
           downloadedVersion: null,
+          error: failureOf(event.version),
         },
         { retries: 0 },
       );
@@ -128,7 +131,9 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
 
     case 'check-failed': {
       const { error } = event;
-      if (downloaded) return show({ ...ready(downloaded), error });
+      if (downloaded) {
+        return show({ ...ready(downloaded), error: failureOf(downloaded.version) ?? error });
+      }
       if (!error.recoverable) return { ...needAttention(error), retries: 0 };
       const attempt = machine.retries + 1;
       if (attempt > RETRY_MAX_ATTEMPTS) {
@@ -152,12 +157,15 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
     }
 
     case 'download-started':
-      return show({
-        ...CLEAN,
-        status: 'downloading',
-        message: `Downloading update ${shown.availableVersion}...`,
-        downloadedVersion: null,
-      });
+      return show(
+        {
+          ...CLEAN,
+          status: 'downloading',
+          message: `Downloading update ${shown.availableVersion}...`,
+          downloadedVersion: null,
+        },
+        { failure: null },
+      );
 
     case 'download-progressed': {
       const { progress } = event;
@@ -179,10 +187,11 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
 
     case 'download-failed': {
       const { error } = event;
-      if (downloaded) return show({ ...ready(downloaded), error });
+      const failure = { version: shown.availableVersion, error };
+      if (downloaded) return show({ ...ready(downloaded), error }, { failure });
       if (!error.recoverable) return { ...needAttention(error), retries: 0 };
       const message = 'Update download failed. Click to try again.';
-      return show({ ...CLEAN, status: 'available', message, error }, { retries: 0 });
+      return show({ ...CLEAN, status: 'available', message, error }, { retries: 0, failure });
     }
 
     case 'install-started':
@@ -192,16 +201,20 @@ export function stepUpdate(machine: UpdateMachine, event: UpdateEvent, now: Date
         message: 'Restarting Vostrel to install the update.',
       });
 
-    case 'install-not-started':
-      return show({
-        error: { code: 'update_install_start_failed', message: event.message, recoverable: true },
-      });
+    case 'install-not-started': {
+      const code = 'update_install_start_failed';
+      const error = { code, message: event.message, recoverable: true };
+      return show({ error }, { failure: { version: shown.downloadedVersion, error } });
+    }
 
     case 'install-recovered': {
       const code = 'update_recovered_previous_attempt';
       const error = event.error ? { code, message: event.error, recoverable: true } : null;
       const message = 'Recovered a downloaded update. Restart to finish installing it.';
-      return show({ ...ready(event.update), message, error }, { downloaded: event.update });
+      return show(
+        { ...ready(event.update), message, error },
+        { downloaded: event.update, failure: error && { version: event.update.version, error } },
+      );
     }
 
     case 'install-finished':

@@ -1,3 +1,5 @@
+import icon from '../sign-in/return-icon.png';
+
 export interface QuitConfirmationFacts {
   restart: boolean;
   /** Work is on its way between this computer and the cloud. */
@@ -47,6 +49,7 @@ export function quitConfirmationPage({
 }: QuitConfirmationTexts): string {
   const policy = [
     "default-src 'none'",
+    'img-src data:',
     "style-src 'unsafe-inline'",
     `script-src 'nonce-${SCRIPT_NONCE}'`,
     `form-action ${CONFIRMATION_ORIGIN}`,
@@ -57,6 +60,7 @@ export function quitConfirmationPage({
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
 <title>${title}</title>
+<link rel="icon" href="${icon}">
 <style>
   :root { color-scheme: light dark; --text: #1b1c22; --muted: #555762; --page: #ffffff; --line: #cdced7; --hover: #f4f4f5; --primary: #1f2027; --primary-hover: #3a3c46; --on-primary: #ffffff; --ring: #4e61d0; }
   @media (prefers-color-scheme: dark) { :root { --text: #ebebf0; --muted: #a6a8b5; --page: #22232a; --line: #3c3e4a; --hover: #2d2e35; --primary: #ebebf0; --primary-hover: #ffffff; --on-primary: #17181d; --ring: #8393ee; } }

@@ -65,6 +65,14 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
+  /** It goes with a prompt that can't name its record yet. */
+  isLeaving = (filename: string): boolean =>
+    this.held
+      .getSnapshot()
+      .some(
+        ({ item, isSubmitted }) => isSubmitted && !item.attachment_id && item.filename === filename,
+      );
+
   /** One that is staged as ready is uploaded when it is sent, at the latest. */
   stage(
     place: string,

@@ -35,6 +35,7 @@ function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
     },
     retry: (conversationId: string, localId: string) => drafts.retry(conversationId, localId),
     remove: (localId: string) => drafts.remove(localId),
+    isLeaving: drafts.isLeaving,
     restoreQueued: (conversationId: string, files: readonly RestoredAttachment[]) =>
       drafts.restoreQueued(key, conversationId, files),
   };

@@ -87,6 +87,8 @@ export interface ConversationAttachmentsInputs {
   conversationId: string | null;
   /** Each change reads the list again; the number of messages will do. */
   refreshKey: unknown;
+  /** A file of this name is on its way with a prompt. */
+  isLeaving(filename: string): boolean;
   /** Shows a file beside the chat; another program opens what has no place there. */
   openBeside(conversationId: string, attachment: AttachmentRecord): boolean;
 }
@@ -95,6 +97,7 @@ export interface ConversationAttachmentsInputs {
 export function useConversationAttachments({
   conversationId,
   refreshKey,
+  isLeaving,
   openBeside,
 }: ConversationAttachmentsInputs): AttachmentSource & ReturnType<typeof attachmentActions> {
   const platform = usePlatform();
@@ -111,8 +114,10 @@ export function useConversationAttachments({
         if (!isBeside) actions.openAttachment(attachment);
       },
       resolveAttachment: (reference: string): AttachmentResolution =>
-        resolveAttachment(listing, reference),
+        isLeaving(reference)
+          ? { status: 'loading', displayName: reference }
+          : resolveAttachment(listing, reference),
     }),
-    [actions, listing, conversationId, openBeside],
+    [actions, listing, conversationId, isLeaving, openBeside],
   );
 }

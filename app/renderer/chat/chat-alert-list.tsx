@@ -1,13 +1,22 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ErrorBanner } from '../kit';
 import { ModelChangeNotice } from '../transcript/messages/transcript-notice';
 import type { ChatAlert } from './chat-alerts';
 import './chat-alert-list.css';
 
+/** What comes with each start is mostly over by then: its words would only push the chat up and down. */
+const WORTH_SAYING_MS = 2000;
+
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDismissed, setDismissed] = useState(false);
   const { tone } = alert;
-  if (isDismissed) return null;
+  const [isDue, setDue] = useState(alert.id !== 'runtime-status' || tone !== 'info');
+  useEffect(() => {
+    if (isDue) return;
+    const wait = setTimeout(() => setDue(true), WORTH_SAYING_MS);
+    return () => clearTimeout(wait);
+  }, [isDue]);
+  if (isDismissed || !isDue) return null;
   if (alert.id === 'model-change') {
     const { modelLabel = alert.message, provider } = alert;
     return <ModelChangeNotice label={modelLabel} provider={provider} />;

@@ -6,6 +6,7 @@ const NOTHING: AlertSources = {
   conversationError: null,
   onDismissConversationError: () => {},
   controlPhase: undefined,
+  isArchived: false,
   runtimeStatus: null,
   stopProgress: null,
   gitNotice: null,
@@ -45,6 +46,11 @@ it('says nothing where nothing is wrong, and everything in its order', () => {
     'attachment-warning',
     'coding-agent-error',
   ]);
+});
+
+it('says of an archived chat with queued prompts what lets them begin', () => {
+  const alerts = buildChatAlerts({ ...NOTHING, controlPhase: 'blocked', isArchived: true });
+  expect(alerts).toMatchObject([{ id: 'chat-archived', tone: 'info' }]);
 });
 
 it('tells once that the service is away', () => {

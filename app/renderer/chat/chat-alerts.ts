@@ -8,6 +8,7 @@ export interface ChatAlert {
   id:
     | 'conversation-error'
     | 'lane-blocked'
+    | 'chat-archived'
     | 'git-action'
     | 'worktree-missing'
     | 'runtime-status'
@@ -40,6 +41,7 @@ export interface AlertSources {
   conversationError: string | null;
   onDismissConversationError(): void;
   controlPhase: ActorControl['phase'] | undefined;
+  isArchived: boolean;
   /** What is new of the chat's checkout. */
   gitNotice: GitNotice | null;
   worktreeRepair: WorktreeRepairAction | null;
@@ -74,6 +76,26 @@ function attachmentError({ failedAttachments, onRetryAttachment }: AlertSources)
   };
 }
 
+function pauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert | null {
+  if (controlPhase !== 'blocked') return null;
+  if (isArchived) {
+    return {
+      id: 'chat-archived',
+      message: 'This chat is archived. What is queued begins with your next prompt.',
+      tone: 'info',
+      dismissible: false,
+      loading: false,
+    };
+  }
+  return {
+    id: 'lane-blocked',
+    message:
+      'This chat paused after a connection problem. Vostrel is checking whether it can safely continue.',
+    tone: 'error',
+    dismissible: false,
+  };
+}
+
 /** What is said above the composer, in its order. */
 export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
   const { conversationError, runtimeStatus, modelChange, partialAttachments } = sources;
@@ -87,15 +109,7 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
           tone: 'error',
           onDismiss: sources.onDismissConversationError,
         },
-    sources.controlPhase === 'blocked'
-      ? {
-          id: 'lane-blocked',
-          message:
-            'This chat paused after a connection problem. Vostrel is checking whether it can safely continue.',
-          tone: 'error',
-          dismissible: false,
-        }
-      : null,
+    pauseAlert(sources),
     sources.gitNotice && { id: 'git-action', ...sources.gitNotice, loading: false },
     sources.worktreeRepair && {
       id: 'worktree-missing',

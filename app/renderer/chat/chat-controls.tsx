@@ -10,12 +10,12 @@ import { EnvVarRequestCard } from '../composer/requests/env-var-request-card';
 import { ComposerTray } from '../composer/trays/composer-tray';
 import { leavesComposer } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
-import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
+import type { ChatPageProps } from './chat-page-props';
 import { MissingProvider } from './missing-provider';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import { TurnStatusRow } from './turn-status/turn-status-row';
@@ -54,6 +54,7 @@ function alertsOf(
       else setDismissedError(thread.error);
     },
     controlPhase: thread.actorControl?.phase,
+    isArchived: thread.conversation?.status === 'archived',
     gitNotice: gitBar.notice,
     worktreeRepair: gitBar.worktreeRepair,
     runtimeStatus: notice,

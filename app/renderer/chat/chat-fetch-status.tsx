@@ -1,8 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { DotMatrixSpinner, Skeleton } from '../kit';
 import './chat-fetch-status.css';
 
 const SLOW_AFTER_MS = 4000;
+/** Whatever is there at once shows none. */
+const SKELETON_AFTER_MS = 150;
 
 function subscribeToConnection(listener: () => void): () => void {
   window.addEventListener('online', listener);
@@ -13,13 +15,30 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-function useHint(): string | null {
+/** Since when those on screen wait. */
+const waits = new Set<number>();
+
+/** One that takes the place of another goes on with its wait. */
+function useWaited(): number {
+  const [wait] = useState(() => {
+    const now = performance.now();
+    const since = Math.min(now, ...waits);
+    return { since, before: now - since };
+  });
+  useLayoutEffect(() => {
+    waits.add(wait.since);
+    return () => void waits.delete(wait.since);
+  }, [wait]);
+  return wait.before;
+}
+
+function useHint(waited: number): string | null {
   const isOnline = useSyncExternalStore(subscribeToConnection, () => navigator.onLine);
-  const [isSlow, setSlow] = useState(false);
+  const [isSlow, setSlow] = useState(waited >= SLOW_AFTER_MS);
   useEffect(() => {
-    const timer = setTimeout(() => setSlow(true), SLOW_AFTER_MS);
+    const timer = setTimeout(() => setSlow(true), SLOW_AFTER_MS - waited);
     return () => clearTimeout(timer);
-  }, []);
+  }, [waited]);
   if (!isOnline) return 'You appear to be offline. Check your connection.';
   return isSlow ? 'This is taking longer than usual. Your connection may be slow.' : null;
 }
@@ -31,8 +50,12 @@ const GHOST_TURNS = [
   ['28%', '66%'],
 ];
 
-const GhostTranscript = () => (
-  <div className="chat-loading-skeleton__turns" aria-hidden="true">
+const GhostTranscript = ({ waited }: { waited: number }) => (
+  <div
+    className="chat-loading-skeleton__turns"
+    style={{ animationDelay: `${SKELETON_AFTER_MS - waited}ms` }}
+    aria-hidden="true"
+  >
     {GHOST_TURNS.map((widths) => (
       <div key={widths[0]}>
         {widths.map((width) => (
@@ -44,21 +67,29 @@ const GhostTranscript = () => (
 );
 
 /** Says that the messages of a chat are on their way. */
-export function ChatFetchStatus({ showSkeleton = false }: { showSkeleton?: boolean }) {
-  const label = showSkeleton ? 'Fetching this chat' : 'Fetching latest messages';
-  const hint = useHint();
+export function ChatFetchStatus({
+  showSkeleton = false,
+  isFetched = false,
+}: {
+  showSkeleton?: boolean;
+  /** They are only being put in their places. */
+  isFetched?: boolean;
+}) {
+  const fetching = showSkeleton ? 'Fetching this chat' : 'Fetching latest messages';
+  const waited = useWaited();
+  const hint = useHint(waited);
   return (
     <div
       role="status"
-      aria-label={label}
+      aria-label={isFetched ? 'Positioning conversation' : fetching}
       className={showSkeleton ? 'chat-loading-skeleton' : 'chat-fetch-status'}
     >
       <p className="chat-fetch-status__row">
         <DotMatrixSpinner size={14} />
-        {label}…
+        {isFetched ? 'Preparing this chat' : fetching}…
+        {hint && <span className="chat-fetch-status__hint"> {hint}</span>}
       </p>
-      {hint && <p className="chat-fetch-status__hint">{hint}</p>}
-      {showSkeleton && <GhostTranscript />}
+      {showSkeleton && <GhostTranscript waited={waited} />}
     </div>
   );
 }

@@ -9,7 +9,6 @@ import type { PermissionSnapshot } from '../../shared/permission-prompt';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
 import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
-import type { ChatPageProps, LatestUserTurn } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import { reply, stubService } from '../services/cloud/service-fixture';
@@ -19,6 +18,7 @@ import { AuthProvider } from '../services/session/auth-provider';
 import { snapshotOf } from '../services/session/session-fixture';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { ChatPage } from './chat-page';
+import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 
 // The plain field takes the text as long as the editor is not there.
 vi.mock('../composer/editor/rich-prompt-editor', () => new Promise(() => {}));
@@ -89,7 +89,6 @@ it('keeps a prompt that comes early for the model that it is meant for', async (
 
   const page = render(drawn({ conversationId: null, providersLoaded: false }));
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
-  await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());
   await userEvent.type(field, 'Hello{Enter}');
   await waitFor(() => expect(field.value).toBe(''));
   expect(made()).toBeUndefined();
@@ -130,7 +129,6 @@ it('keeps the text of a new chat that could not be made', async () => {
   );
   render(drawn({ conversationId: null, providersLoaded: true }));
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
-  await waitFor(() => expect(screen.queryByText(/Getting Vostrel ready/)).toBeNull());
   await userEvent.clear(field);
   await userEvent.type(field, 'Hello{Enter}');
   await screen.findByText(/Your message is saved/);

@@ -5,13 +5,13 @@ import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { classNames } from '../kit';
-import type { ChatPageProps } from '../regions';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { PreviewLinks } from '../services/links/preview-links';
 import { useAuth } from '../services/session/auth-provider';
 import { ChatMessageRow } from '../transcript/messages/chat-message-row';
 import { TranscriptActionsProvider } from '../transcript/messages/transcript-actions';
 import { ChatControls } from './chat-controls';
+import type { ChatPageProps } from './chat-page-props';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
 import { isActiveTurnRow, previewRunOf } from './turn-rows';
@@ -73,7 +73,6 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const actions = useRowActions(session, page, composing.focusComposer);
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
-  const offsets = useChatOverlayOffsets(controls, block);
 
   const { findViewport } = session;
   useEffect(() => {
@@ -104,6 +103,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { stoppableCommandId, activeAssistantMessageId } = thread;
   const isTurnActive = stoppableCommandId !== null || session.pendingTurn !== null;
   const isWorking = isTurnActive && !access.turnHostUnavailable;
+  const offsets = useChatOverlayOffsets(controls, block, isWorking);
   const isAwaiting = isAwaitingMessages({
     rows: session.liveRows,
     access,

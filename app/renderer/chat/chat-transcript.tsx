@@ -1,10 +1,11 @@
 import { ArrowDown, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useCallback } from 'react';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import { DotMatrixSpinner, Icon, WorkingIndicator } from '../kit';
+import { Icon, WorkingIndicator } from '../kit';
 import { ChatViewportLatestButton } from '../transcript/scrolling/chat-latest-button';
 import { ChatMessageList } from '../transcript/scrolling/chat-message-list';
 import { ConversationMinimap } from '../transcript/scrolling/conversation-minimap';
+import { useViewportReady } from '../transcript/scrolling/use-chat-viewport';
 import { ChatFetchStatus } from './chat-fetch-status';
 import type { ChatSession } from './use-chat-session';
 
@@ -28,14 +29,7 @@ interface ChatTranscriptProps {
 function ViewportLoader({ isLoading }: { isLoading: boolean }) {
   return (
     <div className="chat-viewport-loader">
-      {isLoading ? (
-        <ChatFetchStatus showSkeleton />
-      ) : (
-        <p role="status" aria-label="Positioning conversation" className="chat-fetch-status__row">
-          <DotMatrixSpinner size={14} />
-          Preparing this chat…
-        </p>
-      )}
+      <ChatFetchStatus showSkeleton isFetched={!isLoading} />
     </div>
   );
 }
@@ -44,7 +38,8 @@ function ViewportLoader({ isLoading }: { isLoading: boolean }) {
 export function ChatTranscript(props: ChatTranscriptProps) {
   const { conversationId, session, rows, landing, isWorking } = props;
   const { thread, viewport, history } = session;
-  const { isViewportReady, scrollState, messagesContainerRef, followLatest } = viewport;
+  const { scrollState, messagesContainerRef, followLatest } = viewport;
+  const isViewportReady = useViewportReady(viewport.viewport);
   const { navigateToSection } = viewport;
   const isEmpty = rows.length === 0;
   const isHidden =

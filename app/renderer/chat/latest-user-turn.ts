@@ -1,6 +1,6 @@
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../conversation/sending/submission-inputs';
-import type { LatestUserTurn } from '../regions';
+import type { LatestUserTurn } from './chat-page-props';
 
 const MAX_TITLE = 160;
 const MAX_TEXT = 8000;

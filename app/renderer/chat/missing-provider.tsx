@@ -1,7 +1,7 @@
 import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
 import { useNudgeInChat, useProviderNudge } from '../account/nudges/use-provider-nudge';
-import type { ChatPageProps } from '../regions';
 import { useAuth } from '../services/session/auth-provider';
+import type { ChatPageProps } from './chat-page-props';
 import { useFocusAfterCard } from './use-focus-after-card';
 
 /** Says before the first prompt that no AI would read it. Later the sidebar does. */

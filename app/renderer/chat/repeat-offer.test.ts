@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { isUnheard, modelForRepeat } from './repeat-offer';
+import { canBeHeard, isUnheard } from './repeat-offer';
 import { unheardPrompts } from './unheard-prompts';
 import type { ChatSession } from './use-chat-session';
 import { useRepeatOffer } from './use-repeat-offer';
@@ -20,24 +20,18 @@ const providers = (connected: Partial<ProviderAvailability>): ProviderAvailabili
 });
 
 it.each([
-  ['nothing is connected', rehearsal, {}, true, null],
-  ['a provider is connected', rehearsal, { anthropic: true }, false, opus],
-  ['the chat has a real model', sol, { anthropic: true }, false, null],
-  [
-    'only the rehearsal can be used',
-    rehearsal,
-    { model_catalog: [entry(rehearsal, false)] },
-    true,
-    null,
-  ],
-])('offers a prompt again when %s', (_case, selection, connected, unheard, model) => {
+  ['nothing is connected', rehearsal, {}, true, false],
+  ['the chat has the provider that was connected', opus, { anthropic: true }, false, true],
+  ['the chat has a model of another one', sol, { anthropic: true }, false, false],
+  ['the rehearsal was chosen since', rehearsal, { anthropic: true }, false, false],
+])('tells who could hear a prompt when %s', (_case, selection, connected, unheard, heard) => {
   const facts = {
-    ...{ selection, providers: providers(connected) },
+    ...{ selection, providers: providers(connected), isAuto: false },
     ...{ prompt: 'Build it', isTurnActive: false },
   };
   expect(isUnheard(facts)).toBe(unheard);
-  expect(modelForRepeat(facts)).toEqual(model);
-  expect(modelForRepeat({ ...facts, isTurnActive: true })).toBeNull();
+  expect(canBeHeard(facts)).toBe(heard);
+  expect(canBeHeard({ ...facts, isTurnActive: true })).toBe(false);
 });
 
 it('remembers over a restart which prompts no AI has read', async () => {

@@ -1,7 +1,7 @@
 import {
-  effectiveDefaultModel,
   findCatalogModel,
-  isEntryUsable,
+  isModelUsable,
+  isStandIn,
   type ModelSelection,
   type ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
@@ -10,28 +10,20 @@ interface RepeatFacts {
   selection: ModelSelection;
   /** Those of the user's own. */
   providers: ProviderAvailability;
+  /** The service chooses the model. */
+  isAuto: boolean;
   prompt: string | null;
   isTurnActive: boolean;
 }
 
 /** Whether the last prompt was meant for an agent, while there was no AI to be one. */
 export const isUnheard = ({ selection, providers, prompt }: RepeatFacts): boolean =>
-  prompt !== null &&
-  findCatalogModel(selection, providers)?.is_ai === false &&
-  !providers.model_catalog.some(
-    (entry) => entry.is_ai !== false && isEntryUsable(entry, providers),
-  );
+  prompt !== null && isStandIn(selection, providers);
 
-/** The model that can be asked the same now; null while there is none. */
-export function modelForRepeat({
-  selection,
-  providers,
-  prompt,
-  isTurnActive,
-}: RepeatFacts): ModelSelection | null {
-  if (prompt === null || isTurnActive) return null;
-  if (findCatalogModel(selection, providers)?.is_ai !== false) return null;
-  const model = effectiveDefaultModel(providers);
-  const entry = findCatalogModel(model, providers);
-  return entry && entry.is_ai !== false && isEntryUsable(entry, providers) ? model : null;
-}
+/** Whether an AI would answer the same now. */
+export const canBeHeard = (facts: RepeatFacts): boolean => {
+  const { selection, providers, isAuto, prompt, isTurnActive } = facts;
+  if (prompt === null || isTurnActive) return false;
+  const isAi = findCatalogModel(selection, providers)?.is_ai !== false;
+  return isAuto || (isAi && isModelUsable(selection, providers, true));
+};

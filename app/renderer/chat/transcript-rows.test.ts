@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { projection, record, stateAfter } from '../conversation/actor/actor-records-fixture';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import type { LatestUserTurn } from '../regions';
+import type { LatestUserTurn } from './chat-page-props';
 import { FinishedCommands } from './finished-commands';
 import { nextLatestTurn, preparingTurn } from './latest-user-turn';
 import { noticeAfter, withModelChange, withNotices } from './transcript-notices';

@@ -6,7 +6,6 @@ import type { AutoRouteOption } from '../composer/models/auto-route-option';
 import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts';
 import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
 import { useLatest } from '../kit/use-latest';
-import type { ChatPageProps } from '../regions';
 import {
   findCatalogModel,
   isSameModel,
@@ -16,6 +15,7 @@ import {
 } from '../services/cloud/credentials/model-selection';
 import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { platformService } from '../services/platform/platform-service';
+import type { ChatPageProps } from './chat-page-props';
 import { useAttachmentHandlers } from './use-attachment-handlers';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
@@ -72,7 +72,7 @@ export function useChatInput(inputs: ChatInputInputs) {
   const { handleFilesSelected, handleRetryAttachment } = useAttachmentHandlers({
     sessionId,
     conversationId: page.conversationId,
-    ensureConversation: chat.ensureConversation,
+    ensureConversation: session.ensureConversation,
     attachments,
   });
   const onRecallQueuedMessage = useQueuedRecall({

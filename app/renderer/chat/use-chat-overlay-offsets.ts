@@ -1,5 +1,6 @@
-import { type CSSProperties, type RefObject, useLayoutEffect, useState } from 'react';
+import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { observeSize } from '../kit';
+import { useLatest } from '../kit/use-latest';
 
 /** Between the floating controls and what stands above them, and below. */
 const DOCK_MARGIN = 32;
@@ -40,18 +41,50 @@ const heightOf = (element: Element) => element.getBoundingClientRect().height;
 
 const CORNER_HEIGHT = '--corner-height';
 
+const styleOf = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
+  '--chat-scroll-clearance': `${clearance}px`,
+  '--chat-controls-offset': `${offset}px`,
+});
+
+/** Of a composer without text. */
+const USUAL_HEIGHT = 110;
+
 /**
  * What was told last, and by which controls. Those of the next chat mostly have the same height: it
  * begins with this, as any change has all that is on its page drawn anew.
  */
-let latest: { controls: Element | null; style: CSSProperties } = { controls: null, style: {} };
+let latest = { controls: null as Element | null, style: styleOf(overlayOffsets(USUAL_HEIGHT, [])) };
+
+const QUESTION = '.permission-request-card';
+
+/**
+ * An answered question leaves its room to what comes next while the agent works: else the text would
+ * move down, and up again with the next question. Returns what to call whenever the controls change.
+ */
+function createLeftRoom(thread: HTMLElement | null) {
+  let hasQuestion = false;
+  let clearanceBefore = 0;
+  /** How far the transcript reached, with its question. */
+  let end: number | null = null;
+  return (clearance: number, asks: boolean, isWorking: boolean) => {
+    if (!thread) return;
+    if (!isWorking) end = null;
+    else if (hasQuestion && !asks) end = heightOf(thread) + clearanceBefore;
+    thread.style.minHeight = end === null ? '' : `${end - clearance}px`;
+    hasQuestion = asks;
+    clearanceBefore = clearance;
+  };
+}
 
 /** Tells the styles how high the controls under the transcript are. Returns those to begin with. */
 export function useChatOverlayOffsets(
   controls: RefObject<HTMLElement | null>,
   conversation: RefObject<HTMLElement | null>,
+  isWorking: boolean,
 ): CSSProperties {
-  const [style] = useState(latest.style);
+  const [style] = useState(latest.style as CSSProperties);
+  const works = useLatest(isWorking);
+  const endRoom = useRef(() => {});
   useLayoutEffect(() => {
     const element = controls.current;
     const block = conversation.current;
@@ -59,26 +92,34 @@ export function useChatOverlayOffsets(
     // The panel beside the chat lies under the controls when it fills the page.
     const row = block.parentElement;
     let overlays: Element[] = [];
+    let hasQuestion = false;
     let stopObserving = () => {};
+    const thread = block.querySelector<HTMLElement>('.chat-thread');
+    const leaveRoom = createLeftRoom(thread);
 
     const publish = () => {
       // All is measured before the styles change: else the browser lays out the whole page once more.
-      const { clearance, offset } = overlayOffsets(heightOf(element), overlays.map(heightOf));
+      const offsets = overlayOffsets(heightOf(element), overlays.map(heightOf));
       const cornerHeight = heightInCorner(element);
-      const told = {
-        '--chat-scroll-clearance': `${clearance}px`,
-        '--chat-controls-offset': `${offset}px`,
-      };
+      leaveRoom(offsets.clearance, hasQuestion, works());
+      const told = styleOf(offsets);
       for (const [name, value] of Object.entries(told)) block.style.setProperty(name, value);
-      row?.style.setProperty('--browser-dock-inset', `${offset + DOCK_MARGIN}px`);
+      row?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       document.documentElement.style.setProperty(CORNER_HEIGHT, `${cornerHeight}px`);
-      latest = { controls: element, style: told as CSSProperties };
+      // In a new chat they stand in the middle of the page, and are higher.
+      const isNew = block.classList.contains('chat-area--landing');
+      latest = { controls: element, style: isNew ? latest.style : told };
     };
     const collect = () => {
       const found = [...element.querySelectorAll(OVERLAY)];
+      const asks = element.querySelector(QUESTION) !== null;
       const isSame =
-        found.length === overlays.length && found.every((one, i) => one === overlays[i]);
+        asks === hasQuestion &&
+        found.length === overlays.length &&
+        found.every((one, i) => one === overlays[i]);
       if (isSame) return;
+      // At once: the observer would let the question cover the text for a moment.
+      hasQuestion = asks;
       overlays = found;
       stopObserving();
       stopObserving = observeSize([element, block, ...found], publish);
@@ -86,6 +127,9 @@ export function useChatOverlayOffsets(
     };
     stopObserving = observeSize([element, block], publish);
     publish();
+    endRoom.current = () => {
+      if (thread?.style.minHeight) publish();
+    };
     collect();
     const mutations = new MutationObserver(collect);
     mutations.observe(element, { childList: true, subtree: true });
@@ -97,6 +141,9 @@ export function useChatOverlayOffsets(
           document.documentElement.style.removeProperty(CORNER_HEIGHT);
       });
     };
-  }, [controls, conversation]);
+  }, [controls, conversation, works]);
+  useLayoutEffect(() => {
+    if (!isWorking) endRoom.current();
+  }, [isWorking]);
   return style;
 }

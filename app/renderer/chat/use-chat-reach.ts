@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useLatest } from '../kit/use-latest';
-import type { ChatPageProps, ChatReach } from '../regions';
+import type { ChatReach } from '../regions';
+import type { ChatPageProps } from './chat-page-props';
 
 /** Tells the panel beside the chat what it may do here. */
 export function useChatReach(

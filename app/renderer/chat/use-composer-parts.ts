@@ -14,7 +14,8 @@ import { usePermissionMode } from '../composer/settings/use-permission-mode';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import { useContextPills } from '../quotes/use-context-pills';
-import type { ChatPageProps } from '../regions';
+import { isStandIn } from '../services/cloud/credentials/model-selection';
+import type { ChatPageProps } from './chat-page-props';
 import { creditAccess, modelAccess } from './credit-access';
 
 interface ComposerPartsInputs
@@ -76,6 +77,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const files = useConversationAttachments({
     conversationId,
     refreshKey: thread.liveMessages.length,
+    isLeaving: attachments.isLeaving,
     openBeside: inputs.fileViewer.openAttachment,
   });
   const pills = useContextPills(chat);
@@ -90,7 +92,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     saveSelection: (selection) => void model.handleModelChange(selection),
   });
   const agent = useCodingAgentSelection(page, preferences.default_coding_agent);
-  const permission = usePermissionMode(page);
+  const permission = usePermissionMode({ ...page, projectId: inputs.projectId });
   const isLoaded = conversation?.id === conversationId && inputs.providersLoaded;
   const context = useContextUsage({
     conversationId,
@@ -100,6 +102,8 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const submission = {
     model: {
       selection: () => model.modelSelection,
+      lastingSelection: () =>
+        isStandIn(model.modelSelection, reach.providers) ? null : model.modelSelection,
       codingAgent: () => agent.codingAgent,
       permissionMode: () => permission.permissionMode,
       ...(auto.option && { route: auto.resolve }),

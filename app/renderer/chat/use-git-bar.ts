@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { GitNotice } from '../changes/git-bar/git-notice';
 import { useCodeBackup } from '../changes/git-bar/use-code-backup';
 import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
-import type { ChatPageProps } from '../regions';
+import type { ChatPageProps } from './chat-page-props';
 import type { ChatSession } from './use-chat-session';
 
 /** Of what the bar and its last control say, the newest. */

@@ -3,8 +3,8 @@ import type { ConversationActorState } from '../conversation/actor/actor-state';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../conversation/sending/submission-inputs';
 import { useLatest } from '../kit/use-latest';
-import type { ChatPageProps, LatestUserTurn } from '../regions';
 import { recordTurnSendClick } from '../transcript/turn-timing';
+import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 import { latestPrompt, nextLatestTurn, preparingTurn } from './latest-user-turn';
 
 interface LatestUserTurnInputs {
@@ -25,8 +25,12 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const latest = useLatest(inputs);
   const [prepared, setPrepared] = useState<TurnPreparation | null>(null);
   const command = prepared && commandsById.get(prepared.commandId);
-  const isTaken = command ? command.state !== 'submitting' : false;
-  const pendingTurn = isTaken ? null : prepared;
+  // Its receipt comes a moment before the news that the chat works on it.
+  const isOnItsWay =
+    !command ||
+    command.state === 'submitting' ||
+    (command.state === 'pending' && !inputs.isActorBusy);
+  const pendingTurn = isOnItsWay ? prepared : null;
   const isPreparing = pendingTurn !== null;
 
   const prompt = latestPrompt(rows);

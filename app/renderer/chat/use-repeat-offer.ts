@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
 import { latestUserRow } from './latest-user-turn';
-import { isUnheard, modelForRepeat } from './repeat-offer';
+import { canBeHeard, isUnheard } from './repeat-offer';
 import { unheardPrompts } from './unheard-prompts';
 import type { ChatSession } from './use-chat-session';
 
@@ -19,6 +19,7 @@ export function useRepeatOffer(
   const facts = {
     selection: parts.model.modelSelection,
     providers,
+    isAuto: parts.auto.option?.active === true,
     prompt,
     isTurnActive: thread.stoppableCommandId !== null || pendingTurn !== null,
   };
@@ -27,8 +28,7 @@ export function useRepeatOffer(
     if (commandId && isUnheardNow) unheardPrompts.add(commandId);
   }, [commandId, isUnheardNow]);
 
-  const model = modelForRepeat(facts);
-  if (!model || !commandId || !prompt || !unheardPrompts.has(commandId)) return null;
+  if (!canBeHeard(facts) || !commandId || !prompt || !unheardPrompts.has(commandId)) return null;
   const forget = () => {
     unheardPrompts.delete(commandId);
     setAnswered((count) => count + 1);
@@ -43,7 +43,6 @@ export function useRepeatOffer(
       label: 'Ask again',
       onClick() {
         forget();
-        if (!parts.auto.option?.active) void parts.model.handleModelChange(model);
         fillIn(prompt);
       },
     },

@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
-import type { ChatPageProps } from '../regions';
 import type { TranscriptActions } from '../transcript/messages/transcript-actions';
+import type { ChatPageProps } from './chat-page-props';
 import type { ChatSession } from './use-chat-session';
 import { useFinishedCommands } from './use-finished-commands';
 import { useProjectFiles } from './use-project-files';
@@ -19,17 +19,18 @@ export function useRowActions(
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
-  const [endings, setEndings] = useState(0);
+  const hasEnded = useRef(false);
   useEffect(() => {
     // On which desktop the files are may be known only after the turns are.
-    if (endings > 0 && remoteConversationId) fileViewer.refreshProjectFiles();
-  }, [endings, remoteConversationId, fileViewer]);
+    if (hasEnded.current && remoteConversationId) fileViewer.refreshProjectFiles();
+  }, [remoteConversationId, fileViewer]);
 
   const wasLoaded = useRef(false);
   const isLoaded = thread.conversation?.id === conversationId;
   useFinishedCommands(conversationId, thread.threadStore.state.commandsById, (finished) => {
     const ranHere = finished.filter(({ hasRunHere }) => hasRunHere);
-    setEndings((count) => count + 1);
+    hasEnded.current = true;
+    if (remoteConversationId) fileViewer.refreshProjectFiles();
     if (wasLoaded.current) filesChanged();
     context.refreshContextUsage();
     const usedCredits = ranHere.some(

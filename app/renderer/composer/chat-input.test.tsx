@@ -57,6 +57,21 @@ it('puts a refused prompt back once, also when the page does so too', async () =
   expect(onDraftChange.mock.calls.flat()).toEqual(['again', '', 'again']);
 });
 
+it('stops at once, but not by the second click of a double click on “Send”', async () => {
+  const onCancel = vi.fn();
+  composer({ showStopButton: true, onCancel });
+  type('one');
+  send();
+  const stop = screen.getByRole('button', { name: /^Stop/ });
+  fireEvent.click(stop, { detail: 2 });
+  expect(onCancel).not.toHaveBeenCalled();
+  stop.focus();
+  fireEvent.click(stop, { detail: 1 });
+  expect(onCancel).toHaveBeenCalledOnce();
+  // The button goes with the turn.
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()));
+});
+
 it('gives away what waits as its user leaves the chat, and nothing of the next field', async () => {
   const accept: (() => void)[] = [];
   const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));

@@ -95,7 +95,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                     {!compact && <ComposerPermissions {...props} isHostLocked={isHostLocked} />}
                     <span className="u-prompt__spring" />
                     {!compact && <ComposerModel {...props} isHostLocked={isHostLocked} />}
-                    {!compact && <VoiceButton facts={facts} recorder={recorder} />}
+                    {!compact && recorder.isOffered && (
+                      <VoiceButton facts={facts} recorder={recorder} />
+                    )}
                     {showStopButton ? (
                       <span className="u-prompt__send-place" />
                     ) : (

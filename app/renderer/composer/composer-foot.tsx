@@ -1,5 +1,5 @@
 import { LoaderCircle, Mic } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import type { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { ArrowUpIcon, Button, classNames, Icon, PlusIcon, useAnimatedIconHover } from '../kit';
 import type { ComposerFacts } from './composer-facts';
@@ -88,7 +88,7 @@ export function StopButton({
 }: {
   isStopping: boolean;
   isThinking: boolean;
-  onClick(): void;
+  onClick(event: MouseEvent): void;
 }): ReactNode {
   return (
     <FootButton

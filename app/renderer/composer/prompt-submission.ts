@@ -27,7 +27,9 @@ export interface SubmitOptions {
 
 export interface PromptSubmission {
   submit(options?: SubmitOptions): void;
-  /** A click meant for "Send" may land on the stop button that takes its place. */
+  /** Once the page is there; the draft begins with the text. */
+  submitSoon(text: string): void;
+  /** The second click of a double click on "Send" may land on the stop button that takes its place. */
   isStopGuarded(): boolean;
   /** What waits leaves the field with its user: whoever comes there next writes something else. */
   leave(): void;
@@ -93,6 +95,10 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
 
   return {
     submit,
+    submitSoon(text) {
+      next = { mode: 'send', text, clickMonotonicMs: performance.now() };
+      timer = setTimeout(follow);
+    },
     isStopGuarded: () => performance.now() < stopGuardedUntil,
     leave() {
       clearTimeout(timer);

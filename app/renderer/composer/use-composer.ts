@@ -2,8 +2,9 @@ import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } fro
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
-import { AwaitedField } from '../kit/awaited-field';
+import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
 import { isFocusReturning } from '../kit/focus-place';
+import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerFacts, composerFacts } from './composer-facts';
@@ -19,8 +20,6 @@ import { useDraftText } from './use-draft-text';
 const REFUSAL = 'send-refusal';
 const NO_TROUBLE = {};
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
-const SURFACE = ':is([role="menu"], [role="dialog"])';
-const OPEN_SURFACE = `${SURFACE}:is([data-state="open"], [data-state="open"] > *)`;
 const NO_PILLS: NonNullable<ChatInputProps['contextPills']> = [];
 
 const factsOf = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerFacts =>
@@ -100,8 +99,20 @@ export function useComposer(props: ChatInputProps) {
       submission,
       focusSoon,
       send: () => submission.submit(),
-      stop() {
-        if (!submission.isStopGuarded()) latest().props.onCancel?.();
+      /** A draft that stood here already was not meant by the key that sent the rest. */
+      take({ sent, rest }: AwaitedText) {
+        const draft = read();
+        const isAlone = !factsFor(draft).hasContent;
+        const typed = [sent, rest].filter(Boolean).join('\n\n');
+        if (typed) write(draft + typed);
+        if (sent && isAlone) submission.submitSoon(sent);
+      },
+      stop({ detail }: Pick<MouseEvent, 'detail'>) {
+        const isDoubleClick = detail > 1 && submission.isStopGuarded();
+        if (isDoubleClick) return;
+        latest().props.onCancel?.();
+        // The button goes with the turn, and the keyboard's place with it.
+        focusSoon();
       },
       onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
         if (!['Enter', 'ArrowUp', 'ArrowDown'].includes(press.key)) return;
@@ -136,7 +147,7 @@ export function useComposer(props: ChatInputProps) {
     };
   }, [field, hasText, read, write, leave, latest]);
 
-  const { submission, focusSoon, dictate } = actions;
+  const { submission, focusSoon, dictate, take } = actions;
   // Before the next page reads what stands in the field.
   useLayoutEffect(() => submission.leave, [submission]);
   useRequest(props.focusRequestKey ?? 0, focusSoon);
@@ -151,13 +162,15 @@ export function useComposer(props: ChatInputProps) {
   }, [recorder.isRecording, focusSoon]);
 
   const wantsFocus = useRef(props.autoFocus ?? false);
-  const isAwaited = useContext(AwaitedField);
+  const readAwaited = useContext(AwaitedField);
   useLayoutEffect(() => {
-    wantsFocus.current ||= isAwaited();
+    const awaited = readAwaited();
+    wantsFocus.current ||= awaited !== null;
     // At once, so that no letter is lost that is typed while the chat opens.
     const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
     if (wantsFocus.current && mayFocus) field.current?.focus();
-  }, [field, isAwaited]);
+    if (awaited) take(awaited);
+  }, [field, readAwaited, take]);
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {

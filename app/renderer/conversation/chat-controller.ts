@@ -25,8 +25,6 @@ export interface ChatController {
   connectionStatus: 'disconnected' | 'connected' | 'reconnecting';
   hasConnectedOnce: boolean;
 
-  /** Makes the conversation when there is none yet. */
-  ensureConversation(promptText?: string): Promise<string>;
   /** Rejects when the prompt was not taken: its text then belongs into the field again. */
   handleSubmit(text: string, clickMonotonicMs?: number): Promise<void>;
   /** The same for text that goes into the running turn. */

@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { failureText } from '../services/cloud/errors/failure-text';
+import { useVoiceOffer } from '../services/voice-offer';
 import {
   createVoiceRecorder,
   isVoiceRecordingSupported,
@@ -18,7 +19,7 @@ const createRecorder = () =>
 
 /** Turns what the user says into text. Escape ends it without one. */
 export function useVoiceRecorder(): VoiceRecorderState &
-  Omit<VoiceRecorder, 'subscribe' | 'getSnapshot'> & { isSupported: boolean } {
+  Omit<VoiceRecorder, 'subscribe' | 'getSnapshot'> & { isOffered: boolean; isSupported: boolean } {
   const [recorder] = useState(createRecorder);
   const state = useSyncExternalStore(recorder.subscribe, recorder.getSnapshot);
   useEffect(() => recorder.cancelRecording, [recorder]);
@@ -37,10 +38,12 @@ export function useVoiceRecorder(): VoiceRecorderState &
   }, [isUnderWay, recorder]);
 
   const { startRecording, stopAndTranscribe, cancelRecording } = recorder;
+  const isOffered = useVoiceOffer();
   return {
     ...state,
+    isOffered,
     isSupported: isVoiceRecordingSupported(),
-    startRecording,
+    startRecording: async () => (isOffered ? startRecording() : false),
     stopAndTranscribe,
     cancelRecording,
   };

@@ -6,12 +6,12 @@ import { backendChannels } from '../../shared/channels/backend';
 import { sessionChannels } from '../../shared/channels/session';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { ThemeRoot } from '../kit';
-import type { AppSidebarProps } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { reply, stubService } from '../services/cloud/service-fixture';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
 import { snapshotOf } from '../services/session/session-fixture';
+import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 import { App } from './app';
 
 const PROJECT = { id: 'p1', name: 'Shop', access_role: 'owner' } as never;

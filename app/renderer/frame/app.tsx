@@ -23,6 +23,7 @@ import { useScreenViews } from './use-screen-views';
 import { useSettings } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
+import { useVoiceDecision } from './use-voice-decision';
 
 /** The window of a signed-in user: holds where they are, and gives each screen what it needs. */
 export function App() {
@@ -38,7 +39,7 @@ export function App() {
 
   const workspace = useWorkspace(confirmation, refresh);
   const { owner, selection, actions, activeProject, known, hasNowhereToChat } = workspace;
-  const { tabs, activeTabId, tabsOwner } = workspace.tabs;
+  const { tabs, activeTabId, isReadingTabs, tabsOwner } = workspace.tabs;
   const chat = useChatNews(workspace);
   const providers = useProviderConfig();
   const { openSettings, ...settings } = useSettings(owner);
@@ -53,6 +54,7 @@ export function App() {
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
   useScreenViews(selection);
+  useVoiceDecision();
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };
@@ -112,6 +114,7 @@ export function App() {
             hasNowhereToChat && known.isWorkspaceEmpty ? setProjectRequest : null
           }
           sidebarProps={sidebarProps}
+          isReadingTabs={isReadingTabs}
           tabsProps={{
             workspaceTabs: tabs,
             activeWorkspaceTabId: activeTabId,
@@ -126,6 +129,7 @@ export function App() {
             onNewConversation: panel.startConversation,
             onRenameSubmit: (title) => void actions.renameActiveConversation(title),
             onArchiveConversation: actions.archiveActiveConversation,
+            onUnarchiveConversation: () => void actions.unarchiveActiveConversation(),
             onDeleteConversation: () => void actions.deleteActiveConversation(),
             onOpenSearch: find.openFindBar,
             shareProps: { project: activeProject, onMutated: accessChanged },

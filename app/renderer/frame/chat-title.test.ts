@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { LatestUserTurn } from '../regions';
+import type { LatestUserTurn } from '../chat/chat-page-props';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { chatTitle } from './chat-title';
 

@@ -1,6 +1,7 @@
-import type { LatestUserTurn, OptimisticChat } from '../regions';
+import type { LatestUserTurn } from '../chat/chat-page-props';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { isDraftSessionKey } from '../services/navigation/chat-session-key';
+import type { OptimisticChat } from '../sidebar/app-sidebar-props';
 import type { Selection } from './selection/selection';
 
 /** A chat that has no title yet is called after its first prompt. */

@@ -1,11 +1,13 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useSyncExternalStore } from 'react';
 import { ChatPage } from '../chat/chat-page';
+import type { ChatPageProps } from '../chat/chat-page-props';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
+import type { FindBarProps } from '../conversation/find/find-viewport';
 import { ErrorBanner } from '../kit';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
-import type { ChatPageProps, FindBarProps } from '../regions';
+import { PanelPlace } from '../rail/panel/panel-place';
 import { LatePage } from './late-page';
 import { OpenCheckout } from './open-checkout';
 
@@ -13,10 +15,17 @@ interface HomePageProps {
   header: ReactNode;
   /** Null until the user's projects say in which one a new chat begins. */
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
-  findBarProps: FindBarProps;
+  findBarProps: Omit<FindBarProps, 'viewport'>;
   panelProps: Omit<ChatPageLayoutProps, 'children'>;
   /** Given when the projects could not be read. */
   retryProjects: (() => void) | null;
+}
+
+function ChatFindBar({
+  findViewportChannel: { subscribe, getSnapshot },
+  ...bar
+}: Omit<FindBarProps, 'viewport'> & Pick<ChatPageProps, 'findViewportChannel'>) {
+  return <FindInChatBar {...bar} viewport={useSyncExternalStore(subscribe, getSnapshot)} />;
 }
 
 export function HomePage({
@@ -32,7 +41,11 @@ export function HomePage({
         <LatePage
           session={chatProps.chatSessionKey}
           beginsWithText={chatProps.conversationId === null}
-          placeholder={chatProps.conversationId !== null && <ChatPlaceholder header={header} />}
+          placeholder={
+            <PanelPlace rail={panelProps.tabs.rail}>
+              <ChatPlaceholder header={header} isNew={chatProps.conversationId === null} />
+            </PanelPlace>
+          }
         >
           <OpenCheckout
             conversationId={chatProps.conversationId}
@@ -49,7 +62,12 @@ export function HomePage({
                   key={chatProps.chatSessionKey}
                   {...chatProps}
                   headerSlot={header}
-                  chatOverlay={<FindInChatBar {...findBarProps} />}
+                  chatOverlay={
+                    <ChatFindBar
+                      {...findBarProps}
+                      findViewportChannel={chatProps.findViewportChannel}
+                    />
+                  }
                 />
               </ChatPageLayout>
             </PullRequestLinkProvider>

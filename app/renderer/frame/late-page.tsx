@@ -1,12 +1,16 @@
 import { type ReactNode, useCallback, useDeferredValue, useLayoutEffect, useRef } from 'react';
-import { AwaitedField } from '../kit/awaited-field';
+import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
+import { isComposing } from '../kit/is-composing';
+import { LeftPage } from '../kit/left-page';
+import { OPEN_SURFACE } from '../kit/open-surface';
+import { beginDrawing } from '../services/session/page-drawing';
 import './late-page.css';
 
 interface LatePageProps {
   session: string;
   /** Whether the next page's text field takes the keyboard by itself. */
   beginsWithText: boolean;
-  /** Stands here until the first page of all is drawn. */
+  /** Stands here for each page that is late, and until the first one is drawn that has something to load. */
   placeholder: ReactNode;
   children: ReactNode;
 }
@@ -14,50 +18,80 @@ interface LatePageProps {
 /**
  * A page for each session. The one that was left stays in sight until the next one is drawn, piece by
  * piece: whatever else has changed with it shows at once, and nothing stands still. But it is under
- * glass: what is typed meanwhile is meant for the next one, which gets it.
+ * glass: what is typed meanwhile is meant for the next one, which gets it. If that takes longer, the
+ * placeholder covers what belongs to the page before.
  */
 export function LatePage({ session, beginsWithText, placeholder, children }: LatePageProps) {
   const drawnSession = useDeferredValue(session, null);
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === session;
   const page = useRef<HTMLDivElement>(null);
-  const glass = useRef<HTMLInputElement>(null);
+  const glass = useRef<HTMLTextAreaElement>(null);
   /** Null until the user has clicked on the glass or typed. */
-  const typed = useRef<string | null>(null);
+  const typed = useRef<AwaitedText | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
-    const hasKeyboard = () => page.current?.contains(document.activeElement) ?? false;
     if (!isDrawn) {
-      if (beginsWithText || hasKeyboard()) glass.current?.focus();
-      // At each frame the browser would look through all that is inert for a place to put the caret.
+      const hasKeyboard = page.current?.contains(document.activeElement) ?? false;
+      // Whoever is in a dialog or a menu meanwhile goes on there.
+      const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
+      if (hasKeyboard || (beginsWithText && !isElsewhere)) glass.current?.focus();
+      // Nothing of the page that was left can be quoted or copied any more.
       const selection = getSelection();
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
     }
-    // As if it were typed now, whichever editor is there.
-    if (isDrawn && typed.current && hasKeyboard()) {
-      document.execCommand('insertText', false, typed.current);
-    }
+    // The page's field has taken it as it was drawn.
     typed.current = null;
   }, [isDrawn, session]);
 
+  const isChange = !isDrawn && drawnSession !== null;
+  useLayoutEffect(() => (isChange ? beginDrawing() : undefined), [isChange]);
+
   return (
-    <AwaitedField value={useCallback(() => typed.current !== null, [])}>
-      <div ref={page} className="late-page" inert={!isDrawn} aria-hidden={!isDrawn}>
-        {isDrawn ? children : (drawn ?? placeholder)}
+    <AwaitedField value={useCallback(() => typed.current, [])}>
+      {/* Not inert: the browser would style all of the page anew at the very click. */}
+      <div
+        ref={page}
+        className="late-page"
+        aria-hidden={!isDrawn}
+        onFocusCapture={(event) => {
+          // A dialog of this page lies elsewhere, and keeps the keyboard.
+          if (isDrawn || !event.currentTarget.contains(event.target)) return;
+          event.stopPropagation();
+          glass.current?.focus();
+        }}
+      >
+        <LeftPage value={!isDrawn}>
+          {isDrawn ? children : (drawn ?? (beginsWithText || placeholder))}
+        </LeftPage>
       </div>
+      {!isDrawn && drawn && (
+        <div className="late-page__cover" inert>
+          {placeholder}
+        </div>
+      )}
       {!isDrawn && (
-        <input
+        <textarea
           key={session}
           ref={glass}
           className="late-page__glass"
           aria-label="Next chat"
           autoComplete="off"
           onPointerDown={() => {
-            typed.current ??= '';
+            typed.current ??= { sent: '', rest: '' };
           }}
           onChange={({ target }) => {
-            typed.current = target.value;
+            typed.current = { sent: typed.current?.sent ?? '', rest: target.value };
+          }}
+          onKeyDown={(press) => {
+            const { key, shiftKey, currentTarget: field } = press;
+            if (key !== 'Enter' || shiftKey || isComposing(press.nativeEvent)) return;
+            press.preventDefault();
+            if (!field.value.trim()) return;
+            const { sent = '' } = typed.current ?? {};
+            typed.current = { sent: sent + (sent && '\n\n') + field.value, rest: '' };
+            field.value = '';
           }}
         />
       )}

@@ -1,5 +1,5 @@
 import { type ComponentType, useEffect, useState } from 'react';
-import type { SettingsPageProps } from '../regions';
+import type { SettingsPageProps } from '../settings/settings-page-props';
 
 type Page = ComponentType<SettingsPageProps>;
 

@@ -2,6 +2,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../styles/index.css';
 import './page-loading.css';
+import { whenIdle } from '../kit/idle-moments';
 import { initAnalytics } from '../services/analytics/analytics';
 import { Root } from './root';
 
@@ -15,3 +16,6 @@ if (root) {
     </StrictMode>,
   );
 }
+
+// Else the first code on the page asks for its font, and all is laid out anew when that comes.
+setTimeout(() => whenIdle(() => void document.fonts.load('1em "JetBrains Mono Variable"')), 500);

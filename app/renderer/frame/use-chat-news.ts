@@ -1,5 +1,6 @@
-import { useState, useSyncExternalStore } from 'react';
-import type { LatestUserTurn } from '../regions';
+import { useCallback, useState, useSyncExternalStore } from 'react';
+import type { LatestUserTurn } from '../chat/chat-page-props';
+import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { chatTitle, optimisticChat } from './chat-title';
 import type { Workspace } from './selection/use-workspace';
@@ -7,16 +8,20 @@ import type { Workspace } from './selection/use-workspace';
 /** What the open chat tells the other screens of itself. */
 export function useChatNews({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
-  const latestTurn = useSyncExternalStore(
-    latestUserTurnChannel.subscribe,
-    latestUserTurnChannel.getSnapshot,
+  // All screens are drawn with it: a chat that has its name has no need of that.
+  const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
+  const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
+    isNamed ? null : latestUserTurnChannel.getSnapshot(),
   );
+  const conversationId = conversation?.id;
   const [isBusy, onBusyChange] = useState(false);
   return {
     isBusy,
     /** What an action on the chat's changes may be called after. */
-    latestUserText:
-      conversation && latestTurn?.conversationId === conversation.id ? latestTurn.text : null,
+    latestUserText: useCallback(() => {
+      const turn = latestUserTurnChannel.getSnapshot();
+      return conversationId && turn?.conversationId === conversationId ? turn.text : null;
+    }, [latestUserTurnChannel, conversationId]),
     title: chatTitle(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, latestTurn),
     told: { latestUserTurnChannel, onBusyChange },

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { useProviderConfig } from '../account/use-provider-config';
+import type { ChatPageProps } from '../chat/chat-page-props';
 import { previewUrlOf } from '../rail/browser/browser-workspace-controller';
-import type { ChatPageProps } from '../regions';
 import type { Workspace } from './selection/use-workspace';
 import type { useChatNews } from './use-chat-news';
 import { useHeldKickoff } from './use-held-kickoff';

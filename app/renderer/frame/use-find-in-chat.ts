@@ -1,5 +1,5 @@
-import { useState, useSyncExternalStore } from 'react';
-import type { FindBarProps, FindViewport } from '../regions';
+import { useState } from 'react';
+import type { FindBarProps, FindViewport } from '../conversation/find/find-viewport';
 import { createSnapshotStore } from '../services/snapshot-store';
 
 /** A shared chat may be all that somebody has. */
@@ -9,13 +9,11 @@ const NO_PROJECT = '';
 export function useFindInChat(selectedProjectId: string | null) {
   const projectId = selectedProjectId ?? NO_PROJECT;
   const [viewportChannel] = useState(() => createSnapshotStore<FindViewport | null>(null));
-  const viewport = useSyncExternalStore(viewportChannel.subscribe, viewportChannel.getSnapshot);
   const [openIn, setOpenIn] = useState<string | null>(null);
   if (openIn !== null && openIn !== projectId) setOpenIn(null);
-  const findBarProps: FindBarProps = {
+  const findBarProps: Omit<FindBarProps, 'viewport'> = {
     isOpen: openIn === projectId,
     onClose: () => setOpenIn(null),
-    viewport,
   };
   return { viewportChannel, findBarProps, openFindBar: () => setOpenIn(projectId) };
 }

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
+import type { ChatPageProps } from '../chat/chat-page-props';
 import { clearSetupKickoff, readSetupKickoff } from '../projects/setup-kickoff-outbox';
-import type { ChatPageProps } from '../regions';
 
 /** The prompt with which the open chat is to begin, until it has been sent. */
 export function useHeldKickoff(

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { AppSidebarProps } from '../regions';
 import type { Project } from '../services/cloud/projects/project';
+import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 
 /** What the sidebar tells of the user's projects: it reads them for the whole window. */
 export function useKnownProjects() {

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { createProject } from '../projects/create-project';
-import type { CreateProjectOptions } from '../regions';
+import type { CreateProjectOptions } from '../projects/create-project-options';
 import type { Project } from '../services/cloud/projects/project';
 import type { ConversationActions } from './selection/conversation-actions';
 import type { SelectionOwner } from './selection/selection-owner';

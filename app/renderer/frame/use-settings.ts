@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { ReconnectRequest, SettingsSectionId, SettingsSectionLink } from '../regions';
+import type { SettingsSectionLink } from '../regions';
 import { onOpenSettingsShortcut } from '../services/platform/main-process';
+import type { ReconnectRequest, SettingsSectionId } from '../settings/settings-page-props';
 import { openPage, returnToChat } from './selection/selection';
 import type { SelectionOwner } from './selection/selection-owner';
 

@@ -10,7 +10,7 @@ import type { Workspace } from './selection/use-workspace';
 /** The panel beside the chat, and the ways to chats that it must not cover. */
 export function useSidePanel(
   workspace: Workspace,
-  latestUserText: string | null,
+  latestUserText: () => string | null,
   modelCatalog: ProviderAvailability,
   { confirm }: Confirmation,
   publishHelp: PublishHelp,

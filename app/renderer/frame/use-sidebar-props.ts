@@ -1,5 +1,5 @@
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
-import type { AppSidebarProps } from '../regions';
+import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 import type { Workspace } from './selection/use-workspace';
 import type { useChatNews } from './use-chat-news';
 import { useProjectCreation } from './use-project-creation';

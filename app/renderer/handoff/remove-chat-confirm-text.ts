@@ -1,6 +1,15 @@
+import { withDeadline } from '../../../base/common/deadline';
+import { someAtOnce } from '../../../base/common/some-at-once';
+import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
+import { cloudApi } from '../services/cloud/cloud-api';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import { remoteHostConversationId } from '../services/placement/conversation-placement';
+import { platformService } from '../services/platform/platform-service';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
-const REMOVED = 'Remove chat?\nThis will permanently remove this chat.';
+const LOOK_MS = 5000;
+const LOOKS_AT_A_TIME = 4;
+const REMOVED = 'This will permanently remove this chat.';
 /** What goes with a chat whose work is in the cloud. */
 export const SANDBOX_WARNING =
   'This will permanently delete the VM container and all data stored in it. We recommend using “Work locally” to transfer your project to your computer before deleting. This action cannot be undone.';
@@ -11,8 +20,52 @@ export async function hasActiveRuntimeHandoff(conversationId: string): Promise<b
   return status !== null && status.phase !== 'idle';
 }
 
+const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`;
+
+/** Without the chat nothing leads to the worktree any more. Null where it has nothing of its own. */
+async function findUnmergedWork(conversationId: string) {
+  // Lists don't say where a chat works, and what the window holds may be older than the worktree.
+  const conversation = await cloudApi.getConversation(conversationId);
+  const { git, pull_request: pr } = (conversation.metadata ?? {}) as NonNullable<
+    ConversationRecord['metadata']
+  >;
+  const baseBranch = git?.base_branch;
+  const isHere = remoteHostConversationId(conversation) === null;
+  if (git?.mode !== 'worktree' || !baseBranch || !isHere) return null;
+  const folder = git.resolved_project_path;
+  const isMerged = pr?.state.toLowerCase() === 'merged' && pr.branch === git.branch;
+  const work = await withDeadline(
+    () => platformService.getUnmergedWork(folder, baseBranch, isMerged ? pr.head_sha : null),
+    LOOK_MS,
+    'Git did not answer in time.',
+  );
+  if (!work.success) return null;
+  const parts = [
+    work.commitCount > 0 && counted(work.commitCount, 'commit'),
+    work.changedFileCount > 0 && counted(work.changedFileCount, 'uncommitted file'),
+  ].filter(Boolean);
+  return parts.length > 0 ? { what: parts.join(' and '), folder, branch: work.branch } : null;
+}
+
+/** What goes on lying in the worktrees of a project's chats, a line for each. */
+export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<string> {
+  const lines = await someAtOnce(LOOKS_AT_A_TIME, chats, async ({ id, title }) => {
+    const work = await findUnmergedWork(id).catch(() => null);
+    return work ? [`“${title || 'New chat'}”: ${work.what} in ${work.folder}\n`] : [];
+  });
+  const all = lines.flat().join('');
+  return all && `Some work isn’t merged yet, and will stay where it is:\n${all}`;
+}
+
 /** What goes with a chat is asked first: work in the cloud would go as well. */
 export async function removeChatConfirmText(conversationId: string): Promise<string> {
-  const hasSandbox = await hasActiveRuntimeHandoff(conversationId);
-  return `${REMOVED} ${hasSandbox ? SANDBOX_WARNING : 'This action cannot be undone.'}`;
+  const [hasSandbox, work] = await Promise.all([
+    hasActiveRuntimeHandoff(conversationId),
+    findUnmergedWork(conversationId).catch(() => null),
+  ]);
+  const unmerged = work
+    ? `Its work isn’t merged yet: ${work.what} will stay in ${work.folder}, on the branch ${work.branch}.\n`
+    : '';
+  const end = hasSandbox ? SANDBOX_WARNING : 'This action cannot be undone.';
+  return `Remove chat?\n${unmerged}${REMOVED} ${end}`;
 }

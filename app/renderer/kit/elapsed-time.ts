@@ -11,13 +11,14 @@ export function formatElapsed(milliseconds: number): string {
   return parts.join(' ');
 }
 
-/** Milliseconds from a start to its end, counted every second until there is one. */
+/** Milliseconds from a start to its end, counted every second until there is one, but not in a pause. */
 export function useElapsed(
   startedAt: number | null | undefined,
   endedAt?: number | null,
+  isPaused = false,
 ): number | null {
   const [now, setNow] = useState(Date.now);
-  const isCounting = Boolean(startedAt) && !endedAt;
+  const isCounting = Boolean(startedAt) && !endedAt && !isPaused;
   useEffect(() => {
     if (!isCounting) return;
     const count = () => setNow(Date.now());
@@ -29,7 +30,11 @@ export function useElapsed(
 }
 
 /** The time since a start; no text without a start or below the minimum. */
-export function useElapsedTime(startedAt: number | null | undefined, minimumMs = 0): string {
-  const elapsed = useElapsed(startedAt);
+export function useElapsedTime(
+  startedAt: number | null | undefined,
+  minimumMs = 0,
+  isPaused = false,
+): string {
+  const elapsed = useElapsed(startedAt, null, isPaused);
   return elapsed !== null && elapsed >= minimumMs ? formatElapsed(elapsed) : '';
 }

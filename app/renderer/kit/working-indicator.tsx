@@ -17,7 +17,10 @@ export function WorkingIndicator({
   return (
     <div role="status" aria-live="polite" className="working-indicator">
       <DotMatrixSpinner size={14} variant={variant} />
-      <span className="working-indicator__label">{label}</span>
+      <span className="working-indicator__label">
+        {label}
+        <span className="working-indicator__light" data-label={label} aria-hidden="true" />
+      </span>
       {elapsed && <span className="working-indicator__time">{elapsed}</span>}
     </div>
   );

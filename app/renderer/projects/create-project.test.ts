@@ -3,6 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { authSession } from '../services/session/auth-session';
 import * as showing from '../services/show-alert';
+import { readStoredPermissionMode } from '../services/stored-permission-mode';
 import { createProject } from './create-project';
 import { readSetupKickoff } from './setup-kickoff-outbox';
 import { unfinishedSetup } from './unfinished-setup';
@@ -71,7 +72,19 @@ it('keeps the project when its folder can’t be made ready for agents', async (
   expect(cloudApi.createConversation).not.toHaveBeenCalled();
 });
 
-it('takes up the chat that the service had made when the application ended', async () => {
+it('lets agents ask first in a project that is not trusted yet, not in one that has chats', async () => {
+  const options = { setupDevEnvironment: false, asksFirst: true };
+  vi.mocked(cloudApi.createProject).mockResolvedValueOnce({
+    ...project,
+    conversation_count: 2,
+  } as never);
+  await createProject('/p', options, creation);
+  expect(readStoredPermissionMode('proj_1')).toBe('full_access');
+  await createProject('/p', options, creation);
+  expect(readStoredPermissionMode('proj_1')).toBe('ask_first');
+});
+
+it('takes up the chat that the service had made in an earlier try', async () => {
   vi.spyOn(cloudApi, 'listConversations').mockResolvedValue({
     conversations: [{ id: 'c0', last_user_prompt_preview: null }],
   } as never);
@@ -81,7 +94,7 @@ it('takes up the chat that the service had made when the application ended', asy
   } as never);
   localStorage.setItem('vostrel.unfinished-setup.ada', '/p');
   expect(unfinishedSetup()).toBe('/p');
-  await createProject('/p', { setupDevEnvironment: true }, creation);
+  await createProject('/p', { setupDevEnvironment: true, resumesSetup: true }, creation);
   expect(creation.openConversation).toHaveBeenCalledWith(expect.objectContaining({ id: 'c0' }));
   expect(readSetupKickoff('c0')).not.toBeNull();
   expect(localStorage.getItem('vostrel.unfinished-setup.ada')).toBeNull();

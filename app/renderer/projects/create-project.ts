@@ -1,14 +1,16 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { CreateProjectOptions } from '../regions';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
+import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
 import { writeProjectQuery } from '../services/placement/project-query';
 import { projectFolders } from '../services/platform/main-process';
 import { showAlert } from '../services/show-alert';
+import { storeProjectMode } from '../services/stored-permission-mode';
 import { createRepositoryAfterProjectCreation } from './create-github-repository';
-import { beginSetupChat, type NewChatDefaults } from './setup-chat';
-import { noteSetup, unfinishedSetup } from './unfinished-setup';
+import type { CreateProjectOptions } from './create-project-options';
+import { beginSetupChat, type NewChatDefaults, SetupNotBegun } from './setup-chat';
+import { noteSetup } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
@@ -31,10 +33,15 @@ const nameOfFolder = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? 
 /** Makes a project of a folder, and opens it. */
 export async function createProject(
   folderPath: string,
-  { setupDevEnvironment, displayName, sourceProvider }: CreateProjectOptions,
+  {
+    setupDevEnvironment,
+    resumesSetup = false,
+    asksFirst,
+    displayName,
+    sourceProvider,
+  }: CreateProjectOptions,
   { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
 ): Promise<Project> {
-  const isResumed = unfinishedSetup() === folderPath;
   const forgetSetup = setupDevEnvironment ? noteSetup(folderPath) : null;
   try {
     const { checkout, repository, managed_source_eligible, project_origin } =
@@ -50,6 +57,8 @@ export async function createProject(
       ...(isFree && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
+    // The folder may belong to a project in which the user has worked already.
+    if (asksFirst && !project.conversation_count) storeProjectMode(project.id, 'ask_first');
     const isStillThere = openProject(project);
     invalidateSidebar();
     if (!setupDevEnvironment) {
@@ -65,7 +74,14 @@ export async function createProject(
       if (step.message && isStillThere()) showAlert(step.message);
     }
     if (!setupDevEnvironment) return project;
-    const conversation = await beginSetupChat(project, localPath, newChatDefaults(), isResumed);
+    const conversation = await beginSetupChat(
+      project,
+      localPath,
+      newChatDefaults(),
+      resumesSetup,
+    ).catch((error) => {
+      throw new SetupNotBegun(failureText(error, 'The chat could not be created.'));
+    });
     if (isStillThere()) openConversation(conversation);
     else invalidateSidebar();
     return project;

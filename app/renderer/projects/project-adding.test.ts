@@ -1,8 +1,10 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { PickedFolder } from '../../shared/channels/session';
+import { toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import { waitingAlerts } from '../services/show-alert';
 import { ProjectAdding } from './project-adding';
+import { SetupNotBegun } from './setup-chat';
 
 const session = { pickFolder: vi.fn(), createProjectFolder: vi.fn() };
 const createProject = vi.fn();
@@ -98,11 +100,45 @@ it('takes the folder that an earlier try has left, and makes none while the serv
   expect(await adding.createNew('Shop')).toBe('/shop');
   expect(createProject).toHaveBeenCalledTimes(2);
 
-  // From now on it is a project's.
+  // From now on it is a project's, and can be opened as one.
   expect(await adding.createNew('Shop')).toBeNull();
+  expect(question()).toEqual({ kind: 'taken-name', name: 'Shop' });
+  picks({ path: '/shop', hasGit: true, isEmpty: false });
+  await adding.openTakenFolder();
+  expect(session.pickFolder).toHaveBeenCalledExactlyOnceWith('Shop');
+  expect(question()).toEqual({ kind: 'setup', folderPath: '/shop', displayName: 'Shop' });
   expect(waitingAlerts.getSnapshot()).toEqual([
     'The cloud service cannot be reached. Check your connection and try again.',
     'The service said no.',
-    'It exists.',
   ]);
+});
+
+it('tells of an import that takes its time', async () => {
+  const loading = vi.spyOn(toast, 'loading');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  picks({ hasGit: true, isEmpty: false });
+  await adding.openExistingFolder();
+  createProject.mockReturnValueOnce(new Promise(() => {}));
+  void adding.answerSetup(false);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(loading).toHaveBeenCalledExactlyOnceWith('Importing the project…');
+});
+
+it('offers the set-up again when its chat could not begin', async () => {
+  picks({ hasGit: true, isEmpty: false });
+  await adding.openExistingFolder();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  createProject.mockRejectedValueOnce(new SetupNotBegun('Not yet.'));
+  await adding.answerSetup(true);
+  expect(waitingAlerts.getSnapshot()).toEqual([]);
+  expect(question()).toEqual({ kind: 'late-setup', folderPath: '/p', reason: 'Not yet.' });
+  await adding.retrySetup();
+  expect(createProject).toHaveBeenCalledTimes(2);
+  // Its answer may have been all that was lost.
+  expect(createProject).toHaveBeenLastCalledWith('/p', {
+    setupDevEnvironment: true,
+    resumesSetup: true,
+  });
+  expect(question()).toBeNull();
 });

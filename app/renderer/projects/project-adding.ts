@@ -1,7 +1,6 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { SERVICE_AWAY } from '../../shared/sentences';
-import { toast } from '../kit';
-import type { CreateProjectOptions } from '../regions';
+import { tellIfLate, toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import { failureText } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
@@ -9,15 +8,21 @@ import { newProjectFolders } from '../services/platform/main-process';
 import { platformService } from '../services/platform/platform-service';
 import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
+import type { CreateProjectOptions } from './create-project-options';
+import { SetupNotBegun } from './setup-chat';
 import { unfinishedSetup } from './unfinished-setup';
 
 /** What the user is asked while a project is added. */
 type ProjectQuestion =
   | { kind: 'name' }
+  /** A new project of this name would lie where a folder is already. */
+  | { kind: 'taken-name'; name: string }
   /** The chosen folder has no repository. */
   | { kind: 'missing-git'; folder: { path: string; isEmpty: boolean } }
   /** Whether an agent may prepare the folder. */
-  | { kind: 'setup'; folderPath: string };
+  | { kind: 'setup'; folderPath: string; displayName?: string }
+  /** The folder is a project, but the chat in which an agent prepares it could not begin. */
+  | { kind: 'late-setup'; folderPath: string; reason: string };
 
 interface ProjectAddingInputs {
   createProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
@@ -40,20 +45,28 @@ export class ProjectAdding {
   startNewProject = () => this.question.publish({ kind: 'name' });
   cancel = () => this.question.publish(null);
 
-  openExistingFolder = async (): Promise<void> => {
+  openExistingFolder = (): Promise<void> => this.openFolder();
+
+  /** The folder that is in the way of a new project. */
+  openTakenFolder = async (): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind === 'taken-name') await this.openFolder(question.name);
+  };
+
+  private async openFolder(projectName?: string): Promise<void> {
     if (this.inputs.isDesktopSetupPending()) {
       toast.info(`${FINISHING} You can import a folder when it is ready.`);
       return;
     }
     this.cancel();
     const folder = await this.ask(
-      (folders) => folders.pickFolder(),
+      (folders) => folders.pickFolder(projectName),
       'Failed to prepare project folder.',
     );
     if (!folder) return;
     if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
-    else await this.addChosen(folder);
-  };
+    else await this.addChosen(folder, projectName);
+  }
 
   /** The chosen folder gets the repository that it lacks. */
   createRepositoryHere = async (): Promise<void> => {
@@ -74,13 +87,25 @@ export class ProjectAdding {
       return;
     }
     this.cancel();
-    await this.add(question.folderPath, { setupDevEnvironment });
+    const { folderPath, displayName } = question;
+    await this.importFolder(folderPath, {
+      setupDevEnvironment,
+      ...(displayName && { displayName }),
+      ...(!setupDevEnvironment && { asksFirst: true }),
+    });
+  };
+
+  retrySetup = async (): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind !== 'late-setup') return;
+    this.cancel();
+    await this.resume(question.folderPath);
   };
 
   /** Goes on with the folder during whose setup the application ended. */
   resumeSetup = async (): Promise<void> => {
     const folderPath = unfinishedSetup();
-    if (folderPath) await this.add(folderPath, { setupDevEnvironment: true });
+    if (folderPath) await this.resume(folderPath);
   };
 
   /** Answers where the new project lies, or null when there is none; the user knows why by then. */
@@ -98,9 +123,11 @@ export class ProjectAdding {
     const starter = isLeanPublishEnabled ? 'nextjs' : 'scratch';
     const folder = await this.ask(async (folders) => {
       const answer = await folders.createProjectFolder(name, starter);
+      if (answer.success || answer.code !== 'EEXIST') return answer;
       const path = this.unused.get(name);
-      const isUnused = !answer.success && answer.code === 'EEXIST' && path !== undefined;
-      return isUnused ? { success: true as const, path } : answer;
+      if (path !== undefined) return { success: true as const, path };
+      this.question.publish({ kind: 'taken-name', name });
+      return { success: false as const, canceled: true };
     }, 'Failed to create project folder.');
     if (!folder) return null;
     this.unused.set(name, folder.path);
@@ -113,9 +140,16 @@ export class ProjectAdding {
     return folder.path;
   };
 
-  private async addChosen({ path, isEmpty }: { path: string; isEmpty: boolean }): Promise<void> {
-    if (isEmpty) await this.add(path, { setupDevEnvironment: false });
-    else this.question.publish({ kind: 'setup', folderPath: path });
+  private resume = (folderPath: string) =>
+    this.importFolder(folderPath, { setupDevEnvironment: true, resumesSetup: true });
+
+  private async addChosen(
+    { path: folderPath, isEmpty }: { path: string; isEmpty: boolean },
+    displayName?: string,
+  ): Promise<void> {
+    const named = displayName && { displayName };
+    if (isEmpty) await this.importFolder(folderPath, { setupDevEnvironment: false, ...named });
+    else this.question.publish({ kind: 'setup', folderPath, ...named });
   }
 
   /** Null when there is no folder; unless the user has closed the dialog, they are told why. */
@@ -132,12 +166,19 @@ export class ProjectAdding {
     return null;
   }
 
+  private importFolder = (folderPath: string, options: CreateProjectOptions): Promise<boolean> =>
+    tellIfLate('Importing the project…', this.add(folderPath, options));
+
   private async add(folderPath: string, options: CreateProjectOptions): Promise<boolean> {
     try {
       await this.inputs.createProject(folderPath, options);
       return true;
     } catch (error) {
       console.error('Failed to add project:', error);
+      if (error instanceof SetupNotBegun) {
+        this.question.publish({ kind: 'late-setup', folderPath, reason: error.message });
+        return true;
+      }
       showAlert(failureText(error, 'Failed to add project.'));
       return false;
     }

@@ -1,4 +1,6 @@
 import { useSyncExternalStore } from 'react';
+import { ConfirmDialog } from '../kit';
+import { useLastShown } from '../kit/use-last-shown';
 import type { ProjectAdding } from './project-adding';
 import { SetupEnvironmentModal } from './setup-environment-modal';
 import { StartProjectModal } from './start-project-modal';
@@ -11,7 +13,7 @@ interface ProjectDialogsProps {
 /** The questions on the way to a new project. */
 export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
-  const declineSetup = () => void adding.answerSetup(false);
+  const late = useLastShown(question?.kind === 'late-setup' ? question : undefined);
   return (
     <>
       <StartProjectModal
@@ -23,8 +25,8 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
       <SetupEnvironmentModal
         open={question?.kind === 'setup'}
         mode="setup"
-        onClose={declineSetup}
-        onCancel={declineSetup}
+        onClose={adding.cancel}
+        onCancel={() => void adding.answerSetup(false)}
         onConfirm={() => void adding.answerSetup(true)}
       />
       <SetupEnvironmentModal
@@ -34,6 +36,26 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         onCancel={() => void adding.openExistingFolder()}
         onConfirm={adding.startNewProject}
         onCreateRepository={() => void adding.createRepositoryHere()}
+      />
+      <ConfirmDialog
+        open={question?.kind === 'taken-name'}
+        intent="primary"
+        title="A project with that name already exists in ~/vostrel-projects."
+        description="Its folder is still there. Open it as a project, or choose another name."
+        cancelLabel="Choose another name"
+        confirmLabel="Open this folder"
+        onCancel={adding.startNewProject}
+        onConfirm={() => void adding.openTakenFolder()}
+      />
+      <ConfirmDialog
+        open={question?.kind === 'late-setup'}
+        intent="primary"
+        title="The set-up chat has not begun"
+        description={`The project was added. ${late?.reason} You can also ask for the set-up in any chat of the project.`}
+        cancelLabel="Not Now"
+        confirmLabel="Try again"
+        onCancel={adding.cancel}
+        onConfirm={() => void adding.retrySetup()}
       />
     </>
   );

@@ -8,9 +8,12 @@ import { saveSetupKickoff } from './setup-kickoff-outbox';
 const SETUP_PROMPT =
   'Set up the development environment for this project and get a preview running.';
 const REGISTRATION_MS = 15_000;
-const REGISTRATION_LATE =
-  'Vostrel didn’t respond within 15 seconds. Your folder is still selected. Select Continue to try again.';
-const WITHOUT_SETUP = 'The project was imported without setup.';
+const REGISTRATION_LATE = 'Vostrel is still preparing its folder.';
+
+/** The project is there, without the chat. */
+export class SetupNotBegun extends Error {
+  override readonly name = 'SetupNotBegun';
+}
 
 export interface NewChatDefaults {
   model_selection?: unknown;
@@ -25,15 +28,15 @@ async function registerImportedProjectPath(folderPath: string): Promise<void> {
     REGISTRATION_LATE,
   );
   if (registered?.success) return;
-  if (!registered) throw new Error(`Project path registration is unavailable. ${WITHOUT_SETUP}`);
+  if (!registered) throw new Error('Project path registration is unavailable.');
   throw new Error(
     registered.error
       ? `Project path registration failed: ${registered.error}`
-      : `Project path registration failed. ${WITHOUT_SETUP}`,
+      : 'Project path registration failed.',
   );
 }
 
-/** The chat that the service had made when the application ended, before anybody knew of it. */
+/** The chat that the service had made before its answer was lost, or the application ended. */
 async function findUnusedConversation(projectId: string): Promise<Conversation | undefined> {
   const { conversations } = await cloudApi.listConversations({ projectId, limit: 1 });
   return conversations.find(({ last_message_at }) => !last_message_at);
@@ -44,10 +47,10 @@ export async function beginSetupChat(
   project: Project,
   localPath: string,
   defaults: NewChatDefaults,
-  isResumed: boolean,
+  resumesSetup: boolean,
 ): Promise<Conversation> {
   await registerImportedProjectPath(localPath);
-  const unused = isResumed ? await findUnusedConversation(project.id) : undefined;
+  const unused = resumesSetup ? await findUnusedConversation(project.id) : undefined;
   const conversation =
     unused ??
     (await cloudApi.createConversation({

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-gate';
 import { useLatest } from '../kit/use-latest';
-import type { AppSidebarProps } from '../regions';
 import type { Project } from '../services/cloud/projects/project';
+import type { CreateProjectOptions } from './create-project-options';
 import { ProjectAdding } from './project-adding';
 
 /** The list that shows the user's projects. */
@@ -11,10 +11,15 @@ interface ProjectList {
   updateLinkedProject(project: Project): void;
 }
 
+interface ProjectMaking {
+  /** Makes a project of a folder, and opens it. */
+  onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
+}
+
 /** The ways to a new project. Until the list has it, nobody is told the old one. */
 export function useProjectAdding(
   { loadProjects, updateLinkedProject }: ProjectList,
-  { onCreateProject }: Pick<AppSidebarProps, 'onCreateProject'>,
+  { onCreateProject }: ProjectMaking,
 ) {
   const setup = useDesktopSetupStatus();
   const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';

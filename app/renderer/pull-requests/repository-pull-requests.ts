@@ -26,6 +26,7 @@ const readSummary = (pullRequest: Fields) => {
     state: asText(pullRequest.state) ?? 'open',
     updatedAt: asText(pullRequest.updatedAt) ?? '',
     author: asText(pullRequest.author) ?? null,
+    authorEmail: asText(pullRequest.authorEmail) ?? null,
     avatarUrl: asText(pullRequest.avatarUrl) ?? null,
   };
 };
@@ -35,6 +36,7 @@ const readDetails = (pullRequest: Fields) => ({
   body: asText(pullRequest.body) ?? '',
   state: asText(pullRequest.state) ?? 'open',
   author: asText(pullRequest.author) ?? 'Unknown author',
+  authorEmail: asText(pullRequest.authorEmail) ?? null,
   avatarUrl: asText(pullRequest.avatarUrl) ?? null,
   additions: asNumber(pullRequest.additions) ?? 0,
   deletions: asNumber(pullRequest.deletions) ?? 0,

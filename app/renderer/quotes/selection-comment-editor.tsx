@@ -22,12 +22,13 @@ function DictationButton({
   recorder: ReturnType<typeof useVoiceRecorder>;
   onWords(words: string): void;
 }) {
-  const { isSupported, isStarting, isRecording, isTranscribing } = recorder;
+  const { isOffered, isSupported, isStarting, isRecording, isTranscribing } = recorder;
   const dictate = async () => {
     if (!isRecording) return void recorder.startRecording();
     const words = await recorder.stopAndTranscribe();
     if (words) onWords(words);
   };
+  if (!isOffered) return null;
   const idleIcon = isRecording ? Square : Mic;
   return (
     <Button

@@ -37,7 +37,7 @@ interface WorkspaceInputs {
   chatSessionKey: string;
   /** Null until it is loaded. */
   conversation: Conversation | null;
-  latestUserText: string | null;
+  latestUserText(): string | null;
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
   /** For publishes that fail. */
@@ -87,7 +87,11 @@ export function useWorkspaceSurfaces({
   useLayoutEffect(() =>
     browser.enter(browserPlace(projectSurface, conversationId, conversation), chatSessionKey),
   );
-  const projectScope = projectId ?? selectedProjectId ?? projectSurface.scopeKey;
+  const projectScope =
+    projectId ??
+    selectedProjectId ??
+    rail.lastScopeOf(conversation ? null : conversationId) ??
+    projectSurface.scopeKey;
   useLayoutEffect(
     () => rail.enter(projectScope, conversationId, chatSessionKey),
     [rail, projectScope, conversationId, chatSessionKey],

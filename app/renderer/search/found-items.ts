@@ -45,7 +45,7 @@ const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation 
   id: hit.conversation_id,
   title: hit.title,
   project_id: hit.project_id,
-  status: 'active',
+  status: hit.status ?? 'active',
   updated_at: hit.updated_at,
   last_message_at: hit.updated_at,
 });

@@ -117,6 +117,7 @@ export function ChatSearchResultRow({
         ))}
         {time !== null && (
           <time dateTime={new Date(time).toISOString()}>
+            {conversation.status === 'archived' && 'Archived · '}
             Updated {formatSearchResultTime(time)}
           </time>
         )}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { listedSections, settingsSections, shownSection } from './sections';
+import { listedSections, markedSection, settingsSections, shownSection } from './sections';
 
 it('lists billing or the keys, and nothing that is not there yet', () => {
   const labels = (isBillingEnabled: boolean) =>
@@ -13,11 +13,12 @@ it('lists billing or the keys, and nothing that is not there yet', () => {
 });
 
 it.each([
-  ['billing', true, 'billing'],
-  ['billing', false, 'account'],
-  ['api-keys', true, 'api-keys'],
-  ['api-keys', false, 'api-keys'],
-  ['code-backup', true, 'code-backup'],
-] as const)('shows for %s (with billing: %s) %s', (requested, isBillingEnabled, shown) => {
-  expect(shownSection(requested, isBillingEnabled)).toBe(shown);
+  ['billing', true, 'billing', 'billing'],
+  ['billing', false, 'account', 'account'],
+  ['api-keys', true, 'api-keys', 'billing'],
+  ['api-keys', false, 'api-keys', 'api-keys'],
+  ['code-backup', true, 'code-backup', 'code-backup'],
+] as const)('shows for %s (with billing: %s) %s in row %s', (requested, hasBilling, shown, row) => {
+  expect(shownSection(requested, hasBilling)).toBe(shown);
+  expect(markedSection(shown, hasBilling)).toBe(row);
 });

@@ -11,7 +11,6 @@ import {
   SunMoon,
   UserRound,
 } from 'lucide-react';
-import type { SettingsSectionId } from '../regions';
 import { AccountSettingsSection } from './account/account-settings-section';
 import { AppearanceSettings } from './appearance/appearance-settings';
 import { ArchivedChatsSettings } from './archived-chats/archived-chats-settings';
@@ -22,6 +21,7 @@ import { IntegrationsSettings } from './integrations/integrations-settings';
 import { PreferencesSettings } from './preferences/preferences-settings';
 import { ApiKeysSettings } from './providers/api-keys-settings';
 import { ModelsSettings } from './providers/models-settings';
+import type { SettingsSectionId } from './settings-page-props';
 import type { SettingsSection } from './settings-section';
 import { KeyboardShortcutsSettings } from './shortcuts/keyboard-shortcuts-settings';
 
@@ -41,6 +41,7 @@ export const settingsSections: readonly SettingsSection[] = [
     label: 'Bring your own AI',
     icon: KeyRound,
     isListed: (isBillingEnabled) => !isBillingEnabled,
+    leadsFrom: 'billing',
     component: ApiKeysSettings,
   },
   { id: 'models', label: 'Models', icon: Boxes, component: ModelsSettings, startsAfresh: true },
@@ -83,6 +84,16 @@ export const listedSections = (isBillingEnabled: boolean): SettingsSection[] =>
   settingsSections.filter(
     ({ component, isListed }) => component && (isListed?.(isBillingEnabled) ?? true),
   );
+
+/** The row of a section or, where it has none, of the one that leads to it. */
+export function markedSection(
+  active: SettingsSectionId,
+  isBillingEnabled: boolean,
+): SettingsSectionId {
+  const isListed = listedSections(isBillingEnabled).some(({ id }) => id === active);
+  const leadsFrom = settingsSections.find(({ id }) => id === active)?.leadsFrom;
+  return isListed ? active : (leadsFrom ?? active);
+}
 
 /** Keys can be reached while billing is there instead of them; billing only where there is some. */
 export function shownSection(

@@ -1,8 +1,8 @@
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { classNames, Icon } from '../kit';
-import type { SettingsSectionId } from '../regions';
-import { listedSections } from './sections';
+import { listedSections, markedSection } from './sections';
+import type { SettingsSectionId } from './settings-page-props';
 
 export function SettingsNav({
   isBillingEnabled,
@@ -15,6 +15,7 @@ export function SettingsNav({
   onSectionChange(section: SettingsSectionId): void;
   onBackToChat(): void;
 }) {
+  const marked = markedSection(activeSection, isBillingEnabled);
   const list = useRef<HTMLElement>(null);
   // The keyboard begins where the user is.
   useEffect(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus(), []);
@@ -28,8 +29,8 @@ export function SettingsNav({
         <button
           key={id}
           type="button"
-          aria-current={id === activeSection ? 'page' : undefined}
-          className={classNames('u-nav-row', id === activeSection && 'is-active')}
+          aria-current={id === marked ? 'page' : undefined}
+          className={classNames('u-nav-row', id === marked && 'is-active')}
           onClick={() => onSectionChange(id)}
         >
           <Icon icon={icon} />

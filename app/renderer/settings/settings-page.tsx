@@ -1,9 +1,9 @@
 import { type ComponentType, memo, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useBillingSummary } from '../account/billing/use-managed-credits';
-import type { SettingsPageProps, SettingsSectionId } from '../regions';
 import { settingsSections, shownSection } from './sections';
 import { SettingsNav } from './settings-nav';
+import type { SettingsPageProps, SettingsSectionId } from './settings-page-props';
 import type { SettingsSectionProps } from './settings-section';
 import './settings-page.css';
 

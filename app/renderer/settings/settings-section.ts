@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
 import type { IconGlyph } from '../kit';
-import type { SettingsPageProps, SettingsSectionId } from '../regions';
+import type { SettingsPageProps, SettingsSectionId } from './settings-page-props';
 
 type PageInputs =
   | 'availableProviders'
@@ -23,6 +23,8 @@ export interface SettingsSection {
   icon: IconGlyph;
   /** Absent for a section that is always listed. */
   isListed?(isBillingEnabled: boolean): boolean;
+  /** Where one comes from while the section has no row of its own. */
+  leadsFrom?: SettingsSectionId;
   /** Null until there is one: the section is not listed then, and nothing leads to it. */
   component: ComponentType<SettingsSectionProps> | null;
   /**

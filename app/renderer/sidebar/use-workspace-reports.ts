@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { AppSidebarProps } from '../regions';
+import type { AppSidebarProps } from './app-sidebar-props';
 import type { SidebarState } from './sidebar-state';
 
 /** Null while nobody knows whether the user has a project. */

@@ -131,7 +131,7 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
         }
         entries={[
           <p key="host" className="login__host">
-            {host && <PersonAvatar name={host} size="sm" />}
+            {host && <PersonAvatar name={host} seed={preview.host_email} size="sm" />}
             {host
               ? `${host} shared this Vostrel conversation.`
               : 'This Vostrel conversation was shared with selected people.'}

@@ -35,7 +35,8 @@ export type CreatedProjectFolder =
 export const sessionChannels = {
   getId: request<[], IpcResult & { sessionId: string | null }>('session:get-id', 0),
   getMachineId: request<[], IpcResult & { machineId: string | null }>('session:get-machine-id', 0),
-  pickFolder: request<[], PickedFolder>('session:pick-folder', 0),
+  /** The user chooses, unless it is the folder that a new project of this name would get. */
+  pickFolder: request<[projectName?: string], PickedFolder>('session:pick-folder', 1),
   /** What is wrong with the name, or null. */
   validateProjectName: request<[name: string], string | null>('session:validate-project-name', 1),
   createProjectFolder: request<

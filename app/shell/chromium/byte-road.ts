@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import { WebSocketServer } from 'ws';
+import type { WebSocketServer } from 'ws';
 import { LARGEST_MESSAGE } from '../carried-values';
 import type { Unsubscribe } from '../events';
 import type { PageKey } from '../page-frames';
@@ -132,11 +132,7 @@ export class PageRoad {
  */
 export class ByteRoad {
   private readonly pages = new Map<string, PageRoad>();
-  private readonly sockets = new WebSocketServer({
-    noServer: true,
-    maxPayload: LARGEST_MESSAGE,
-    perMessageDeflate: false,
-  });
+  private sockets: Promise<WebSocketServer> | undefined;
 
   private constructor(private readonly server: Server) {
     server.on('request', (request, response) => {
@@ -147,14 +143,18 @@ export class ByteRoad {
       if (page) page.answer(request, response, path);
       else response.writeHead(404).end();
     });
-    server.on('upgrade', (request, socket: Socket, head) => {
+    server.on('upgrade', async (request, socket: Socket, head) => {
       const { page, path } = this.find(request);
       if (!page || path[0] !== 'stream') {
         socket.destroy();
         return;
       }
       socket.setNoDelay(true);
-      this.sockets.handleUpgrade(request, socket, head, (webSocket) => {
+      socket.on('error', () => socket.destroy());
+      // Read only now: no window needs it to open.
+      this.sockets ??= import('./socket-server').then((module) => module.createSocketServer());
+      const sockets = await this.sockets;
+      sockets.handleUpgrade(request, socket, head, (webSocket) => {
         webSocket.on('error', () => webSocket.terminate());
         page.acceptStream(decodeURIComponent(path[1] ?? ''), {
           send: (data) => webSocket.send(data),

@@ -45,13 +45,17 @@ export const WINDOW_SWITCHES = [
   withoutFeatures('LocalNetworkAccessChecks'),
 ];
 
+/** That of the application's pages. */
+const PAPER = 'light-dark(#fff, #17181d)';
+
 /** An empty page in the window's own colours, until the real one is there. */
-function startPageOf({ title, background = 'Canvas' }: WindowRequest, token: string): string {
+function startPageOf({ title, background = PAPER }: WindowRequest, token: string): string {
   const text = (value: string) => value.replace(/[<&]/g, (char) => `&#${char.charCodeAt(0)};`);
   const html =
-    `<!--${token}--><meta name="color-scheme" content="light dark">` +
+    `<meta charset="utf-8"><meta name="color-scheme" content="light dark">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+  // Until the page is there, desktops show what stands before the question mark as the window's name.
+  return `data:text/html;?${token},${encodeURIComponent(html)}`;
 }
 
 /**

@@ -1,10 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
-import type { PageNotice } from '../page-frames';
+import { DIALOG_IN_FRONT, type PageNotice } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
-import { markStartEnded } from '../system/after-start';
+import { markLaunched, markStartEnded } from '../system/after-start';
 import type { SystemDisplays } from '../system/displays';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
@@ -35,6 +36,9 @@ const HIDING_MS = 1000;
 
 const UNSEEN_DIALOG_MS = 1000;
 
+/** A desktop that lets a window come to the front has done so by then. */
+const COMING_FORWARD_MS = 500;
+
 let lastId = 0;
 
 export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow {
@@ -45,12 +49,16 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   private readonly frame: WindowFrame;
   private markLaunched = () => {};
   private readonly launching = new Promise<void>((resolve) => {
-    this.markLaunched = resolve;
+    this.markLaunched = () => {
+      markLaunched();
+      resolve();
+    };
   });
   private destroyed = false;
   private visible = false;
   private focused = false;
   private child: ChromiumWindow | null = null;
+  private isLeadingToDialog = false;
 
   constructor(
     private readonly options: WindowOptions,
@@ -67,6 +75,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     });
     if (options.allowsGuests) parts.guests.serve(this.contents, options.guestScript);
     if (parent instanceof ChromiumWindow) parent.yieldTo(this);
+    this.contents.on('load-finished', () => this.yieldTo(this.child));
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
       markStartEnded();
@@ -119,7 +128,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   close(): void {
     // It may have been moved since the pointer was in the page.
     void this.frame.follow();
-    if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
+    if (this.child) void this.leadToDialog(this.child);
+    else if (!this.destroyed && !this.isHeldBack('close-requested')) this.destroy();
   }
 
   destroy(): void {
@@ -142,9 +152,34 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   /** A dialog in front takes this window's input until it is gone. */
   private yieldTo(child: ChromiumWindow | null): void {
     this.child = child;
-    this.place?.session
-      .send('Input.setIgnoreInputEvents', { ignore: child !== null })
-      .catch(() => {});
+    this.contents.send(DIALOG_IN_FRONT, child !== null);
+  }
+
+  /** Some desktops refuse a window that wants to come to the front, but let new ones open there. */
+  private async leadToDialog(dialog: ChromiumWindow): Promise<void> {
+    if (this.isLeadingToDialog) return;
+    this.isLeadingToDialog = true;
+    dialog.focus();
+    await delay(COMING_FORWARD_MS, null, { ref: false });
+    // The dialog takes itself for focused also where the desktop has refused.
+    const isRefused = this.focused && dialog.isVisible() && !this.parts.browser.isHeadless;
+    if (isRefused) await dialog.openAnew();
+    this.isLeadingToDialog = false;
+  }
+
+  private async openAnew(): Promise<void> {
+    const { place } = this;
+    if (!place || this.destroyed) return;
+    this.leavePlace(place);
+    closeTarget(place.session);
+    await this.contents.load(this.contents.url()).catch(() => {});
+  }
+
+  private leavePlace({ leave }: Place): void {
+    this.place = null;
+    this.hosting = null;
+    leave();
+    this.frame.close();
   }
 
   private host(): Promise<ProtocolSession> {
@@ -196,7 +231,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    if (this.child) this.yieldTo(this.child);
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     await ready;
     return session;
@@ -235,10 +269,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   private async lose({ session, browser }: OpenedWindow): Promise<void> {
     const { place } = this;
     if (place?.session !== session) return;
-    this.place = null;
-    this.hosting = null;
-    place.leave();
-    this.frame.close();
+    this.leavePlace(place);
     this.changeFocus(false);
     // A browser that ends takes its pipe along; when only the window closes, it says so first.
     if (session.connection.isClosed) {
@@ -254,7 +285,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   private hear(notice: PageNotice): void {
-    if (notice.name === 'focus') this.changeFocus(notice.isFocused);
+    if (notice.name === 'focus') {
+      this.changeFocus(notice.isFocused);
+      if (notice.isFocused && this.child) void this.leadToDialog(this.child);
+    }
     if (notice.name === 'sizes') {
       this.parts.displays.learnScaleFactor(notice.scaleFactor);
       void this.frame.follow(notice.sizes);
@@ -265,7 +299,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (isFocused === this.focused) return;
     this.focused = isFocused;
     this.emit(isFocused ? 'focus' : 'blur');
-    if (isFocused && this.child) this.child.focus();
   }
 }
 

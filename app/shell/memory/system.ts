@@ -90,7 +90,6 @@ export class MemorySecrets implements ShellSecrets {
 
 export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme {
   private chosen: ThemeSource = 'system';
-  private systemIsDark = false;
 
   get source(): ThemeSource {
     return this.chosen;
@@ -102,14 +101,7 @@ export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     if (this.prefersDark() !== before) this.emit('changed');
   }
 
-  prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
-
-  /** The user changes the look of the whole system. */
-  changeSystem(isDark: boolean): void {
-    const before = this.prefersDark();
-    this.systemIsDark = isDark;
-    if (this.prefersDark() !== before) this.emit('changed');
-  }
+  prefersDark = () => this.chosen === 'dark';
 }
 
 export class MemoryDisplays extends Emitter<{ changed: [] }> implements ShellDisplays {

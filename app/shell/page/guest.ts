@@ -2,7 +2,7 @@
  * Surrounds the page in a guest: it runs before the page's scripts, in a world that shares only the
  * document with them, and tells what a picture of the page cannot show.
  */
-import type { GuestLink } from '../guest-frames';
+import { type GuestLink, RECORDING_WANTED } from '../guest-frames';
 import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
@@ -29,6 +29,7 @@ watchHead({
   onFavicons: (urls) => connection.notify({ kind: 'favicons', urls }),
 });
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
+window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
 
 let cursor = '';
 window.addEventListener(

@@ -4,6 +4,7 @@
  */
 import type { PageLink } from '../page-frames';
 import { PageConnection } from './connection';
+import { yieldToDialog } from './dialog-in-front';
 import { offerEditMenu } from './edit-menu';
 import { guardGestures } from './gestures';
 import { guardLinks } from './links';
@@ -18,6 +19,8 @@ declare function inspect(value: unknown): void;
 const connection = new PageConnection(shellLink);
 inspect(connection.receive);
 shellLink.provide(connection);
+// Before all that listens to the same acts.
+yieldToDialog(connection);
 guardLinks(connection);
 guardShortcuts(connection, shellLink.road);
 guardGestures();

@@ -1,5 +1,6 @@
 /** What the shell takes from the operating system. */
 import type { SecondLaunch } from '../application';
+import { afterLaunch } from './after-start';
 import { createDialogs } from './dialogs';
 import { createDisplays } from './displays';
 import { createImages } from './images';
@@ -30,7 +31,7 @@ export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => v
     /** True when this process is alone on the folder; its key for secrets is looked for from then on. */
     async acquireLock(userDataFolder: string): Promise<boolean> {
       if (!(await lock.acquire(userDataFolder))) return false;
-      void secrets.open(userDataFolder);
+      void secrets.open(userDataFolder, afterLaunch());
       return true;
     },
   };

@@ -16,7 +16,7 @@ export interface SystemSecrets extends ShellSecrets {
    * Looks for the key, once the user-data folder is this process's alone. It settles with the key
    * or after a short while: a key store that waits for its password must not hold up the start.
    */
-  open(userDataFolder: string): Promise<void>;
+  open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
 
 /** Stands first in each sealed text, and says whose key opens it. */
@@ -110,9 +110,12 @@ export function createSecrets(): SystemSecrets {
   }
 
   return {
-    open(userDataFolder) {
+    open(userDataFolder, begin = Promise.resolve()) {
       folder = userDataFolder;
-      opened = Promise.race([read(true), delay(PATIENCE_MS, undefined, { ref: false })]);
+      opened = Promise.race([
+        begin.then(() => read(true)),
+        delay(PATIENCE_MS, undefined, { ref: false }),
+      ]);
       return opened;
     },
     whenReady: () => opened,

@@ -1,8 +1,9 @@
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeDeadLocks } from './dead-locks';
 import { beginCommit } from './open-commit-fixture';
 import { runGit } from './patient-git-fixture';
@@ -13,6 +14,13 @@ let folder: string;
 const git = (...args: string[]) =>
   runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
 
+/** What others clone on this computer meanwhile may be this very repository: then it takes more than one look. */
+const expectFreed = () =>
+  vi.waitFor(async () => {
+    await removeDeadLocks(folder);
+    expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
+  }, 20_000);
+
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'locks-'));
   await git('init', '-q', '-b', 'main');
@@ -22,7 +30,12 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 it('lets go on after a git that was killed, and never takes the lock of one that runs', async () => {
-  await git('add', '.');
+  const others = ['other', 'named'].map((name) => join(folder, name));
+  const [other = '', named = ''] = others;
+  for (const each of others) await runGit(['init', '-q', each], folder);
+  await beginCommit(other);
+  await beginCommit(named, `--git-dir=${named}/.git`);
+  await git('add', 'a.txt');
   const kill = await beginCommit(folder);
   const lock = join(folder, '.git/index.lock');
   await removeDeadLocks(folder);
@@ -35,12 +48,35 @@ it('lets go on after a git that was killed, and never takes the lock of one that
 
   await kill();
   await expect(git('commit', '-qm', 'a')).rejects.toThrow(/index\.lock|changing this repository/);
-  // Gits that others run on this computer may have begun before, so it may not be the first time.
-  await vi.waitFor(async () => {
-    await removeDeadLocks(folder);
-    expect(existsSync(lock)).toBe(false);
-  }, 20_000);
+  await expectFreed();
   await git('commit', '-qm', 'a');
+});
+
+it.each(['option', 'environment'])(
+  'leaves the lock of a commit that takes its files from another repository, by %s',
+  async (way) => {
+    const other = join(folder, 'other');
+    await runGit(['init', '-q', other], folder);
+    if (way === 'environment') vi.stubEnv('GIT_WORK_TREE', other);
+    await beginCommit(folder, ...(way === 'option' ? [`--work-tree=${other}`] : []));
+    vi.unstubAllEnvs();
+    await removeDeadLocks(folder);
+    expect(existsSync(join(folder, '.git/index.lock'))).toBe(true);
+  },
+);
+
+it('lets go on while somebody reads the history in a terminal', async () => {
+  await git('add', '.');
+  await git('commit', '-qm', 'a');
+  const isOpen = join(folder, 'is-open');
+  const pager = `(head -c 1; touch '${isOpen}'; exec sleep 600) > /dev/null`;
+  const script = `git log --format=%h${'x'.repeat(100_000)} | ${pager}`;
+  const terminal = spawn('sh', ['-c', script], { cwd: folder, detached: true, stdio: 'ignore' });
+  onTestFinished(() => void process.kill(-(terminal.pid as number), 'SIGKILL'));
+  await vi.waitUntil(() => existsSync(isOpen));
+  await writeFile(join(folder, '.git/index.lock'), '');
+  await expectFreed();
+  await git('add', '.');
 });
 
 it("frees a worktree's files and the branches, and leaves what other programs lock", async () => {

@@ -1,10 +1,9 @@
 import { rmSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { readFileIfPresent } from '../private-file';
-import { gitFolderOf } from './repository';
-import { listRunningGits } from './running-git';
+import { commonFolderOf, gitFolderOf } from './git-folder';
+import { findPossibleHolders } from './lock-holder';
 
 /** What git locks in its folder, besides the branches; other programs have locks of their own there. */
 const LOCK = /^(?:index|config|config\.worktree|packed-refs|shallow|[A-Z_]*HEAD)\.lock$/;
@@ -23,8 +22,8 @@ function isFresh(lock: string): boolean {
 
 /**
  * Git locks what it changes by a file, which stays when git is killed: nothing could be changed from
- * then on. Such a lock is removed when every git that still runs began after it was made. Its age says
- * nothing, as a commit holds one while its user writes the message. Answers whether there is no lock.
+ * then on. Such a lock is removed when no git runs that may have made it. Its age says nothing, as a
+ * commit holds one while its user writes the message. Answers whether there is no lock.
  */
 export async function removeDeadLock(lock: string): Promise<boolean> {
   // Where git is busy, another lock may take its place again and again.
@@ -33,8 +32,8 @@ export async function removeDeadLock(lock: string): Promise<boolean> {
   }
   const made = madeAt(lock);
   if (made === undefined) return true;
-  const gits = await listRunningGits().catch(() => null);
-  const isDead = !isFresh(lock) && gits?.every(({ startedAt }) => startedAt > made);
+  const holders = await findPossibleHolders(lock).catch(() => null);
+  const isDead = !isFresh(lock) && holders?.length === 0;
   // Whoever held it may be done meanwhile, and the lock be another one.
   if (isDead && madeAt(lock) === made) rmSync(lock, { force: true });
   return madeAt(lock) === undefined;
@@ -45,8 +44,7 @@ const locksIn = async (folder: string): Promise<string[]> =>
 
 /** Removes what killed gits have left locked in a repository, given git's own folder of it. */
 export async function removeDeadLocksIn(gitFolder: string): Promise<void> {
-  const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
-  const common = resolve(gitFolder, shared?.trim() ?? '');
+  const common = await commonFolderOf(gitFolder);
   const refs = join(common, 'refs');
   const branches = (await readdir(refs, { recursive: true }))
     .filter((name) => name.endsWith('.lock'))

@@ -58,8 +58,10 @@ const hookless = new AsyncLocalStorage<true>();
 export const withoutGitHooks = <Result>(operation: () => Result): Result =>
   hookless.run(true, operation);
 
+export const areHooksOff = (): boolean => hookless.getStore() === true;
+
 /** What an agent's commands need of that, whose other settings are their own. */
-export const hookSettings = (): GitSetting[] => (hookless.getStore() ? [NO_HOOKS] : []);
+export const hookSettings = (): GitSetting[] => (areHooksOff() ? [NO_HOOKS] : []);
 
 /**
  * What each git finds that the application starts by itself; agents' commands have their own. Its

@@ -1,6 +1,6 @@
 import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { linkedGitFolder } from './repository';
+import { linkedGitFolder } from './git-folder';
 
 /** Lies among git's own files of the worktree, which no branch brings along and no agent writes. */
 const MARK = 'vostrel-guest-worktree';

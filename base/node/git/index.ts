@@ -7,6 +7,13 @@ export { removeDeadLock, removeDeadLocks, removeDeadLocksIn } from './dead-locks
 export { excludeFromGit } from './exclude-from-git';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
+  commonFolderOf,
+  gitFolderOf,
+  hasGitEntry,
+  linkedGitFolder,
+  topLevelOf,
+} from './git-folder';
+export {
   ignoreRuleFor,
   type ListedWorktree,
   parseGitSettings,
@@ -15,6 +22,7 @@ export {
   splitList,
 } from './git-lists';
 export {
+  areHooksOff,
   type GitSetting,
   hookSettings,
   isolatedFromInheritedRepository,
@@ -38,13 +46,9 @@ export { withProjectGitLock } from './project-git-lock';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
-  gitFolderOf,
-  hasGitEntry,
   hasImportableGitRepository,
   initializeGitRepository,
-  linkedGitFolder,
   lossOfCheckout,
-  topLevelOf,
 } from './repository';
 export {
   type CommandOptions,

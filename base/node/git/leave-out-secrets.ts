@@ -1,7 +1,7 @@
 import { canonicalPathKey } from '../canonical-path';
 import { excludeFromGit } from './exclude-from-git';
+import { topLevelOf } from './git-folder';
 import { ignoreRuleFor, splitList } from './git-lists';
-import { topLevelOf } from './repository';
 import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,

@@ -1,12 +1,30 @@
 import { statSync } from 'node:fs';
-import { listRunningGits } from './running-git';
+import { realpath } from 'node:fs/promises';
+import { dirname, sep } from 'node:path';
+import { commonFolderOf } from './git-folder';
+import { listRunningGits, type RunningGit } from './running-git';
 
 const REFUSAL = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists.*/ms;
 
+async function mayLockIn(place: string, { folder, gitFolder }: RunningGit): Promise<boolean> {
+  if (!folder || !gitFolder) return true;
+  const common = await realpath(await commonFolderOf(gitFolder));
+  return [folder, common].some((each) => `${place}${sep}`.startsWith(`${each}${sep}`));
+}
+
+/** The gits that may have made a lock: those that ran then, unless they work in another repository. */
+export async function findPossibleHolders(lock: string): Promise<RunningGit[]> {
+  const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const gits = (await listRunningGits()).filter(({ startedAt }) => startedAt <= made);
+  if (gits.length === 0) return [];
+  const place = await realpath(dirname(lock));
+  const answers = await Promise.all(gits.map((git) => mayLockIn(place, git).catch(() => true)));
+  return gits.filter((_, index) => answers[index]);
+}
+
 /** Which git may have made a lock in the repository of a checkout; null when none runs that could. */
 async function findHolder(lock: string, checkout: string): Promise<string | null> {
-  const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  const gits = (await listRunningGits().catch(() => [])).filter((git) => git.startedAt <= made);
+  const gits = await findPossibleHolders(lock).catch(() => []);
   const holder = gits.find(({ folder }) => folder === checkout) ?? gits[0];
   if (!holder) return null;
   // A commit's command may hold its whole message.

@@ -1,4 +1,5 @@
 import { hasText } from '../../common/non-empty-text';
+import { parseGitSettings, settingOf } from './git-lists';
 import { type GitRunOptions, runGit } from './run-git';
 
 export type IdentityPart = 'name' | 'email';
@@ -9,11 +10,10 @@ export async function findMissingIdentityParts(
   run: GitRunOptions = {},
 ): Promise<IdentityPart[]> {
   const { env = process.env } = run;
-  const setting = (name: string) => runGit(['config', name], folder, run).catch(() => '');
-  const [name, email] = await Promise.all([
-    env.GIT_AUTHOR_NAME ?? setting('user.name'),
-    env.GIT_AUTHOR_EMAIL ?? setting('user.email'),
-  ]);
+  const read = ['config', '--null', '--get-regexp', '^user\\.(name|email)$'];
+  const settings = parseGitSettings(await runGit(read, folder, run).catch(() => ''));
+  const name = env.GIT_AUTHOR_NAME ?? settingOf(settings, 'user.name');
+  const email = env.GIT_AUTHOR_EMAIL ?? settingOf(settings, 'user.email');
   const known = { name, email };
   return (['name', 'email'] as const).filter((part) => !hasText(known[part]));
 }

@@ -10,11 +10,15 @@ import { onTestFinished, vi } from 'vitest';
  * A commit whose user is still writing the message, so that the checkout's files are locked. The answer
  * kills it, as a lost machine does.
  */
-export async function beginCommit(checkout: string): Promise<() => Promise<void>> {
+export async function beginCommit(
+  checkout: string,
+  ...options: string[]
+): Promise<() => Promise<void>> {
   const folder = await mkdtemp(join(tmpdir(), 'editor-'));
   const [editor, isOpen] = [join(folder, 'editor'), join(folder, 'is-open')];
   await writeFile(editor, `#!/bin/sh\ntouch '${isOpen}'\nexec sleep 600\n`, { mode: 0o755 });
-  const args = ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-a', '--allow-empty'];
+  const identity = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
+  const args = [...options, ...identity, 'commit', '-a', '--allow-empty'];
   const env = { ...process.env, GIT_EDITOR: editor };
   const child = spawn('git', args, { cwd: checkout, env, detached: true, stdio: 'ignore' });
   const kill = async () => {
@@ -24,7 +28,7 @@ export async function beginCommit(checkout: string): Promise<() => Promise<void>
     await isOver;
     await rm(folder, { recursive: true });
   };
-  // Left over by a test that failed, it would keep the locks of all repositories from going.
+  // Also after a test that failed.
   onTestFinished(kill);
   await vi.waitUntil(() => existsSync(isOpen), 20_000);
   return kill;

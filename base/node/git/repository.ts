@@ -1,26 +1,11 @@
-import { existsSync, lstatSync, readFileSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { existsSync, lstatSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
 import { isMadeForConversation } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
+import { hasGitEntry, linkedGitFolder } from './git-folder';
 import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
-
-/** True for whatever has this name: a folder, the file of a linked worktree, a link. */
-export function hasGitEntry(folder: string): boolean {
-  try {
-    lstatSync(join(folder, '.git'));
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
-  }
-}
-
-/** Where git keeps its files of a worktree, by the text of the worktree's `.git`. */
-export function linkedGitFolder(worktree: string, link: string): string | null {
-  const [, folder] = /^gitdir: (.+?)[\r\n]*$/.exec(link) ?? [];
-  return folder ? resolve(worktree, folder) : null;
-}
 
 /**
  * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
@@ -35,23 +20,6 @@ export function lossOfCheckout(folder: string, isWorktree = false): string | nul
   if (!found) return isWorktree || isMadeForConversation(folder) ? loss : null;
   const gitFolder = found.isFile() && linkedGitFolder(folder, readFileSync(entry, 'utf8'));
   return gitFolder && !existsSync(gitFolder) ? loss : null;
-}
-
-/** The folder from which git counts its names; the folder itself where none has a repository. */
-export function topLevelOf(folder: string): string {
-  for (let current = folder; ; current = dirname(current)) {
-    if (hasGitEntry(current)) return current;
-    if (dirname(current) === current) return folder;
-  }
-}
-
-/** Git's own folder of a checkout, or of a folder in one; null where there is no repository. */
-export function gitFolderOf(folder: string): string | null {
-  const topLevel = topLevelOf(folder);
-  const entry = join(topLevel, '.git');
-  const found = statSync(entry, { throwIfNoEntry: false });
-  if (!found) return null;
-  return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
 const wordsOf = ({ stderr }: CommandResult, otherwise: string) => stderr.trim() || otherwise;

@@ -1,7 +1,9 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { uptime } from 'node:os';
+import { resolve } from 'node:path';
 import { plainEnvironment, readLinuxStat } from '../processes';
 import { runProgram } from '../run-program';
+import { gitFolderOf } from './git-folder';
 
 export interface RunningGit {
   pid: number;
@@ -11,6 +13,8 @@ export interface RunningGit {
   command: string;
   /** Where it works, as far as the system tells. */
   folder?: string;
+  /** Git's own folder of the repository that it changes, where that is certain. */
+  gitFolder?: string;
 }
 
 /** The kernel counts in these, whatever its own clock does. */
@@ -26,12 +30,16 @@ const readBoot = () => Date.now() - uptime() * 1000;
  */
 let bootedAt = readBoot();
 
-/** A daemon such as "git fsmonitor--daemon" runs for days, and changes nothing by itself. */
-const isDaemon = (command: string): boolean =>
-  command
-    .split(' ')
-    .slice(0, 2)
-    .some((word) => word.endsWith('daemon'));
+const READS_ONLY = ['blame', 'grep', 'log', 'shortlog', 'show'];
+
+/**
+ * A daemon such as "git fsmonitor--daemon" runs for days, and so does "git log" in a terminal whose user
+ * has not closed it. Neither locks anything.
+ */
+function locksNothing(command: string): boolean {
+  const [program = '', subcommand = ''] = command.split(' ');
+  return [program, subcommand].some((w) => w.endsWith('daemon')) || READS_ONLY.includes(subcommand);
+}
 
 function folderOf(pid: string): string | undefined {
   try {
@@ -42,14 +50,30 @@ function folderOf(pid: string): string | undefined {
   }
 }
 
+/** Takes the words of its command, each with a zero byte behind it. */
+function gitFolderOfRunning(pid: string, words: string, folder = ''): string | undefined {
+  // As in all commands of the backups, whose first one may take minutes.
+  const [, named] = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(words) ?? [];
+  const isUncertain = !named && /\0(?:--git-dir|--work-tree|clone|init)\b/.test(words);
+  if (!folder || isUncertain) return undefined;
+  const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
+  // Git works in the folder of the files, and locks elsewhere.
+  if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
+  const told = named ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
+  return told ? resolve(folder, told) : (gitFolderOf(folder) ?? undefined);
+}
+
 function readLinuxGit(pid: string): RunningGit[] {
   try {
     if (!/^git(?:-|$)/m.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))) return [];
     const [state, ...fields] = readLinuxStat(pid);
     if (state === 'Z') return [];
     const startedAt = bootedAt + Number(fields[18]) * TICK_MS - BLUR_MS;
-    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim();
-    return [{ pid: Number(pid), startedAt, command, folder: folderOf(pid) }];
+    const words = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    const command = words.replaceAll('\0', ' ').trim();
+    const folder = folderOf(pid);
+    const gitFolder = gitFolderOfRunning(pid, words, folder);
+    return [{ pid: Number(pid), startedAt, command, folder, gitFolder }];
   } catch {
     return [];
   }
@@ -65,14 +89,14 @@ export function parseGitList(text: string): RunningGit[] {
   }));
 }
 
-/** All gits that run on this computer, whoever started them, but for daemons. */
+/** All gits that run on this computer, whoever started them, but for those that lock nothing. */
 export async function listRunningGits(): Promise<RunningGit[]> {
   if (process.platform === 'linux') {
     bootedAt = Math.min(bootedAt, readBoot());
     return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))
       .flatMap(readLinuxGit)
-      .filter(({ command }) => !isDaemon(command));
+      .filter(({ command }) => !locksNothing(command));
   }
   const fields = 'pid=,stat=,lstart=,ucomm=,command=';
   const { code, stdout, failure } = await runProgram('/bin/ps', ['-axo', fields], {
@@ -81,5 +105,5 @@ export async function listRunningGits(): Promise<RunningGit[]> {
   });
   // Taken for an empty list, no git would seem to run.
   if (code !== 0) throw new Error(`The running gits could not be listed (${failure ?? code}).`);
-  return parseGitList(stdout.toString()).filter(({ command }) => !isDaemon(command));
+  return parseGitList(stdout.toString()).filter(({ command }) => !locksNothing(command));
 }

@@ -35,6 +35,8 @@ export interface CloudSessionOptions {
   proofDigest: string;
   /** The turns that this process still answers for. */
   running(): OpenTurn[];
+  /** The conversations whose commands run in the background. */
+  withTasks(): string[];
   onChange(): void;
   onMessage(message: ServiceToRuntime): void;
   requestCredentials(version: number): void;
@@ -157,6 +159,7 @@ export class CloudSession {
         type: 'register',
         origin_runtime_id: originRuntimeId,
         running: this.#options.running(),
+        with_tasks: this.#options.withTasks(),
         proof_digest: this.#options.proofDigest,
       };
       socket.send(JSON.stringify(register));

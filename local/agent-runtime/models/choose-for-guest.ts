@@ -4,7 +4,7 @@ import { type ModelSelection, readModelSelection } from './model';
 
 const encodeHeader = (state: object) => Buffer.from(JSON.stringify(state)).toString('base64url');
 
-/** Which of the host's models suits the prompt; null where the host has none. */
+/** Which of the models that can be asked here suits the prompt; null where there is none. */
 async function askService(
   prompt: string,
   current_selection: ModelSelection,
@@ -32,6 +32,17 @@ async function askService(
   }
 }
 
+/** Takes the place of a selected model that cannot be asked here. */
+export async function chooseAnother(
+  selection: ModelSelection,
+  prompt: string,
+  access: ModelAccess,
+  signal: AbortSignal,
+): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
+  const other = await askService(prompt, selection, access, signal);
+  return other && chooseModel(other, access, signal);
+}
+
 /**
  * A guest's prompt is answered with the host's accounts, of which the guest's window knows nothing: where
  * they have no way to the model that it named, another of the host's takes its place.
@@ -44,6 +55,6 @@ export async function chooseForGuest(
 ): ReturnType<typeof chooseModel> {
   const chosen = await chooseModel(selection, access, signal);
   const isMissing = 'code' in chosen || chosen.rehearsal;
-  const other = selection && isMissing && (await askService(prompt, selection, access, signal));
-  return other ? chooseModel(other, access, signal) : chosen;
+  const other = selection && isMissing && (await chooseAnother(selection, prompt, access, signal));
+  return other || chosen;
 }

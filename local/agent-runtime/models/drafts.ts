@@ -4,9 +4,11 @@ import type {
   GeneratePullRequestDraftResponse,
   ModelSelection,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { askForText } from './ask-for-text';
+import { chooseAnother } from './choose-for-guest';
 import { chooseModel, type ModelAccess } from './choose-model';
 import { readModelSelection } from './model';
 
@@ -19,7 +21,15 @@ function changeLine(files: string[]): string {
   return `Update ${first} and ${others.length} more ${others.length === 1 ? 'file' : 'files'}`;
 }
 
-/** The model's text, or null where no model is named or only the built-in one is there. */
+function hasAnyAccount({ credentials }: ModelAccess): boolean {
+  const { providerKeys, machineState } = credentials.current;
+  return (
+    Object.keys(providerKeys).length > 0 ||
+    Object.values(machineState).some((state) => isRecord(state) && state.valid === true)
+  );
+}
+
+/** The model's text, or null where no model is named or no AI is connected. */
 async function ask(
   instructions: string,
   material: string,
@@ -31,10 +41,18 @@ async function ask(
   if (!selection) return null;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const unavailable = () => new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
-  const chosen = await chooseModel(selection, access, signal).catch(() => {
+  const choose = async () => {
+    const selected = await chooseModel(selection, access, signal);
+    if (!('code' in selected)) return selected;
+    return (await chooseAnother(selection, instructions, access, signal)) ?? selected;
+  };
+  const chosen = await choose().catch(() => {
     throw unavailable();
   });
-  if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
+  if ('code' in chosen) {
+    if (!hasAnyAccount(access)) return null;
+    throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
+  }
   if (chosen.rehearsal) return null;
   const text = await askForText(chosen.model, instructions, material, signal).catch(() => {
     throw unavailable();

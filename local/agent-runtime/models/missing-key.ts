@@ -1,5 +1,4 @@
 import type { TurnError } from '../../runtime-link';
-import { CARD_MARKER } from './provider-errors';
 import { isProvider, PROVIDERS } from './providers';
 
 type Fields = Record<string, unknown>;
@@ -17,14 +16,14 @@ export function missingKeyError(provider: string, machineState: Fields): TurnErr
   const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
   const other = signIn(provider, machineState);
   return {
-    code: 'provider_credentials_invalid',
+    code: 'provider_credentials_missing',
     message: [
-      `${CARD_MARKER} Missing ${label} API key.`,
+      `Missing ${label} API key.`,
       other ? `The built-in agent cannot use the sign-in of ${other} on this computer.` : '',
       'To connect one, open Settings, then Billing, and choose “Connect your AI”. The model “Rehearsal” needs none.',
     ]
       .filter(Boolean)
       .join(' '),
-    retryable: false,
+    retryable: true,
   };
 }

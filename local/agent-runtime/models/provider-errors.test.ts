@@ -17,7 +17,7 @@ const tooLarge = 'Request too large for some-model: Limit 30000, Requested 45000
 
 it.each([
   [refusal(undefined), 'provider_unreachable', true, 'No network connection to OpenAI.'],
-  [refusal(401), 'provider_credentials_invalid', false, 'Invalid API key for OpenAI.'],
+  [refusal(401), 'provider_credentials_invalid', true, 'Invalid API key for OpenAI.'],
   [refusal(402), 'provider_credit_limit', false, 'spending limit'],
   [refusal(429), 'provider_rate_limited', true, 'limiting requests'],
   [refusal(429, { code: 'insufficient_quota' }), 'provider_credit_limit', false, ''],

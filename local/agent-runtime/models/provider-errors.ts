@@ -1,13 +1,10 @@
 import type { TurnError } from '../../runtime-link';
 import type { FailureKind, ProviderFailure } from './provider-failure';
 
-/** The transcript shows what follows as an error card and reads the kind of failure from its words. */
-export const CARD_MARKER = 'Sorry, I encountered an error:';
-
 interface Wording {
   code: string;
-  /** Without the marker it is shown as it stands. */
-  card?: boolean;
+  /** The provider's own sentence would add nothing, or a key. */
+  isWhole?: boolean;
   text(provider: string): string;
   advice?: string;
   retryable?: boolean;
@@ -18,7 +15,7 @@ const KEPT_WORK = 'What was done until then is kept: say “Go on”, or try aga
 const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   unreachable: {
     code: 'provider_unreachable',
-    card: true,
+    isWhole: true,
     text: (provider) => `No network connection to ${provider}.`,
     retryable: true,
   },
@@ -56,8 +53,10 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   },
   'invalid-key': {
     code: 'provider_credentials_invalid',
-    card: true,
+    isWhole: true,
     text: (provider) => `Invalid API key for ${provider}.`,
+    // With another key.
+    retryable: true,
   },
   'signed-out': {
     code: 'codex_oauth_reconnect_required',
@@ -72,7 +71,7 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   },
   'too-long': {
     code: 'provider_context_limit',
-    card: true,
+    isWhole: true,
     text: () => 'This is too long for the context window.',
   },
   length: {
@@ -125,14 +124,13 @@ export function turnErrorOf(
   if (kind === 'unknown-model') {
     return modelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
   }
-  const { code, card, text, advice, retryable = false } = WORDINGS[kind];
-  const sentence = card ? '' : details.sentence;
+  const { code, isWhole, text, advice, retryable = false } = WORDINGS[kind];
+  const sentence = isWhole ? '' : details.sentence;
   const resetsAt = endOfPause(details, now);
   const isLongPause = resetsAt && details.retryAfterMs;
   return {
     code,
     message: [
-      card ? CARD_MARKER : '',
       text(provider),
       sentence ? `${provider} says: “${sentence}”` : '',
       isLongPause ? `It asks to come back in ${duration(details.retryAfterMs ?? 0)}.` : '',

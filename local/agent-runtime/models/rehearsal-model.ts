@@ -10,7 +10,7 @@ const INTRODUCTION = [
   '',
   'Put several on lines of their own, or join them with “then”.',
   '',
-  'To work with a real model, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Then choose one of its models for this chat.',
+  'To work with a real model, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Its models answer here from then on.',
 ].join('\n');
 
 /** An answer grows before the eyes, but a long one takes no longer than half a second. */

@@ -79,15 +79,21 @@ export class ProjectTasks {
     );
   }
 
-  /** Nobody could see or stop any more what runs for a chat that is deleted. */
-  async forget(conversationId: string): Promise<void> {
-    const tasks = this.list(conversationId);
-    await Promise.all(tasks.map((task) => task.stop()));
-    for (const task of tasks) this.#drop(task);
+  conversationsAtWork(): string[] {
+    const running = [...this.#background.values()].filter(({ status }) => status === 'running');
+    return [...new Set(running.map(({ request }) => request.conversationId))];
   }
 
-  async stopAll(): Promise<void> {
-    await Promise.all([...this.#running].map((task) => task.stop()));
+  /** Nobody could see or stop any more what runs for a chat that is deleted. */
+  async forget(conversationId: string): Promise<void> {
+    await this.stopAll(conversationId);
+    for (const task of this.list(conversationId)) this.#drop(task);
+  }
+
+  /** Those of one chat, or of all. */
+  async stopAll(conversationId?: string): Promise<void> {
+    const tasks = conversationId === undefined ? [...this.#running] : this.list(conversationId);
+    await Promise.all(tasks.map((task) => task.stop()));
   }
 
   #tell(kind: string, content: Record<string, unknown>): void {

@@ -52,6 +52,9 @@ export class ConversationTurns {
       case 'conversation.deleted':
         void this.#forget(message.conversation_id);
         break;
+      case 'conversation.archived':
+        void this.#around.tasks.stopAll(message.conversation_id);
+        break;
       case 'turn.stored':
         if (this.#reporters.get(message.command_id)?.stored(message.revision)) {
           this.#reporters.delete(message.command_id);

@@ -63,7 +63,7 @@ export interface TurnSurroundings {
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
   /** The commands that agents left running. */
-  tasks: Pick<ProjectTasks, 'forget'>;
+  tasks: Pick<ProjectTasks, 'forget' | 'stopAll'>;
   /** The tools that the desktop runs, as they are offered now. */
   desktopTools(): AgentTool[];
   callDesktop: TurnRepositoryOptions['callDesktop'];

@@ -1,4 +1,5 @@
 import type { ToolResultPart } from 'ai';
+import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/awaited-answer';
 import { withoutGitHooks } from '../../../base/node/git';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
@@ -153,10 +154,7 @@ async function runWithPermission(
   };
 
   const view = await weigh(seen, place, guest !== null);
-  const waiting = setTimeout(
-    () => progress(guest ? 'The host is asked' : 'Waiting for permission'),
-    50,
-  );
+  const waiting = setTimeout(() => progress(guest ? AWAITS_HOST : AWAITS_PERMISSION), 50);
   const answer = await around.permissions
     .ask(
       {

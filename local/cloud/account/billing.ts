@@ -1,4 +1,3 @@
-import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 import { type CloudArea, CloudError } from '../area';
 
 const WALLET_READ_FOR = 60_000;
@@ -64,7 +63,12 @@ export function createBilling(now: () => number): CloudArea {
         );
       });
       app.get('/config/entitlements', (c) =>
-        c.json({ decisions: { cloud_agents: { enabled: LOCAL_PLAN.features.cloud_agents } } }),
+        c.json({
+          decisions: {
+            cloud_agents: { enabled: LOCAL_PLAN.features.cloud_agents },
+            voice_input: { enabled: false },
+          },
+        }),
       );
       app.get('/managed-inference/me/credits', (c) => {
         const time = new Date(now()).toISOString();
@@ -77,9 +81,8 @@ export function createBilling(now: () => number): CloudArea {
           stale: false,
           allowed_models: [],
           credit_models: [],
-          // The built-in model costs nothing and never runs out.
-          included_models: [REHEARSAL_MODEL_ID],
-          included_usage: { has_capacity: true, stale: false, syncing: false },
+          included_models: [],
+          included_usage: null,
           wallet_enabled: false,
           wallet_preference: null,
         });

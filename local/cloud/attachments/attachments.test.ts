@@ -47,6 +47,19 @@ async function announce(bytes: Uint8Array, size = bytes.length) {
 }
 
 describe('an attachment', () => {
+  it('names the chat that it began alone', async () => {
+    const { complete, send } = await announce(new Uint8Array([1]));
+    await send(new Uint8Array([1]));
+    await complete();
+    const chat = base.replace('/attachments', '');
+    const titleOfChat = async () => (await host.json<{ title: string | null }>('GET', chat)).title;
+    expect(await titleOfChat()).toBeNull();
+    const command = { command_id: 'first', kind: 'send', content: '' };
+    const id = chat.split('/').at(-1);
+    await host.json('POST', `/agents/conversation-actors/${id}/commands`, { command });
+    expect(await titleOfChat()).toBe('notes.txt');
+  });
+
   it('arrives whole, stays over a restart and can be taken back', async () => {
     // The window takes files up to this size and no larger ones.
     const bytes = new Uint8Array(10 * 1024 * 1024).fill(7);

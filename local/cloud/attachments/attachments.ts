@@ -162,5 +162,10 @@ export function createAttachments(context: CloudContext, dataFolder: string) {
     },
   };
 
-  return { area, forgetConversation: store.forgetConversation };
+  return {
+    area,
+    forgetConversation: store.forgetConversation,
+    filesOf: (conversationId: string) =>
+      store.readyOf(conversationId).map(({ filename }) => filename),
+  };
 }

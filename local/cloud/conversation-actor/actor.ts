@@ -48,7 +48,9 @@ export type ActorEvent =
   /** The runtime was told to stop this turn and has not ended it in time. */
   | { type: 'stop-overdue'; commandId: string }
   /** One person's prompts may not begin any more or, with null, nothing may that was sent until now. */
-  | { type: 'withdrawn'; authorId: string | null };
+  | { type: 'withdrawn'; authorId: string | null }
+  /** The conversation is out of the archive again. */
+  | { type: 'brought-back' };
 
 export type RuntimeOrder =
   | { type: 'start'; record: CommandRecord }
@@ -69,6 +71,8 @@ export interface Surroundings {
   now: number;
   /** Whether the host's runtime takes orders. */
   hostReachable: boolean;
+  /** Nothing begins in an archived conversation. */
+  isArchived?: boolean;
 }
 
 export function newActor(conversationId: string): ActorState {
@@ -85,7 +89,7 @@ export function newActor(conversationId: string): ActorState {
 
 export function phaseOf(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
-  // Without a turn, commands wait only while the host's runtime is away.
+  // Without a turn, commands wait only while the host's runtime is away, and in the archive.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
@@ -225,7 +229,7 @@ class Step {
   private advance(): void {
     if (!this.around.hostReachable) return;
     const next = this.waiting[0];
-    if (!this.active && next) {
+    if (!this.active && next && !this.around.isArchived) {
       this.waiting = this.waiting.slice(1);
       this.active = this.save({
         ...next,
@@ -513,6 +517,8 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
       break;
     case 'withdrawn':
       withdraw(step, event.authorId);
+      break;
+    case 'brought-back':
       break;
   }
   return step.finish();

@@ -8,6 +8,8 @@ export interface ConversationHost {
   userId: string;
   /** The session id that the desktop gave its runtime; null while no desktop has taken the chat. */
   originRuntimeId: string | null;
+  /** The user has put the conversation away. */
+  isArchived?: boolean;
 }
 
 /** What the conversation actors ask of the service's own records of conversations. */
@@ -19,6 +21,8 @@ export interface ConversationDirectory {
   audience(conversationId: string): string[];
   /** Moves the conversation to the desktop of one of the user's checkouts; false without that checkout. */
   moveHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
+  /** Takes the conversation out of the archive, where somebody writes in it again. */
+  bringBack(conversationId: string): void;
   /** The checkout on the host's desktop that the conversation works in. */
   checkout(
     conversationId: string,
@@ -68,6 +72,12 @@ export interface ConversationActors {
    * everyone's before the conversations go to another person's desktop. It is stored when this returns.
    */
   withdraw(conversationIds: string[], authorId: string | null): void;
+  /**
+   * Stops what runs in conversations that were archived, in the name of the user who did so. What waits
+   * stays, and begins when they are brought back.
+   */
+  archive(conversationIds: string[], userId: string): Promise<void>;
+  bringBack(conversationIds: string[]): void;
   /** To be called after a change of who hosts conversations, and on which desktop. */
   followHosts(): void;
   /** The runtime that serves the conversation now, or null while its desktop is away. */

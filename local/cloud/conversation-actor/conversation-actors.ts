@@ -2,8 +2,9 @@ import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { CloudContext } from '../area';
-import type { ActorState } from './actor';
+import { type ActorState, isUsersPrompt } from './actor';
 import { createActorStore, toRecord } from './actor-store';
+import { cancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
 import { messageRoutes } from './message-routes';
 import { receiveCommand } from './receive-command';
@@ -71,6 +72,7 @@ export function createConversationActors(
     registering: steps.flush,
     registered(runtime) {
       stopForgottenTurns(runtime);
+      endForgottenTasks(runtime);
       serving.followHosts();
     },
     message: (runtime, message) => takeMessage(runtime, message),
@@ -103,6 +105,15 @@ export function createConversationActors(
     }
   }
 
+  /** Those of conversations that were archived or deleted while the runtime was away. */
+  function endForgottenTasks(runtime: LinkedRuntime): void {
+    for (const conversation_id of runtime.withTasks) {
+      const host = directory.host(conversation_id);
+      if (host && !host.isArchived) continue;
+      runtime.send({ type: 'conversation.archived', conversation_id });
+    }
+  }
+
   /** Tells the watchers and the runtime what is stored. Who cannot be told keeps it from nobody else. */
   function announce(outcome: Outcome): void {
     try {
@@ -128,7 +139,12 @@ export function createConversationActors(
     return true;
   }
 
-  const accept = (command: ConversationCommand) => receiveCommand(steps, store, command);
+  const accept = (command: ConversationCommand) => {
+    const { conversation_id, command_id } = command;
+    const isNew = isUsersPrompt(command) && !store.command(conversation_id, command_id);
+    if (isNew && directory.host(conversation_id)?.isArchived) directory.bringBack(conversation_id);
+    return receiveCommand(steps, store, command);
+  };
 
   function activity(conversationId: string): ConversationActivity {
     const state = stateOf(conversationId);
@@ -200,6 +216,16 @@ export function createConversationActors(
       // What was sent until now is withdrawn as well.
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
+    },
+    async archive(conversationIds, userId) {
+      for (const id of conversationIds) {
+        const turnId = stateOf(id).active?.command.command_id;
+        if (turnId) await accept(cancelCommand(id, turnId, userId, context.now()));
+        serving.runtimeOf(id)?.send({ type: 'conversation.archived', conversation_id: id });
+      }
+    },
+    bringBack(conversationIds) {
+      for (const id of conversationIds) steps.perform(id, { type: 'brought-back' });
     },
     followHosts: serving.followHosts,
     disconnectSession: runtimes.disconnectSession,

@@ -1,3 +1,4 @@
+export { cancelCommand } from './cancel-command';
 export type {
   ConversationActivity,
   ConversationActors,

@@ -44,6 +44,7 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
         steering_command_ids: z.array(z.string()).optional(),
       }),
     ),
+    with_tasks: z.array(z.string()).optional(),
     proof_digest: z.string().optional(),
   }),
   z.object({ type: z.literal('turn.report'), report: turnReport }),
@@ -65,6 +66,8 @@ type Registration = Extract<RuntimeToService, { type: 'register' }>;
 export interface LinkedRuntime extends RuntimeSession {
   /** The turns that it answered for when it connected. */
   openTurns: OpenTurn[];
+  /** Where its agents had left commands running then. */
+  withTasks: string[];
   /** Of the proof with which its desktop speaks for it; null for one that gave none. */
   proofDigest: string | null;
   send(message: ServiceToRuntime): void;
@@ -98,7 +101,7 @@ export function createRuntimeSessions(
 
   function register(
     userId: string,
-    { origin_runtime_id: originRuntimeId, running, proof_digest }: Registration,
+    { origin_runtime_id: originRuntimeId, running, with_tasks = [], proof_digest }: Registration,
     socket: WebSocket,
   ): LinkedRuntime {
     const key = keyOf(userId, originRuntimeId);
@@ -110,6 +113,7 @@ export function createRuntimeSessions(
       runtimeId: originRuntimeId,
       generation,
       openTurns: running,
+      withTasks: with_tasks,
       proofDigest: proof_digest ?? null,
       send: (message) => socket.send(JSON.stringify(message)),
       startOver: () => socket.close(1011, 'not stored'),

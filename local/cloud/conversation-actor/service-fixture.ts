@@ -81,6 +81,10 @@ export async function startFixture(
         hosts.set(id, { userId, originRuntimeId: checkoutBindingId });
         return true;
       },
+      bringBack(id) {
+        const host = hosts.get(id);
+        if (host) hosts.set(id, { ...host, isArchived: false });
+      },
       checkout: (id) => ({ projectId: `project-of-${id}`, projectPath: '/p', checkoutId: 'ck' }),
     },
     options.timing,

@@ -71,8 +71,9 @@ export function storeBatch(
         return;
       }
       ({ alongside } = decision);
-      const { hostReachable } = outcome;
-      step = stepActor(outcome.state, decision.event, { now: time, hostReachable });
+      const { hostReachable, host } = outcome;
+      const isArchived = host?.isArchived ?? false;
+      step = stepActor(outcome.state, decision.event, { now: time, hostReachable, isArchived });
     } catch (error) {
       answers.push(() => job.reject(error));
       return;

@@ -8,6 +8,8 @@ export interface ConversationServices extends RecordServices {
   access: AccessChanges;
   /** Deletes the records of what else belongs to a conversation; the answer deletes the rest. */
   forget(conversationId: string): () => void;
+  /** The names of the files that its prompts brought along, the first one's first. */
+  filesOf(conversationId: string): string[];
 }
 
 /** Changes conversations, and tells everyone who takes part. */
@@ -15,8 +17,11 @@ export function createConversationChanges(services: ConversationServices) {
   const { context, projects, conversations, records, access, actors } = services;
   const { database } = context;
 
-  function announceUpdate(row: ConversationRow) {
-    const message = { type: 'conversation.updated', conversation_id: row.id, title: row.title };
+  function announceUpdate(row: ConversationRow, before?: ConversationRow) {
+    const { id: conversation_id, title } = row;
+    // Told as news only: what has been started again in an archived chat goes on when that gets a new title.
+    const status = row.status === before?.status ? undefined : row.status;
+    const message = { type: 'conversation.updated', conversation_id, title, status };
     for (const userId of records.participants(row)) {
       context.publish(`chat:user:${userId}`, message);
     }
@@ -25,13 +30,26 @@ export function createConversationChanges(services: ConversationServices) {
 
   function change(row: ConversationRow, changes: Partial<ConversationRow>): ConversationRow {
     const changed = conversations.update(row.id, changes) ?? row;
-    announceUpdate(changed);
+    announceUpdate(changed, row);
     return changed;
+  }
+
+  /** The chat itself, and those of the agents that work for it. */
+  const withAgents = (chat: ConversationRow): string[] =>
+    [chat, ...conversations.children(chat.id)].map(({ id }) => id);
+
+  function bringBack(conversationId: string): void {
+    const row = conversations.conversation(conversationId);
+    const chat = row && conversations.root(row);
+    if (chat?.status !== 'archived') return;
+    change(chat, { status: 'active' });
+    actors.bringBack(withAgents(chat));
   }
 
   return {
     announceUpdate,
     change,
+    bringBack,
 
     /** Deletes the conversations and whatever `andMore` deletes: all of it or nothing. */
     deleteConversations(deleted: ConversationRow[], andMore = () => {}) {
@@ -87,11 +105,26 @@ export function createConversationChanges(services: ConversationServices) {
       }
     },
 
-    /** Names a chat after its first prompt. */
+    /** Puts a chat away, and ends what its agents do there: both or, when it throws, neither. */
+    async archive(row: ConversationRow, userId: string): Promise<ConversationRow> {
+      // First of all: what waits there must not begin once the turn has ended.
+      const archived = change(row, { status: 'archived' });
+      try {
+        await actors.archive(withAgents(row), userId);
+      } catch (error) {
+        bringBack(row.id);
+        throw error;
+      }
+      return archived;
+    },
+
+    /** Names a chat after its first prompt, which may be a picture alone. */
     nameAfterPrompt(conversationId: string) {
       const row = conversations.conversation(conversationId);
       if (!row || row.title !== null) return;
-      const title = titleFromPrompt(actors.activity(conversationId).lastPromptPreview ?? '');
+      const { lastPromptPreview: prompt } = actors.activity(conversationId);
+      if (prompt === null) return;
+      const title = titleFromPrompt(prompt) ?? services.filesOf(conversationId)[0];
       if (title) change(row, { title });
     },
   };

@@ -9,7 +9,7 @@ export function createConversationDirectory(
   conversations: ConversationStore,
   projects: ProjectStore,
   records: ConversationRecords,
-): ConversationDirectory {
+): Omit<ConversationDirectory, 'bringBack'> {
   /** The conversation that says where the work is done. */
   function placeOf(id: string): ConversationRow | null {
     const row = conversations.conversation(id);
@@ -28,7 +28,11 @@ export function createConversationDirectory(
       const row = placeOf(id);
       if (!row) return null;
       const device = row.host_device_id ? projects.device(row.host_id, row.host_device_id) : null;
-      return { userId: row.host_id, originRuntimeId: device?.origin_runtime_id ?? null };
+      return {
+        userId: row.host_id,
+        originRuntimeId: device?.origin_runtime_id ?? null,
+        isArchived: row.status === 'archived',
+      };
     },
 
     parent: (id) => conversations.conversation(id)?.parent_id ?? null,

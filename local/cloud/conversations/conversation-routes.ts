@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { permissionModeFor } from '../../../base/common/guest-rights';
@@ -23,6 +24,10 @@ const createBody = z.object({
   default_coding_executor: optional(z.enum(['claude', 'codex'])),
   permission_mode: optional(permissionMode),
 });
+
+/** The same for a request that is sent again, as its answer was lost. */
+const idOfRequest = (userId: string, key: string) =>
+  `conv_${createHash('sha256').update(`${userId}\n${key}`).digest('hex').slice(0, 24)}`;
 
 const updateBody = z.object({
   title: z.string().trim().min(1).max(300).nullable().optional(),
@@ -66,7 +71,7 @@ export function conversationRoutes(
   app: Hono<CloudEnvironment>,
   services: ConversationServices,
   { conversationOf, hostedConversation }: RequestedConversation,
-  { announceUpdate, change, deleteConversations }: ConversationChanges,
+  { announceUpdate, change, archive, bringBack, deleteConversations }: ConversationChanges,
 ): void {
   const { context, projects, conversations, records } = services;
   const sidebar = createSidebar(conversations, records);
@@ -77,11 +82,16 @@ export function conversationRoutes(
   app.post('/chat/conversations', (c) => {
     const { userId } = c.get('caller');
     const body = readBody(c, createBody);
+    const key = c.req.header('Idempotency-Key');
+    const id = key && idOfRequest(userId, key);
+    const known = id && conversations.conversation(id);
+    if (known) return answer(c, known);
     if (body.project_id && !context.projectRole(userId, body.project_id)) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }
     const host = hostFor(projects, userId, body.project_id, body.checkout_binding_id);
     const row = conversations.create({
+      ...(id && { id }),
       ...host,
       project_id: body.project_id,
       model_selection: body.model_selection && JSON.stringify(body.model_selection),
@@ -122,16 +132,16 @@ export function conversationRoutes(
 
   app.get('/chat/conversations/:id', (c) => answer(c, conversationOf(c)));
 
-  app.patch('/chat/conversations/:id', (c) => {
+  app.patch('/chat/conversations/:id', async (c) => {
     const row = hostedConversation(c);
-    const { model_selection, ...changes } = readBody(c, updateBody);
-    return answer(
-      c,
-      change(row, {
-        ...changes,
-        ...(model_selection ? { model_selection: JSON.stringify(model_selection) } : {}),
-      }),
-    );
+    const { model_selection, status, ...changes } = readBody(c, updateBody);
+    if (status === 'active') bringBack(row.id);
+    const changed = change(row, {
+      ...changes,
+      ...(model_selection ? { model_selection: JSON.stringify(model_selection) } : {}),
+    });
+    if (status !== 'archived') return answer(c, changed);
+    return answer(c, await archive(changed, c.get('caller').userId));
   });
 
   app.delete('/chat/conversations/:id', (c) => {

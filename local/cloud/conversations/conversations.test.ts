@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { connect, credsAuthenticator } from 'nats';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { eventually } from '../../../tests/eventually';
 import {
   HostActionRequest,
   HostActionResponse,
@@ -9,6 +10,7 @@ import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
   checkoutFacts,
   connectRuntime,
+  listen,
   startTestService,
   type TestCaller,
   type TestService,
@@ -144,6 +146,30 @@ describe('the sidebar', () => {
 });
 
 describe('a conversation', () => {
+  it('is made once, also where its request comes again', async () => {
+    const ask = (caller: TestCaller, key: string) =>
+      caller
+        .request('POST', '/chat/conversations', {}, { 'Idempotency-Key': key })
+        .then((answer) => answer.json() as Promise<Chat>);
+    const { id } = await ask(host, 'one');
+    expect((await ask(host, 'one')).id).toBe(id);
+    expect((await ask(host, 'two')).id).not.toBe(id);
+    expect((await ask(guest, 'one')).id).not.toBe(id);
+  });
+
+  it('is told to be archived once, not with each later title', async () => {
+    const { heard, close } = await listen(service, host, `chat:user:${host.id}`);
+    const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
+    for (const change of [{ status: 'archived' }, { title: 'Old' }]) {
+      await host.json('PATCH', `/chat/conversations/${id}`, change);
+    }
+    await eventually(() =>
+      expect(heard.at(-1)).toMatchObject({ conversation_id: id, title: 'Old' }),
+    );
+    expect(heard.filter(({ status }) => status === 'archived')).toHaveLength(1);
+    close();
+  });
+
   it('keeps the other keys of its metadata, within the limit', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const patch = (metadata: unknown) =>
@@ -163,10 +189,9 @@ describe('a conversation', () => {
     const { invite_url } = await host.json<{ invite_url: string }>('POST', `${base}/share-link`);
     const token = invite_url.split('/').at(-1);
     expect(await (await fetch(invite_url)).text()).toContain(`vostrel-dev://invite/${token}`);
-    expect(await guest.json('GET', `/chat/invite/${token}/preview`)).toMatchObject({
-      host_display_name: 'Host',
-      status: 'active',
-    });
+    const preview = () => guest.json('GET', `/chat/invite/${token}/preview`);
+    const seen = { host_display_name: 'Host', status: 'active' };
+    expect(await preview()).toMatchObject({ ...seen, host_email: null });
     const join = () => guest.request('POST', `/chat/invite/${token}/join`);
     const refused = await join();
     expect(refused.status).toBe(403);
@@ -188,8 +213,9 @@ describe('a conversation', () => {
     expect(await guest.json('GET', base)).toMatchObject({
       access_role: 'collaborator',
       is_shared: true,
-      host_profile: { display_name: 'Host' },
+      host_profile: { display_name: 'Host', email: 'host@vostrel.localhost' },
     });
+    expect(await preview()).toMatchObject({ ...seen, host_email: 'host@vostrel.localhost' });
     expect(await (await join()).json()).toEqual({ conversation_id: id });
 
     const { allowlist } = await host.json<{

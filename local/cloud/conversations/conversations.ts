@@ -14,8 +14,8 @@ export function createConversations(services: ConversationServices) {
       noteWorkingPlaces(app, services, requested, changes);
     },
   };
-  const { deleteConversations, handOver, nameAfterPrompt } = changes;
-  return { area, deleteConversations, handOver, nameAfterPrompt };
+  const { deleteConversations, handOver, nameAfterPrompt, bringBack } = changes;
+  return { area, deleteConversations, handOver, nameAfterPrompt, bringBack };
 }
 
 export type Conversations = ReturnType<typeof createConversations>;

@@ -83,6 +83,13 @@ export function createSharing(services: SharingServices): CloudArea {
     return row;
   }
 
+  const isKnown = (userId: string, row: ConversationRow) =>
+    context.conversationRole(userId, row.id) !== null;
+  const mayJoin = (userId: string, row: ConversationRow) => {
+    const own = accounts.byId(userId)?.primary_email;
+    return isKnown(userId, row) || guests.allowedOn(row.id).some(({ email }) => email === own);
+  };
+
   return {
     name: 'sharing',
     routes(app) {
@@ -138,24 +145,23 @@ export function createSharing(services: SharingServices): CloudArea {
 
       app.get('/chat/invite/:token/preview', (c) => {
         const row = invited(c.req.param('token'));
+        const host = accounts.byId(row.host_id);
         return c.json({
           title: row.title ?? 'Shared conversation',
-          host_display_name: accounts.byId(row.host_id)?.display_name ?? null,
+          host_display_name: host?.display_name ?? null,
+          // A link can get to anybody.
+          host_email: (mayJoin(c.get('caller').userId, row) && host?.primary_email) || null,
           status: 'active',
         });
       });
 
       app.post('/chat/invite/:token/join', (c) => {
         const row = invited(c.req.param('token'));
-        const account = accounts.byId(c.get('caller').userId);
-        const known = account && context.conversationRole(account.id, row.id) !== null;
-        const allowed = guests
-          .allowedOn(row.id)
-          .some((entry) => entry.email === account?.primary_email);
-        if (!account || (!known && !allowed)) {
+        const { userId } = c.get('caller');
+        if (!mayJoin(userId, row)) {
           throw new CloudError(403, 'not_invited', 'You are not invited to this conversation.');
         }
-        if (!known) guests.changeAccess(row, () => guests.addPerson(row, account.id));
+        if (!isKnown(userId, row)) guests.changeAccess(row, () => guests.addPerson(row, userId));
         return c.json({ conversation_id: row.id });
       });
     },

@@ -269,6 +269,39 @@ it('is a guest’s from his first word to the agent on', async () => {
   });
 });
 
+it('waits with an archived chat, and begins when that is brought back', async () => {
+  await prompt(host, 'turn');
+  await runtime.next('turn.start');
+  runtime.report(chat, 'turn', 1, 'completed');
+  await runtime.next('turn.stored');
+  await service.restart();
+  const run = (await (await askFor('run')).json()) as Run;
+  const put = (status: string) => host.json('PATCH', `/chat/conversations/${chat}`, { status });
+  await put('archived');
+  await linkRuntime();
+  await put('active');
+  const { command } = await runtime.next('turn.start');
+  expect(command.conversation_id).toBe(run.child_conversation_id);
+});
+
+it('ends with a chat that is archived, also where that fails at first', async () => {
+  const run = await delegate();
+  await runtime.next('turn.start');
+  const archive = () =>
+    host.request('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });
+  await service.refuseWrite('INSERT ON conversation_actors', async () =>
+    expect((await archive()).status).toBe(500),
+  );
+  // It doesn't hide where nobody would see its agents go on.
+  expect(await host.json('GET', `/chat/conversations/${chat}`)).toMatchObject({ status: 'active' });
+  expect((await archive()).status).toBe(200);
+  const stopped = [await runtime.next('turn.stop'), await runtime.next('turn.stop')];
+  expect(stopped.map(({ conversation_id }) => conversation_id)).toEqual([
+    chat,
+    run.child_conversation_id,
+  ]);
+});
+
 it('goes with its parent', async () => {
   const run = await delegate();
   await runtime.next('turn.start');

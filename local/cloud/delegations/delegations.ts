@@ -3,7 +3,7 @@ import type { Context } from 'hono';
 import { z } from 'zod';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
-import type { CommandState, ConversationActors } from '../conversation-actor';
+import { type CommandState, type ConversationActors, cancelCommand } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';
@@ -126,16 +126,7 @@ export function createDelegations(
   }
 
   const stop = ({ child_id, command_id }: Delegation, author_id: string) =>
-    actors.accept({
-      command_id: `cancel:${crypto.randomUUID()}`,
-      conversation_id: child_id,
-      kind: 'cancel',
-      author_id,
-      content: '',
-      created_at: new Date(context.now()).toISOString(),
-      target_command_id: command_id,
-      metadata: {},
-    });
+    actors.accept(cancelCommand(child_id, command_id, author_id, context.now()));
 
   /** Whoever stops an agent means those, too, that work for it. */
   function stopUnwanted(parentId?: string): void {

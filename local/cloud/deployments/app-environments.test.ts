@@ -115,7 +115,9 @@ it('new values count once the app runs with them, and of two that save one is to
   });
 
   // Values and what was saved outlive the app's time offline; the project takes them along.
+  const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
+  expect((await inventory(shop.id)).modules).toEqual(modules);
   // A key that has leaked is replaced before that, and nothing goes online by it.
   const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);

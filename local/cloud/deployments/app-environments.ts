@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { MOST_SECRETS } from '../../../base/node/redaction';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';
-import { DATA_VARIABLE, readDeclaredVariables } from './declared-variables';
+import { DATA_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 import { removeFolder } from './remove-folder';
@@ -28,7 +28,11 @@ interface EnvironmentOptions {
   appData: string;
 }
 
-const namesOf = (run: Deployment): string[] => JSON.parse(run.declared_names ?? '[]');
+/** What a version declared whose files may be gone. Stored data can have the mere names. */
+const declaredBy = (run: Deployment): DeclaredVariable[] =>
+  JSON.parse(run.declared_names ?? '[]').map((one: string | DeclaredVariable) =>
+    typeof one === 'string' ? { name: one, isRequired: false, fallback: null } : one,
+  );
 
 /** The values of published apps, and the place for what the apps save. */
 export function createAppEnvironments(options: EnvironmentOptions) {
@@ -43,7 +47,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   /** The former values, without those that only the former version has asked for. */
   function keptValues(former: Deployment | null, declared: readonly string[]): Values {
     if (!former) return {};
-    const formerly = namesOf(former);
+    const formerly = declaredBy(former).map(({ name }) => name);
     const wanted = [...declared, ...known.addedNames(former.project_id)];
     const kept = Object.entries(valuesOf(former)).filter(
       ([name]) => wanted.includes(name) || !formerly.includes(name),
@@ -123,7 +127,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const settled = await onceUnlocked(() =>
         store.change(runId, {
           ...{ environment, environment_version },
-          declared_names: JSON.stringify(names),
+          declared_names: JSON.stringify(declared),
         }),
       );
       return settled && of(settled);
@@ -131,10 +135,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
 
     /** The names that the version that was live last reads or has, and what is known of each. */
     async describe(live: Deployment) {
-      // The files of one that is offline are gone.
       const declared = live.is_deployed
         ? await readDeclaredVariables(join(versions, live.id))
-        : namesOf(live).map((name) => ({ name, isRequired: false, fallback: null }));
+        : declaredBy(live);
       const values = valuesOf(live);
       const others = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);
       for (const { name } of declared) others.delete(name);

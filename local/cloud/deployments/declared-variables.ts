@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { parseDotenv } from '../../../base/common/dotenv';
 
 /** One variable that an app reads. */
-interface DeclaredVariable {
+export interface DeclaredVariable {
   name: string;
   isRequired: boolean;
   /** What holds where the user gives no value of his own. */

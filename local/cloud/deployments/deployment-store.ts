@@ -30,7 +30,7 @@ export interface Deployment {
   environment_version: number;
   /** Sealed. Only what is to be built, or is the last that went live, has values. */
   environment: string | null;
-  /** JSON of the names that the version's own files declare, once the run has its values. */
+  /** JSON of the variables that the version's own files declare, once the run has its values. */
   declared_names: string | null;
   /** JSON of the names for whose values the run waits. */
   awaited_names: string | null;

@@ -14,6 +14,12 @@ it.each([
      npm error Lifecycle script failed`,
     "src/main.ts(3,1): error TS2304: Cannot find name 'x'.",
   ],
+  [
+    `Error: next/font: error:
+     Failed to fetch Geist from Google Fonts.
+     If you are offline, self-host the font.`,
+    'Error: next/font: error: Failed to fetch Geist from Google Fonts.',
+  ],
   ['Nothing to say.', null],
 ])('finds in what a build printed why it failed', (output, reason) => {
   expect(namedError(output)).toBe(reason);

@@ -10,11 +10,13 @@ export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 /** As shells say it. */
 const NO_PROGRAM = /([^\s:]+): (?:command )?not found$/gm;
 
-/** The last line of the output that names an error, as far as one does. */
+/** The last line of the output that names an error, with the next one where the error stands there. */
 export function namedError(output: string): string | null {
   const lines = output.split('\n').map((line) => line.trim());
-  const line = lines.findLast((text) => /\berror\b/i.test(text) && !FRAME.test(text));
-  return line ? line.slice(0, LONGEST_LINE) : null;
+  const place = lines.findLastIndex((text) => /\berror\b/i.test(text) && !FRAME.test(text));
+  const [line = '', next = ''] = place < 0 ? [] : lines.slice(place);
+  const reason = line.endsWith(':') && !FRAME.test(next) ? `${line} ${next}` : line;
+  return reason.trim().slice(0, LONGEST_LINE) || null;
 }
 
 /** Of a command that ended because the computer lacks a program. */

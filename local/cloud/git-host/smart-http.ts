@@ -101,5 +101,3 @@ export function createSmartHttp(repositories: Repositories) {
     },
   };
 }
-
-export type SmartHttp = ReturnType<typeof createSmartHttp>;

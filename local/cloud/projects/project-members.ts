@@ -40,6 +40,7 @@ export function createProjectMembers({ accounts, projects, access, chats }: Proj
       invitation_id: invitation.id,
       project_name: invitation.project_name,
       invited_by: accounts.byId(invitation.invited_by)?.display_name ?? '',
+      invited_by_email: accounts.byId(invitation.invited_by)?.primary_email ?? null,
       invited_email: invitation.email,
       status: invitation.status,
       created_at: invitation.created_at,

@@ -58,6 +58,7 @@ async function join(project: Project) {
   expect(invitation).toMatchObject({
     project_name: project.name,
     invited_by: 'Host',
+    invited_by_email: 'host@vostrel.localhost',
     status: 'pending',
   });
   await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);

@@ -65,8 +65,8 @@ export function createSearch(
     const hit = (id: string, match: Record<string, unknown>) => {
       const row = conversations.conversation(id);
       if (!row) return [];
-      const { title, project_id, updated_at } = records.record(row, readerId);
-      return [{ conversation_id: id, title, project_id, updated_at, match }];
+      const { title, status, project_id, updated_at } = records.record(row, readerId);
+      return [{ conversation_id: id, title, status, project_id, updated_at, match }];
     };
     return [
       ...titled.flatMap(({ id }) =>

@@ -52,5 +52,5 @@ export const profilePage = (
 export const expiredPage = () =>
   servicePage(
     'This sign-in has ended',
-    html`<p>Return to Vostrel and choose “Sign in” again. You can close this page.</p>`,
+    html`<p>Return to Vostrel and log in again. You can close this page.</p>`,
   );

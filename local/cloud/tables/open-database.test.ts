@@ -83,6 +83,25 @@ describe('a database', () => {
     database.close();
   });
 
+  it('forgets the model that chats had only because no AI was connected', () => {
+    const before = STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
+    const models = () => {
+      const database = openDatabase(path);
+      const rows = database.prepare('SELECT model_selection AS model FROM conversations').all();
+      database.close();
+      return (rows as { model: string | null }[]).map(({ model }) => model);
+    };
+    openDatabase(path, STEPS.slice(0, before)).close();
+    const opus = '{"provider":"anthropic","model_id":"opus"}';
+    const rehearsal = '{"provider":"openrouter","model_id":"vostrel_rehearsal"}';
+    fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
+    fill(path, `UPDATE conversations SET model_selection = '${opus}' WHERE rowid = 1`);
+    expect(new Set(models())).toEqual(new Set([opus, null]));
+    // Whoever chooses it from now on keeps it.
+    fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
+    expect(new Set(models())).toEqual(new Set([rehearsal]));
+  });
+
   it('of a newer version is refused and left as it is', () => {
     openDatabase(path, [...STEPS, 'CREATE TABLE later (id)']).close();
     const before = readFileSync(path);

@@ -50,4 +50,9 @@ export const STEPS: string[] = [
   'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
   // Each new command looks for the one that may have canceled it.
   'CREATE INDEX conversation_commands_unpublished ON conversation_commands (conversation_id) WHERE published = 0',
+  // It was every chat's model as long as no AI was connected, and stayed after that.
+  `UPDATE conversations SET model_selection = NULL
+     WHERE model_selection ->> 'model_id' = 'vostrel_rehearsal';
+   UPDATE account_preferences SET preferences = json_remove(preferences, '$.default_model_selection')
+     WHERE preferences ->> '$.default_model_selection.model_id' = 'vostrel_rehearsal';`,
 ];

@@ -12,8 +12,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     envRequestChanged,
     stateChanged,
     guestInteraction,
-    downloadRefused,
-    windowRefused,
+    wishRefused,
     previewStateChanged,
     ...operations
   } = buildFamily(endpoint, BROWSER_WORKSPACE_IPC);
@@ -25,8 +24,7 @@ export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
     onEnvRequestChanged: envRequestChanged,
     onStateChanged: stateChanged,
     onGuestInteraction: guestInteraction,
-    onDownloadRefused: downloadRefused,
-    onWindowRefused: windowRefused,
+    onWishRefused: wishRefused,
     onPreviewStateChanged: previewStateChanged,
     annotations: buildFamily(endpoint, BROWSER_ANNOTATION_IPC),
   };

@@ -6,6 +6,7 @@ import type {
   EnvRequestDismissal,
   EnvRequestSubmission,
   PendingEnvResumption,
+  WaitingChat,
 } from './env-requests';
 import type {
   PreviewConfig,
@@ -101,6 +102,14 @@ export interface BrowserGuestInteraction extends BrowserTabRequest {
   type: 'pointer' | 'scroll';
 }
 
+/** What a page wanted, and pages here can't do. */
+export type RefusedWish =
+  | { kind: 'download'; url: string }
+  /** A window of its own, such as for a sign-in. */
+  | { kind: 'window' }
+  /** The camera or the microphone. */
+  | { kind: 'recording' };
+
 interface BrowserFailure {
   success: false;
   /** Missing when the workspace or tab is simply gone. */
@@ -194,6 +203,11 @@ export const BROWSER_WORKSPACE_IPC = {
     [conversationId: string],
     { success: true; request: AskedEnvRequest | null } | BrowserFailure
   >('browserWorkspace:getPendingEnvRequest', 1),
+  /** The chats whose agents wait for values. */
+  listEnvRequests: request<[], { success: true; waiting: WaitingChat[] } | BrowserFailure>(
+    'browserWorkspace:listEnvRequests',
+    0,
+  ),
   /** One answer at a time: the next comes when this one has been acknowledged. */
   getPendingEnvResumption: request<
     [conversationId: string],
@@ -211,6 +225,11 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:dismissPendingEnvRequest',
     1,
   ),
+  /** The chats for which something runs here, or waits for the user. */
+  listBusyConversations: request<[], { success: true; conversationIds: string[] } | BrowserFailure>(
+    'browserWorkspace:listBusyConversations',
+    0,
+  ),
   /** Ends what runs for this chat alone. Its pages stay, and what they have stored. */
   restConversation: request<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:restConversation',
@@ -227,10 +246,7 @@ export const BROWSER_WORKSPACE_IPC = {
   envRequestChanged: event<EnvRequestChange>('browserWorkspace:envRequestChanged'),
   stateChanged: event<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
   guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
-  /** A page wanted to save this file, which pages here can't. */
-  downloadRefused: event<BrowserTabRequest & { url: string }>('browserWorkspace:downloadRefused'),
-  /** A page wanted a window of its own, such as for a sign-in. */
-  windowRefused: event<BrowserTabRequest>('browserWorkspace:windowRefused'),
+  wishRefused: event<BrowserTabRequest & { wish: RefusedWish }>('browserWorkspace:wishRefused'),
   previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
 };
 

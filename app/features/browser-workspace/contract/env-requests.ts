@@ -54,6 +54,12 @@ export type EnvRequestAnswer =
   | { success: true; written: string[]; skipped: string[] }
   | { success: false; written: string[]; skipped: string[]; code?: string; error: string };
 
+export interface WaitingChat {
+  conversationId: string;
+  /** Where its agent works. */
+  projectPath: string;
+}
+
 export interface EnvRequestChange {
   conversationId: string;
   request: AskedEnvRequest | null;

@@ -197,6 +197,10 @@ export function setupBrowserWorkspaceIpc(
         ? { success: true, request: await environment.getPendingEnvRequest(conversationId) }
         : refuse('conversationId is required'),
     ),
+    channels.handle(ipc.listEnvRequests, async () => ({
+      success: true,
+      waiting: await environment.listWaiting(),
+    })),
     channels.handle(ipc.getPendingEnvResumption, async (_sender, conversationId) =>
       conversationId
         ? { success: true, resumption: await environment.getPendingEnvResumption(conversationId) }
@@ -217,6 +221,10 @@ export function setupBrowserWorkspaceIpc(
       namesRequest(dismissal) ? environment.dismissPendingEnvRequest(dismissal) : REQUEST_NOT_NAMED,
     ),
 
+    channels.handle(ipc.listBusyConversations, async () => ({
+      success: true,
+      conversationIds: await service.listBusyConversations(),
+    })),
     channels.handle(ipc.restConversation, (_sender, conversationId) =>
       conversationId
         ? answer(service.restConversation(conversationId))

@@ -70,10 +70,8 @@ export class BrowserWorkspaceService {
       },
       onGuestInteraction: (workspaceId, tabId, type) =>
         void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
-      onDownloadRefused: (workspaceId, tabId, url) =>
-        void send(BROWSER_WORKSPACE_IPC.downloadRefused, { workspaceId, tabId, url }),
-      onWindowRefused: (workspaceId, tabId) =>
-        void send(BROWSER_WORKSPACE_IPC.windowRefused, { workspaceId, tabId }),
+      onWishRefused: (workspaceId, tabId, wish) =>
+        void send(BROWSER_WORKSPACE_IPC.wishRefused, { workspaceId, tabId, wish }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {
         if (inBackground) await this.tabs.createTab(workspaceId, url, false, tabId);
         else await this.tabs.navigateTab(workspaceId, tabId, url);
@@ -149,11 +147,22 @@ export class BrowserWorkspaceService {
   onRendererReloading = (): void =>
     this.guests.clearAll('Browser renderer reloaded before guest registration completed.');
 
+  /** The chats for which a dev server runs, or that wait for values. */
+  listBusyConversations = async (): Promise<string[]> => {
+    const waiting = await this.previews.environment.listWaiting();
+    const { conversations, workspaces } = this.state;
+    const served = [...workspaces.values()].flatMap(({ workspaceId, previewRuntime: { phase } }) =>
+      phase === 'running' || phase === 'starting' ? conversations.whoNeeds(workspaceId) : [],
+    );
+    return [...new Set([...served, ...waiting.map(({ conversationId }) => conversationId)])];
+  };
+
   /** The chat is archived, and may come back. */
   restConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
     const { conversations } = this.state;
     conversations.rest(conversationId);
+    void this.previews.environment.tellRequest(conversationId);
     this.state.schedulePersist();
     const workspaceId = conversations.get(conversationId);
     if (workspaceId && !conversations.isNeeded(workspaceId)) {

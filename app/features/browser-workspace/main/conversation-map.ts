@@ -29,11 +29,14 @@ export class BrowserWorkspaceConversationMap {
   chatsOf = (workspaceId: string): string[] =>
     [...this.chats].flatMap(([id, entry]) => (entry.workspaceId === workspaceId ? id : []));
 
-  /** Whether a chat may need the workspace's dev server. A new one begins without any. */
-  isNeeded = (workspaceId: string): boolean =>
-    this.chatsOf(workspaceId).some(
-      (id) => !id.startsWith(DRAFT_CHAT) && !this.chats.get(id)?.isResting,
-    );
+  /** The chats that may need the workspace's dev server. A new one begins without any. */
+  whoNeeds = (workspaceId: string): string[] =>
+    this.chatsOf(workspaceId).filter((id) => !id.startsWith(DRAFT_CHAT) && !this.isResting(id));
+
+  isNeeded = (workspaceId: string): boolean => this.whoNeeds(workspaceId).length > 0;
+
+  isResting = (conversationId: string): boolean =>
+    this.chats.get(conversationId)?.isResting === true;
 
   rest(conversationId: string): void {
     const entry = this.chats.get(conversationId);

@@ -4,6 +4,7 @@ import type {
   BrowserGuestInteraction,
   BrowserGuestRegistration,
   BrowserGuestViewport,
+  RefusedWish,
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 
@@ -29,8 +30,7 @@ export interface GuestOwner {
   emitStateChanged(workspaceId: string): void;
   onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
-  onDownloadRefused?(workspaceId: string, tabId: string, url: string): void;
-  onWindowRefused?(workspaceId: string, tabId: string): void;
+  onWishRefused?(workspaceId: string, tabId: string, wish: RefusedWish): void;
   onGuestInteraction?(
     workspaceId: string,
     tabId: string,

@@ -85,6 +85,7 @@ export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
     moveConversationToWorktree: channels.moveConversationToWorktree,
     moveConversationToLocal: channels.moveConversationToLocal,
     getGitBranchSummary: channels.gitBranchSummary,
+    getUnmergedWork: channels.gitUnmergedWork,
     getGitActionViewSnapshot: channels.gitActionViewSnapshot,
     refreshGitActionView: channels.gitActionViewRefresh,
     subscribeGitActionView: (

@@ -27,6 +27,14 @@ export interface GitBranchSummary {
   branchDiffSummary: string;
 }
 
+/** What would be missing if a worktree went. */
+export interface UnmergedWork {
+  branch: string;
+  commitCount: number;
+  /** Not committed. */
+  changedFileCount: number;
+}
+
 export interface ConversationMoveRequest {
   conversationId: string;
   /** The project's own folder. */
@@ -66,6 +74,11 @@ export const branchChannels = {
     'project:git-branch-summary',
     2,
   ),
+  /** The last commit of the worktree that a pull request has brought into the base is known to some. */
+  gitUnmergedWork: request<
+    [worktree: string, baseBranch: string, mergedHead?: string | null],
+    IpcResult<UnmergedWork>
+  >('project:git-unmerged-work', 3),
   /** Brings to the projects' own folders what was merged while the application ended. */
   followMerges: request<[], void>('project:follow-merges', 0),
   /** What has come to such a folder, or why it could not, as a text for the user. */

@@ -67,6 +67,8 @@ export interface RepositoryPullRequestSummary {
   state: string;
   updatedAt: string;
   author: string | null;
+  /** Null where their host keeps it to itself. */
+  authorEmail: string | null;
   avatarUrl: string | null;
 }
 
@@ -76,6 +78,7 @@ export interface RepositoryPullRequestDetails {
   body: string;
   state: string;
   author: string;
+  authorEmail: string | null;
   avatarUrl: string | null;
   additions: number;
   deletions: number;

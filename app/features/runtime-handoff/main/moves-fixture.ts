@@ -9,7 +9,7 @@ import {
 } from '../../../../local/cloud/test-service';
 import { CloudSandbox } from '../../../../tests/cloud-sandbox/cloud-sandbox';
 import { GitHub } from '../../../../tests/github/github';
-import { linkProjectRepository } from '../../../main/handoff/link-project-repository';
+import { linkProjectRepository } from '../../../main/services/link-project-repository';
 import { TestDesktop } from '../../project-source/main/checkouts/desktop-fixture';
 import { ForgeCustodyClient } from '../../project-source/main/custody/forge-custody-client';
 import { createGitHubCommands } from '../../project-source/main/custody/github/github-commands';

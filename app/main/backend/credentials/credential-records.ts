@@ -1,3 +1,4 @@
+import { type Environment, SETTING } from '../../../../base/common/setting-names';
 import type {
   AiConnectionMethod,
   CodexSignIn,
@@ -39,9 +40,13 @@ export function emptyMachineState(): MachineCredentialState {
   return { claude: none('claude'), codex: none('codex'), checked_at: null };
 }
 
-export const CONNECTION_METHODS: AiConnectionMethod[] = ['chatgpt', 'openrouter', 'api_key'];
+/** A build signs in with ChatGPT only under a name that OpenAI has given it. */
+export const connectionMethods = (env: Environment): AiConnectionMethod[] =>
+  env[SETTING.codexOAuthClientId]?.trim()
+    ? ['chatgpt', 'openrouter', 'api_key']
+    : ['openrouter', 'api_key'];
 
 export const emptyMachineCredentialState = (): MachineCredentialState => ({
   ...emptyMachineState(),
-  available_connection_methods: CONNECTION_METHODS,
+  available_connection_methods: connectionMethods(process.env),
 });

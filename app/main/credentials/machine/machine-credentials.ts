@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Environment } from '../../../../base/common/setting-names';
 import type { MachineCredentialDetection } from '../../../shared/channels/credentials';
-import { CONNECTION_METHODS } from '../../backend/credentials/credential-records';
+import { connectionMethods } from '../../backend/credentials/credential-records';
 import type { MachineStateFiles } from '../machine-state-files';
 import { claudeCredentialFiles, claudeTokens, detectClaude } from './detect-claude';
 import { codexAuthPath, detectCodex, readCodexSignIn } from './detect-codex';
@@ -120,7 +120,7 @@ export class MachineCredentials {
     return {
       claude,
       codex,
-      available_connection_methods: CONNECTION_METHODS,
+      available_connection_methods: connectionMethods(env),
       checked_at: new Date().toISOString(),
     };
   }

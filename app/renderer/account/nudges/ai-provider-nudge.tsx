@@ -1,5 +1,7 @@
 import { KeyRound } from 'lucide-react';
 import { Button, ClaudeLogo, Icon, OpenAILogo, OpenRouterLogo } from '../../kit';
+import { offeredAccounts } from '../../services/cloud/credentials/provider-configuration';
+import { useProviderConfig } from '../use-provider-config';
 import { ProviderKeyField } from './provider-key-field';
 import { SidebarNudgeCard } from './sidebar-nudge-card';
 
@@ -12,6 +14,7 @@ export function AiProviderNudge({
   onConnect(): void;
   onDismiss(): void;
 }) {
+  const accounts = offeredAccounts(useProviderConfig().readiness);
   return (
     <SidebarNudgeCard
       className="ai-credits-nudge"
@@ -27,12 +30,12 @@ export function AiProviderNudge({
       </span>
       <h2>Use an AI provider</h2>
       <p>
-        Connect a paid ChatGPT or OpenRouter plan, or add an API key, to make that provider
-        available in Vostrel.
+        Connect a paid {accounts} plan, or add an API key, to make that provider available in
+        Vostrel.
       </p>
       <ProviderKeyField />
-      <Button variant="ghost" size="sm" onClick={onConnect}>
-        Connect ChatGPT or OpenRouter
+      <Button variant="link" size="sm" onClick={onConnect}>
+        Connect {accounts}
       </Button>
     </SidebarNudgeCard>
   );

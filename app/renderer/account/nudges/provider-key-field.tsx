@@ -27,29 +27,31 @@ export function ProviderKeyField() {
         void keys.save(provider);
       }}
     >
-      <Input
-        type="password"
-        value={key}
-        placeholder={LABEL}
-        autoComplete="off"
-        spellCheck={false}
-        aria-label={LABEL}
-        aria-describedby={problem ? errorId : undefined}
-        aria-invalid={problem !== undefined}
-        onChange={(event) => {
-          if (provider) keys.edit(provider, '');
-          setKey(event.target.value);
-        }}
-      />
+      <div>
+        <Input
+          type="password"
+          value={key}
+          placeholder={LABEL}
+          autoComplete="off"
+          spellCheck={false}
+          aria-label={LABEL}
+          aria-describedby={problem ? errorId : undefined}
+          aria-invalid={problem !== undefined}
+          onChange={(event) => {
+            if (provider) keys.edit(provider, '');
+            setKey(event.target.value);
+          }}
+        />
+        {problem && (
+          <p id={errorId} role="alert">
+            {problem}
+          </p>
+        )}
+      </div>
       <Button type="submit" variant="outline" aria-disabled={isLocked}>
         {busy && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
         Connect
       </Button>
-      {problem && (
-        <p id={errorId} role="alert">
-          {problem}
-        </p>
-      )}
     </form>
   );
 }

@@ -149,7 +149,7 @@ it('leads to the settings where nobody is signed in on GitHub', async () => {
   expect(onOpenGitHubSettings).toHaveBeenCalledOnce();
   const found = { success: true, route: 'github', existingGitHubRepo: null, ghAccount: 'ann' };
   custodyProbe.mockResolvedValue(found);
-  await act(async () => screen.getByRole('button').focus());
+  await act(async () => void window.dispatchEvent(new FocusEvent('focus')));
   await wait(0);
   screen.getByRole('button', { name: 'Sync GitHub' });
 });

@@ -95,6 +95,11 @@ it('looks at the checkout again when it could not be read', async () => {
   expect(result.current.notice).toBe('Resolving project…');
 });
 
+it('says what to do about a project whose folder was moved', async () => {
+  const { result } = open({}, { git: null, errorCode: 'WORKTREE_MISSING' });
+  await waitFor(() => expect(result.current.notice).toContain('Link existing folder'));
+});
+
 it('says that there is no project, and looks for it again', async () => {
   const onProjectRetry = vi.fn();
   const noProject = { projectPath: null, areGitActionsDisabled: true };

@@ -31,6 +31,9 @@ const NOTHING: Found = { route: null };
 const UNKNOWN: Found = { route: null, isUnknown: true };
 const AGAIN_MS = 10_000;
 
+/** The last answers: the next chat of a project shows them until there is a new one. */
+const lastFound = new Map<string, Found>();
+
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
 
@@ -65,7 +68,8 @@ export function useCustodyRoute(project: BackedUpProject) {
     [],
   );
 
-  const found = isAsked && answer?.key === key ? answer.found : NOTHING;
+  const isTold = answer?.key === key;
+  const found = (isAsked && (isTold ? answer.found : lastFound.get(key))) || NOTHING;
   const { needsGitHub } = found;
   useEffect(() => {
     if (!needsGitHub) return;
@@ -73,8 +77,9 @@ export function useCustodyRoute(project: BackedUpProject) {
     const notice = ({ relatedTarget }: FocusEvent) => {
       if (!relatedTarget) setReturns((count) => count + 1);
     };
-    document.addEventListener('focusin', notice);
-    return () => document.removeEventListener('focusin', notice);
+    // Also where nothing on the page gets the focus back.
+    window.addEventListener('focus', notice, true);
+    return () => window.removeEventListener('focus', notice, true);
   }, [needsGitHub]);
 
   // Else the project would have no backups until the next start.
@@ -93,11 +98,14 @@ export function useCustodyRoute(project: BackedUpProject) {
         console.error('[managed-custody] route probe threw; treating as not routed:', error);
         return UNKNOWN;
       })
-      .then((found) => isCurrent && setAnswer({ key, found }));
+      .then((found) => {
+        lastFound.set(key, found);
+        if (isCurrent) setAnswer({ key, found });
+      });
     return () => {
       isCurrent = false;
     };
   }, [isAsked, projectId, projectPath, sourceProvider, key, returns]);
 
-  return { providerChanges, ...found };
+  return { providerChanges, isTold, ...found };
 }

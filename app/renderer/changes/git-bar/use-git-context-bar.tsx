@@ -40,6 +40,8 @@ export interface GitContextBarInputs {
 }
 
 const NOT_REPAIRED = 'Failed to repair worktree.';
+const FOLDER_GONE =
+  'The folder of this project is gone. If it was moved or renamed, choose “Link existing folder” in the project’s menu.';
 
 /** The bar under the prompt, and what has to be said over it about the chat's checkout. */
 export function useGitContextBar(inputs: GitContextBarInputs) {
@@ -122,7 +124,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     : null;
   const { onProjectRetry, trailingControls } = inputs;
   const { locationPending, isWaking, cloudPreviewUrl } = runtimeHandoff;
-  const own = said?.place === place ? said.notice : null;
+  const isFolderGone = !git && errorCode === 'WORKTREE_MISSING' && remoteId === null;
+  const own = isFolderGone ? FOLDER_GONE : said?.place === place ? said.notice : null;
   const notice = handoffNotice(runtimeHandoff, own);
   usePreviewOpening(runtimeHandoff, place, inputs.openPage);
 

@@ -28,6 +28,9 @@ export async function requestBackup(
   }
 }
 
+/** Of each place: the next chat there shows it until it is told anew. */
+const lastStates = new Map<string, ManagedCustodyState>();
+
 function useCustodyState(place: string | null): ManagedCustodyState {
   const [told, setTold] = useState<{ place: string; state: ManagedCustodyState } | null>(null);
   useEffect(() => {
@@ -35,15 +38,19 @@ function useCustodyState(place: string | null): ManagedCustodyState {
     const [projectId] = JSON.parse(place) as [string];
     let isCurrent = true;
     let hasNews = false;
+    const hear = (state: ManagedCustodyState) => {
+      lastStates.set(place, state);
+      setTold({ place, state });
+    };
     const end = codeBackups()?.onCustodyStateChanged?.((change) => {
       if (change.projectId !== projectId) return;
       hasNews = true;
-      setTold({ place, state: change.state });
+      hear(change.state);
     });
     Promise.resolve(codeBackups()?.custodyGetState?.(projectId))
       .then((state) => {
         // What was told meanwhile is newer.
-        if (isCurrent && !hasNews && state) setTold({ place, state });
+        if (isCurrent && !hasNews && state) hear(state);
       })
       .catch((error) => {
         console.error('[managed-custody] custodyGetState threw; ignoring:', error);
@@ -53,7 +60,8 @@ function useCustodyState(place: string | null): ManagedCustodyState {
       end?.();
     };
   }, [place]);
-  return told && told.place === place ? told.state : IDLE;
+  if (told && told.place === place) return told.state;
+  return (place && lastStates.get(place)) || IDLE;
 }
 
 /**
@@ -64,12 +72,12 @@ export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },
 ) {
   const { projectId, projectPath, conversationId } = project;
-  const { providerChanges, ...found } = useCustodyRoute(project);
+  const { providerChanges, isTold, ...found } = useCustodyRoute(project);
   const { route } = found;
   const isThere = project.runsOnThisDevice && projectId && projectPath;
   const place = isThere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(place);
-  const isBackedUp = place !== null && route === 'forge';
+  const isBackedUp = place !== null && isTold && route === 'forge';
 
   const chat = useLatest(conversationId);
   const request = useCallback(

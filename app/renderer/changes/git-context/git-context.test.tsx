@@ -191,7 +191,7 @@ describe('an action', () => {
     </PlatformProvider>
   );
   const renderActions = async (conversation: Conversation, latestUserText = '') => {
-    const inputs = { conversation, projectPath: '/p', latestUserText };
+    const inputs = { conversation, projectPath: '/p', latestUserText: () => latestUserText };
     const { result } = renderHook(
       () => ({
         context: useGitContext(),

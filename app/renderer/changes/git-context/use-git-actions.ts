@@ -30,7 +30,7 @@ interface GitActionInputs {
   conversation: Conversation | null;
   projectPath: string | null;
   /** What the user has asked for last: a pull request may be called after it. */
-  latestUserText: string | null;
+  latestUserText(): string | null;
   /** Reads the lists of changes anew: whoever hears that all is done must not see what was before. */
   relist?(): Promise<unknown>;
 }
@@ -69,7 +69,7 @@ export function useGitActions(inputs: GitActionInputs) {
         ...(commitMessage && { commitMessage }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
-        latestUserText: latestUserText?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
+        latestUserText: latestUserText()?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
         defaultModelSelection:
           conversation?.model_selection ?? preferences?.default_model_selection,
       });

@@ -52,7 +52,7 @@ function Page() {
             isPanelActive
             viewer={{ name: 'Host' }}
             onHeaderActionsChange={setActions}
-            latestUserText={null}
+            latestUserText={() => null}
             onPrefillPrompt={nothing}
             onAddSelectedTextPill={nothing}
           />

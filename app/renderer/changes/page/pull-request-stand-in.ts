@@ -38,7 +38,12 @@ const comments = [
     createdAt: ago(5),
     body: 'Nothing leaves the queue before it is written.',
   },
-].map((comment) => ({ ...comment, avatarUrl: null, updatedAt: comment.createdAt }));
+].map((comment) => ({
+  ...comment,
+  authorEmail: null,
+  avatarUrl: null,
+  updatedAt: comment.createdAt,
+}));
 
 const RESULTS: Record<string, object> = {
   'repository.pr.list': {
@@ -65,7 +70,7 @@ const activity = {
   ...{ comments, commentsHasMore: false, commitsHasMore: false },
   commits: [
     {
-      ...{ sha: HEAD, author: 'Host', avatarUrl: null, createdAt: ago(18) },
+      ...{ sha: HEAD, author: 'Host', authorEmail: null, avatarUrl: null, createdAt: ago(18) },
       message: 'Write waiting drafts with every change\n\nThe queue gets a store of its own.',
     },
   ],

@@ -10,6 +10,7 @@ import { linkedPullRequestKey, namedPullRequest } from '../pull-requests/linked-
 import { makeCheckout } from '../source/checkout-fixture';
 import { ChangesPanel } from './changes-panel';
 import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
+import { openChange } from './open-change';
 
 // Without a layout nothing would be in sight.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
@@ -39,21 +40,22 @@ it('lists the folders of a chat, the one it works in first', () => {
   ]);
 });
 
+const files = [{ path: 'a', status: 'modified' as const }];
+const dirty = {
+  status: 'ready' as const,
+  changes: { staged: files, unstaged: [], untracked: [], conflicted: [], versions: {} },
+};
+const clean = { status: 'ready' as const, changes: { ...dirty.changes, staged: [] } };
+const none = { status: 'ready' as const, changes: { files: [], commitCount: 0 } };
+const ahead = { status: 'ready' as const, changes: { files: [], commitCount: 1 } };
+const loading = { status: 'loading' as const };
+const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
+  ...{ id, label: id === 'local' ? null : id, path: null, branch: null, isActive: true },
+  ...{ uncommitted: clean, committed: none },
+  ...facts,
+});
+
 it('opens the only thing that can be opened', () => {
-  const files = [{ path: 'a', status: 'modified' as const }];
-  const dirty = {
-    status: 'ready' as const,
-    changes: { staged: files, unstaged: [], untracked: [], conflicted: [], versions: {} },
-  };
-  const clean = { status: 'ready' as const, changes: { ...dirty.changes, staged: [] } };
-  const none = { status: 'ready' as const, changes: { files: [], commitCount: 0 } };
-  const ahead = { status: 'ready' as const, changes: { files: [], commitCount: 1 } };
-  const loading = { status: 'loading' as const };
-  const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
-    ...{ id, label: id === 'local' ? null : id, path: null, branch: null, isActive: true },
-    ...{ uncommitted: clean, committed: none },
-    ...facts,
-  });
   const cases: [CheckoutState[], string | null][] = [
     [[state('local', { uncommitted: dirty })], 'local:uncommitted'],
     [[state('local', { committed: ahead })], 'local:committed'],
@@ -73,6 +75,51 @@ it('opens the only thing that can be opened', () => {
   expect(autoSelectedChangeKey([unchanged], [other])).toBeNull();
   expect(autoSelectedChangeKey([state('local', {})], [other])).toBe(linkedPullRequestKey(other));
   expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
+});
+
+it('keeps a change open until it has gone', () => {
+  const pullRequest = namedPullRequest('https://git.example/p/pulls/7');
+  const open = (
+    opened: string | null,
+    facts: Partial<CheckoutState>,
+    { isLoaded = true, isListed = false } = {},
+  ) => {
+    const known = { states: [state('local', facts)], pullRequests: [], hasWarning: false };
+    const place = { isLoaded, isListed };
+    const { key, isAwaited, isOnlyOne } = openChange(opened, { ...known, ...place });
+    return { key, isAwaited, isOnlyOne };
+  };
+  const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
+  expect(open(null, { uncommitted: dirty })).toEqual(uncommitted);
+  // More has come to be listed.
+  expect(open(uncommitted.key, { uncommitted: dirty, committed: ahead })).toEqual({
+    ...uncommitted,
+    isOnlyOne: false,
+  });
+  expect(open(uncommitted.key, { uncommitted: loading })).toMatchObject({
+    key: uncommitted.key,
+    isAwaited: true,
+  });
+  // A list that gives way to its only change a moment later says nothing.
+  const partly = { uncommitted: dirty, committed: loading };
+  expect(open(null, partly)).toMatchObject({ key: null, isAwaited: true });
+  expect(open(null, partly, { isListed: true })).toMatchObject({ key: null, isAwaited: false });
+  expect(open(uncommitted.key, {}, { isLoaded: false }).key).toBe(uncommitted.key);
+  expect(open(uncommitted.key, {}).key).toBeNull();
+  expect(open(uncommitted.key, { committed: ahead }).key).toBe('local:committed');
+
+  const listed = {
+    states: [state('local', {})],
+    pullRequests: [pullRequest],
+    isLoaded: true,
+    isListed: false,
+  };
+  // One that was just made is opened by its address.
+  expect(openChange(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
+    pullRequest,
+    isOnlyOne: true,
+  });
+  expect(openChange(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
 async function open(conversation: Conversation | null = null) {
@@ -97,7 +144,7 @@ async function open(conversation: Conversation | null = null) {
             <ChangesPanel
               {...place}
               conversationId="chat"
-              latestUserText="  Mend the menu. "
+              latestUserText={() => '  Mend the menu. '}
               isPanelActive
               viewer={null}
               onHeaderActionsChange={() => {}}

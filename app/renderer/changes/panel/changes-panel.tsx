@@ -9,7 +9,6 @@ import { changeLists } from '../lists/change-lists';
 import { committedEntries, uncommittedEntries } from '../lists/change-sets';
 import { fileDiffs } from '../lists/file-diffs';
 import { CreatePullRequestButton } from '../pull-requests/create-pull-request-button';
-import { linkedPullRequestKey } from '../pull-requests/linked-pull-requests';
 import { offersPullRequest } from '../pull-requests/pull-request-actions';
 import { PullRequestDetail } from '../pull-requests/pull-request-detail';
 import { PushFirstNotices } from '../pull-requests/push-first-notices';
@@ -17,7 +16,8 @@ import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
 import { NothingListed } from './changes-notices';
-import { autoSelectedChangeKey, detailsOf } from './checkout-states';
+import { detailsOf } from './checkout-states';
+import { openChange } from './open-change';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
@@ -63,27 +63,25 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const [message, setMessage] = useState('');
   /** The key of a change, or the address of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
+  const [hasList, setHasList] = useState(false);
+  const [isListed, setIsListed] = useState(false);
   const [searched, setSearched] = useState('');
   const linked = usePanelPullRequests(conversation, isPanelActive, (url) => {
     setSearched('');
     go(url);
   });
 
-  const automatic = linked.warning ? null : autoSelectedChangeKey(states, linked.entries);
-  const details = checkouts.map((checkout) => ({ ...checkout, ...detailsOf(checkout.state) }));
-  const wanted = opened ?? automatic;
-  const shown = details.find(
-    ({ uncommitted, committed }) => wanted && [uncommitted?.key, committed?.key].includes(wanted),
-  );
-  const pullRequest = linked.entries.find(
-    (entry) => wanted === linkedPullRequestKey(entry) || wanted === entry.linkedUrl,
-  );
-  // Who reads it goes on reading, also when there is more to be listed.
-  if (automatic && !opened) setOpened(automatic);
-  // What was open has gone, with a commit for one: then the list is there again.
-  const isLoading = states.some(({ uncommitted }) => uncommitted.status === 'loading');
-  if (opened && !shown && !pullRequest && !isLoading && conversation) setOpened(null);
+  const open = openChange(opened, {
+    states,
+    pullRequests: linked.entries,
+    hasWarning: Boolean(linked.warning),
+    isLoaded: conversation !== null,
+    isListed,
+  });
+  if (open.key !== opened) setOpened(open.key);
+  if (open.key === null && !open.isAwaited && !isListed) setIsListed(true);
 
+  const details = checkouts.map((checkout) => ({ ...checkout, ...detailsOf(checkout.state) }));
   const [first] = details;
   const local = first?.uncommitted?.changes;
   const ofBranch = first?.committed?.changes;
@@ -146,8 +144,10 @@ function OpenChangesPanel(props: ChangesPanelProps) {
       )}
     </>
   );
-  const shownKey = pullRequest ? linkedPullRequestKey(pullRequest) : wanted;
-  const onBack = shownKey === automatic ? undefined : () => go(null);
+  const { pullRequest } = open;
+  // What an action adds to the list pushes nothing aside while it runs.
+  if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
+  const onBack = hasList ? () => go(null) : undefined;
 
   if (conversation && pullRequest) {
     return (
@@ -165,9 +165,10 @@ function OpenChangesPanel(props: ChangesPanelProps) {
       </ChangeDetail>
     );
   }
+  const shown = details.find(({ state }) => state === open.state);
   if (shown) {
     const { state, source, uncommitted, committed } = shown;
-    const isCommitted = committed?.key === wanted;
+    const isCommitted = committed?.key === open.key;
     const place = { source, branch: state.branch };
     const actionPath = actionView.git?.resolved_project_path ?? projectPath;
     const mayCommit = state.isActive && (state.id === 'local' || state.path === actionPath);
@@ -186,11 +187,11 @@ function OpenChangesPanel(props: ChangesPanelProps) {
       >
         {result}
         {isCommitted ? (
-          <CommittedChangesDetail key={wanted} {...place} changes={committed.changes} />
+          <CommittedChangesDetail key={open.key} {...place} changes={committed.changes} />
         ) : (
           uncommitted && (
             <UncommittedChangesDetail
-              key={wanted}
+              key={open.key}
               {...place}
               changes={uncommitted.changes}
               commit={mayCommit ? commit : undefined}
@@ -209,7 +210,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   return (
     <section className="changes" aria-label="Changes">
       {result}
-      {opened && isLoading ? (
+      {open.isAwaited ? (
         <PanelSkeleton label="Loading changes" variant="list" count={5} />
       ) : isEmpty ? (
         <NothingListed state={states[0]} isOpen={Boolean(conversationId)} />

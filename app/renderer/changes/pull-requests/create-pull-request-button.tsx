@@ -1,5 +1,6 @@
 import { GitPullRequestCreate } from 'lucide-react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import { BusyRing } from '../../identity/busy-ring';
 import { Button, Icon, ShortcutTooltip } from '../../kit';
 
 interface CreatePullRequestButtonProps {
@@ -22,11 +23,12 @@ export function CreatePullRequestButton({
         variant="outline"
         size="sm"
         className="changes__create"
+        aria-busy={isCreating}
         disabled={createPrDisabled || isBusy}
         disabledReason={createPrDisabled ? createPrDisabledReason : undefined}
         onClick={onCreate}
       >
-        <Icon icon={GitPullRequestCreate} size={14} />
+        {isCreating ? <BusyRing /> : <Icon icon={GitPullRequestCreate} size={14} />}
         {isCreating ? 'Creating…' : 'Create pull request'}
       </Button>
     </ShortcutTooltip>

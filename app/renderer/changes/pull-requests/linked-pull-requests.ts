@@ -40,7 +40,7 @@ const entryOf = (
   ...{ linkedUrl: url, url, number, state },
   title: place?.context || conversation.title || `PR #${number}`,
   updatedAt: updated_at || conversation.updated_at || '',
-  ...{ author: null, avatarUrl: null, isConfirmed: false },
+  ...{ author: null, authorEmail: null, avatarUrl: null, isConfirmed: false },
   worktreeId: place?.id ?? null,
   branch: place?.branch ?? null,
 });
@@ -64,8 +64,8 @@ export const namedPullRequest = (
   facts: Partial<LinkedPullRequest> = {},
 ): LinkedPullRequest => ({
   ...{ linkedUrl: url, url, number: Number(url.split('/').at(-1)), title: 'Pull request' },
-  ...{ state: 'unknown', updatedAt: '', author: null, avatarUrl: null, isConfirmed: false },
-  ...{ worktreeId: null, branch: null },
+  ...{ state: 'unknown', updatedAt: '', isConfirmed: false, worktreeId: null, branch: null },
+  ...{ author: null, authorEmail: null, avatarUrl: null },
   ...facts,
 });
 

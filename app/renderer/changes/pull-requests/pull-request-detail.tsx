@@ -7,13 +7,14 @@ import type { RightRailBodyProps } from '../../regions';
 import { GitActionResult } from '../git-context/git-action-result';
 import type { GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { githubUrlOf } from './github-url';
-import { isMerged, type LinkedPullRequest } from './linked-pull-requests';
+import { isMerged, type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
 import {
   type CheckoutFacts,
   missingFromPullRequest,
   needsPullRequestSync,
 } from './pull-request-actions';
 import { usePullRequestDetails } from './use-pull-request';
+import { PullRequestHeader } from './view/pull-request-header';
 import { PullRequestDetailView } from './view/pull-request-view';
 
 const NOT_FOUND = 'This pull request can’t be read from here. Open it in your code host.';
@@ -83,8 +84,13 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   if (!details) {
     const error = isConfirmed || props.isLoading ? loaded.error : NOT_FOUND;
     return (
-      <div className="request request--loading">
-        <h2 className="request__title">{title}</h2>
+      <div className="request">
+        <PullRequestHeader
+          {...{ number, title }}
+          githubUrl={githubUrlOf(url)}
+          state={readPullRequestState(pullRequest.state)}
+          details={null}
+        />
         {error === null ? (
           <PanelSkeleton label="Loading PR details" variant="text" count={6} />
         ) : (
@@ -118,6 +124,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   }
 
   const isRunning = activeAction !== null;
+  const isMerging = activeAction === 'merge-pr';
   const action = (label: string, running: string, operations: GitOperation[], reason?: string) => (
     <Button
       size="sm"
@@ -168,9 +175,12 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       // Also while it conflicts: what resolves that may be what is missing.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
+        // The checkout knows of a merge before its end.
         available:
-          isFresh && isOfCheckout && !missing && !needsSync && isOpen && !view.mergePrDisabled,
-        running: activeAction === 'merge-pr' || activeAction === 'commit',
+          isOpen &&
+          (isMerging ||
+            (isFresh && isOfCheckout && !missing && !needsSync && !view.mergePrDisabled)),
+        running: isMerging || activeAction === 'commit',
         disabled: isRunning,
         run: () => void run('merge-pr'),
       }}

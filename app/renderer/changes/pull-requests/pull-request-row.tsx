@@ -11,7 +11,7 @@ interface PullRequestChangeRowProps {
 }
 
 export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChangeRowProps) {
-  const { number, title, author, avatarUrl, branch, updatedAt, url } = pullRequest;
+  const { number, title, author, authorEmail, avatarUrl, branch, updatedAt, url } = pullRequest;
   const state = readPullRequestState(pullRequest.state);
   const age = ageText(updatedAt);
   const githubUrl = githubUrlOf(url);
@@ -28,7 +28,7 @@ export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChang
           {title}
         </span>
         <span className="change-row__meta">
-          {author && <PersonAvatar name={author} src={avatarUrl} size="sm" />}
+          {author && <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />}
           <span>{author ?? 'Unknown author'}</span>
           {branch && <span title={branch}>{branch}</span>}
           {age && <span>{age}</span>}

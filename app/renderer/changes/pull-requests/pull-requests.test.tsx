@@ -26,7 +26,7 @@ const linked = namedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
 it('takes the word of a host only for the very pull request of the chat', () => {
   const summary = (url: string, urlAliases: string[] = []): RepositoryPullRequestSummary => ({
     ...{ number: 7, url, urlAliases, title: 'Theirs', state: 'merged' },
-    ...{ updatedAt: '2026-01-01', author: 'Ada', avatarUrl: null },
+    ...{ updatedAt: '2026-01-01', author: 'Ada', authorEmail: null, avatarUrl: null },
   });
   const github = 'https://github.com/ada/shop/pull/7';
   const cases: [string, RepositoryPullRequestSummary, boolean][] = [
@@ -86,7 +86,8 @@ it('offers what the branch has and its pull request lacks', () => {
 });
 
 const details = {
-  ...{ title: 'Keep drafts', body: 'All of them.', state: 'open', author: 'Ada', avatarUrl: null },
+  ...{ title: 'Keep drafts', body: 'All of them.', state: 'open' },
+  ...{ author: 'Ada', authorEmail: null, avatarUrl: null },
   ...{ additions: 1, deletions: 0, fileCount: 1, mergeable: true, mergeableState: 'clean' },
   ...{ baseBranch: 'main', headBranch: 'work', headSha: 'b' },
 };

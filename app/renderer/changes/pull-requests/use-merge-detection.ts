@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import { isRecord } from '../../../../base/common/is-record';
 import { useLatest } from '../../kit/use-latest';
-import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { toolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
@@ -32,14 +31,11 @@ export function usePullRequestMergeDetection(
       seen.add(id);
       latest()();
     };
-    let transport: ConversationRealtimeTransport | undefined;
-    const release = pool.hold(conversationId, (next) => {
-      transport = next;
-      next.on('timelineBlock', listener);
+    return pool.hold(conversationId, (transport) => {
+      transport.on('timelineBlock', listener);
+      return () => {
+        transport.off('timelineBlock', listener);
+      };
     });
-    return () => {
-      transport?.off('timelineBlock', listener);
-      release();
-    };
   }, [conversationId, isActive, latest]);
 }

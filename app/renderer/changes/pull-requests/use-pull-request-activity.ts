@@ -7,6 +7,7 @@ import { againAfterFailure, type PullRequestPlace } from './use-pull-request';
 
 interface Written {
   author: string;
+  authorEmail: string | null;
   avatarUrl: string | null;
   createdAt: string | null;
 }

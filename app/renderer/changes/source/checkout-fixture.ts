@@ -4,11 +4,11 @@ import { onTestFinished } from 'vitest';
 import { messageOf } from '../../../../base/common/message-of';
 import { lossOfCheckout } from '../../../../base/node/git';
 import { runGit } from '../../../../base/node/git/patient-git-fixture';
-import { makeFolder, makeRepository } from '../../../features/project-source/main/project-fixture';
 import {
   readProjectRoot,
   type TrustedProjectRoot,
-} from '../../../features/project-source/main/roots/trusted-project-root';
+} from '../../../features/project-source/main/files/trusted-project-root';
+import { makeFolder, makeRepository } from '../../../features/project-source/main/project-fixture';
 import {
   revertProjectFile,
   stageProjectFile,

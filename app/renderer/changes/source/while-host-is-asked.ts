@@ -1,17 +1,10 @@
-import { toast } from '../../kit';
+import { tellIfLate } from '../../kit';
 
-const SOON_MS = 1000;
+/** Longer than a model takes to word a commit: the host is seldom asked about one. */
+export const AFTER_WORDING_MS = 10_000;
 
 /** The host decides about some changes of others: whoever waits for that learns why. */
-export async function whileHostIsAsked<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  let notice: string | number | undefined;
-  const timer = setTimeout(() => {
-    notice = toast.loading('The host is asked to allow this.');
-  }, SOON_MS);
-  try {
-    return await answer;
-  } finally {
-    clearTimeout(timer);
-    if (notice !== undefined) toast.dismiss(notice);
-  }
-}
+export const whileHostIsAsked = <Answer>(
+  answer: Promise<Answer>,
+  afterMs?: number,
+): Promise<Answer> => tellIfLate('The host is asked to allow this.', answer, afterMs);

@@ -1,4 +1,3 @@
-import { type DiffHunk, HUNK } from '../../transcript/files/read-hunks';
 import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
@@ -105,13 +104,4 @@ export function keepPlace(before: CardLayout, after: CardLayout, top: number): n
   const row = Math.floor(inRows / ROW_HEIGHT);
   const moved = followRow(card.columns, stayed.columns, row) - row;
   return stayed.top + inRows + moved * ROW_HEIGHT;
-}
-
-/** How wide the numbers get, before and after the change. */
-export function digitsOf(hunks: readonly DiffHunk[]): number {
-  const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
-  const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
-    Number(number),
-  );
-  return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
 }

@@ -1,4 +1,4 @@
-import { access, readFile } from 'node:fs/promises';
+import { access, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
@@ -11,7 +11,12 @@ import { CodeDiffPanel } from './code-diff-panel';
 
 afterEach(cleanup);
 
-async function open(answers: Partial<PlatformService> = {}) {
+type Checkout = Awaited<ReturnType<typeof makeCheckout>>;
+
+async function open(
+  answers: Partial<PlatformService> = {},
+  prepare: (checkout: Checkout) => Promise<unknown> = async () => {},
+) {
   const checkout = await makeCheckout();
   const { folder, write } = checkout;
   const platform = { ...checkout.platform, ...answers };
@@ -22,6 +27,7 @@ async function open(answers: Partial<PlatformService> = {}) {
   await write('[ab] "é".txt', 'changed');
   await write('a.txt', 'changed');
   await write('new one.txt', 'new');
+  await prepare(checkout);
   const service = { ...platform, subscribeGitActionView: async () => () => {} };
   const drawn = (projectPath: string | null) => (
     <PlatformProvider service={service}>
@@ -69,6 +75,23 @@ it('stages and reverts just the one file, whatever it is called', async () => {
   await screen.findByText('No changes in the working tree');
   await expect(access(join(folder, 'new one.txt'))).rejects.toThrow();
 });
+
+it.each(['Stage file', 'Revert file'])(
+  '%s takes both names of a file that was moved',
+  async (action) => {
+    const { git, actOn, read } = await open({}, async ({ folder, git, write }) => {
+      await write('a.txt', 'a');
+      await rename(join(folder, 'a.txt'), join(folder, 'moved.txt'));
+      await git('add', '--intent-to-add', 'moved.txt');
+    });
+    actOn('a.txt → moved.txt', action);
+    if (action === 'Revert file') await answer(/never committed/, 'Revert file');
+    await screen.findByText('2 files');
+    const status = await git('status', '--porcelain', '--', 'a.txt', 'moved.txt');
+    expect(status).toBe(action === 'Revert file' ? '' : 'R  a.txt -> moved.txt');
+    expect(await read(action === 'Revert file' ? 'a.txt' : 'moved.txt')).toBe('a');
+  },
+);
 
 it('says what keeps git from it, and loses nothing', async () => {
   const { actOn, read, folder } = await open();

@@ -4,13 +4,7 @@ import { DiffStat, Icon, IconButton } from '../../kit';
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { FilePath } from '../../transcript/files/file-path';
 import { diffStatusLetter } from '../diff/parse-unified-diff';
-import {
-  type DiffCard,
-  digitsOf,
-  HEADER_HEIGHT,
-  rowsInSight,
-  type ScrollWindow,
-} from './card-layout';
+import { type DiffCard, HEADER_HEIGHT, rowsInSight, type ScrollWindow } from './card-layout';
 import { DiffColumn } from './diff-column';
 import type { DiffColumns } from './diff-columns';
 import { useDrawingSteps } from './use-drawing-steps';
@@ -33,9 +27,10 @@ interface DiffFileBodyProps {
   top: number;
   scroll: SnapshotStore<ScrollWindow>;
   searched: string;
+  digits: number;
 }
 
-function DiffFileBody({ file, columns, top, scroll, searched }: DiffFileBodyProps) {
+function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
   const colours = useFileColours(file);
   const rowCount = columns[0]?.length ?? 0;
   const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
@@ -49,7 +44,6 @@ function DiffFileBody({ file, columns, top, scroll, searched }: DiffFileBodyProp
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);
   const isSplit = columns.length > 1;
-  const digits = digitsOf(file.hunks);
   const { before, after } = colours.widths;
   return (
     <div className="diff-columns">
@@ -82,6 +76,8 @@ interface DiffFileCardProps {
   mode: DiffSourceMode;
   isBusy: boolean;
   searched: string;
+  /** Of the longest line number of all files: theirs end at one column. */
+  digits: number;
   scroll: SnapshotStore<ScrollWindow>;
   actions: DiffFileActions;
 }
@@ -96,7 +92,7 @@ const isSame = (before: DiffFileCardProps, after: DiffFileCardProps): boolean =>
 
 /** One changed file: its name, what can be done with it, and its lines. */
 export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps) {
-  const { card, mode, isBusy, searched, scroll, actions } = props;
+  const { card, mode, isBusy, searched, digits, scroll, actions } = props;
   const { file, columns, isCollapsed, top, height } = card;
   const { displayPath, status, isBinary } = file;
   const bodyId = useId();
@@ -147,7 +143,10 @@ export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps)
       {!isCollapsed && (
         <div id={bodyId} style={{ height: height - HEADER_HEIGHT }}>
           {columns ? (
-            <DiffFileBody {...{ file, columns, scroll, searched }} top={top + HEADER_HEIGHT} />
+            <DiffFileBody
+              {...{ file, columns, scroll, searched, digits }}
+              top={top + HEADER_HEIGHT}
+            />
           ) : (
             <p className="diff-card__note">{noteOf(file)}</p>
           )}

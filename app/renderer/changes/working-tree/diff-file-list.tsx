@@ -1,6 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { observeSize, useScrollingClass } from '../../kit';
+import { observeSize } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
+import { digitsOf } from '../../transcript/files/read-hunks';
 import { cardsInSight, keepPlace, layoutCards, type ScrollWindow } from './card-layout';
 import { type DiffFileActions, DiffFileCard } from './diff-file-card';
 import { selectionStore } from './diff-selection';
@@ -29,11 +30,14 @@ export function DiffFileList({
   actions,
 }: DiffFileListProps) {
   const surface = useRef<HTMLDivElement>(null);
-  useScrollingClass(surface);
   const [scroll] = useState(() => createSnapshotStore(FIRST_WINDOW));
   const layout = useMemo(
     () => layoutCards(files, viewMode, collapsedFiles),
     [files, viewMode, collapsedFiles],
+  );
+  const digits = useMemo(
+    () => files.reduce((most, { hunks }) => Math.max(most, digitsOf(hunks)), 1),
+    [files],
   );
   const shown = useRef(layout);
 
@@ -85,7 +89,7 @@ export function DiffFileList({
             <DiffFileCard
               card={card}
               isBusy={busyFile === card.file.displayPath}
-              {...{ mode, searched, scroll, actions }}
+              {...{ mode, searched, digits, scroll, actions }}
             />
           </li>
         ))}

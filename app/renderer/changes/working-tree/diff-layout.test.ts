@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { atOnce } from '../../../../base/common/in-pieces';
-import { readHunks } from '../../transcript/files/read-hunks';
-import { cardsInSight, digitsOf, keepPlace, layoutCards, rowsInSight } from './card-layout';
+import { digitsOf, digitsOfPatches, readHunks } from '../../transcript/files/read-hunks';
+import { cardsInSight, keepPlace, layoutCards, rowsInSight } from './card-layout';
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
 import { selectedText } from './diff-selection';
 import { findMatches, matchCountInPieces } from './search-matches';
@@ -29,6 +29,7 @@ it.each([
   ['@@ -8 +8 @@\n@@ -90,5 +90,11 @@ case 2026', 3],
 ])('leaves room for all numbers of %j', (patch, digits) => {
   expect(digitsOf(readHunks(patch))).toBe(digits);
+  expect(digitsOfPatches(['@@ -1 +1 @@\n-a\n+b', patch, undefined])).toBe(digits);
 });
 
 /** A file whose lines are all new. */

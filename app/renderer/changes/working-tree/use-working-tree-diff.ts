@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
@@ -27,6 +28,8 @@ export interface WorkingTreePlace {
   projectPath: string | null;
   /** Set when the project's files lie on another computer. */
   remoteConversationId: string | null;
+  /** The chat whose agent works there. */
+  conversation?: Conversation | null;
   /** Another one asks for the whole diff anew. */
   refreshToken?: unknown;
   /** False while nobody sees the diff: then nothing is followed. */
@@ -35,16 +38,18 @@ export interface WorkingTreePlace {
 
 /** The diff of a checkout, and what one can do with its files. */
 export function useWorkingTreeDiff(place: WorkingTreePlace) {
-  const { refreshToken, isPanelActive = true } = place;
+  const { conversation, refreshToken, isPanelActive = true } = place;
   const source = useChangeSource(place);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeLoader(source, mode), [source, mode]);
   // A folder that has come back is read and followed anew.
   const { errorCode } = useGitContext();
+  // Another computer says nothing by itself: each step of the chat may have changed something there.
+  const chatNews = source?.watch ? null : conversation?.updated_at;
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
   useEffect(
     () => (isPanelActive ? loader.begin() : undefined),
-    [loader, isPanelActive, refreshToken, errorCode],
+    [loader, isPanelActive, refreshToken, errorCode, chatNews],
   );
   const state = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
 
@@ -54,16 +59,23 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
 
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
-    const path = file.newPath || file.oldPath;
+    const { status, oldPath, newPath } = file;
+    // The new name may be the only one that has the text: it goes last.
+    const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);
-    const revertMode = file.status === 'untracked' ? 'untracked' : mode;
-    const answer = await (action === 'stage'
-      ? source.stage(path)
-      : source.revert(path, revertMode)
-    ).catch((error) => ({ success: false, error: messageOf(error) }));
-    if (answer.success) await loader.refreshFiles([path]);
-    else setActionError(answer.error || `Failed to ${action} ${path}.`);
+    const revertMode = status === 'untracked' ? 'untracked' : mode;
+    const act = (path: string) =>
+      action === 'stage' ? source.stage(path) : source.revert(path, revertMode);
+    try {
+      for (const path of paths) {
+        const answer = await act(path);
+        if (!answer.success) throw new Error(answer.error || `Failed to ${action} ${path}.`);
+      }
+      await loader.refreshFiles(paths);
+    } catch (error) {
+      setActionError(messageOf(error));
+    }
     setBusyFile(null);
   }
 

@@ -1,14 +1,17 @@
 import { useState } from 'react';
 import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
 import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
-import type { PermissionOverlayProps } from '../../regions';
+import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
+import type { PermissionOverlayProps } from './permission-overlay-props';
 import { PermissionPromptCard } from './permission-prompt-card';
+import { visibleText } from './visible-text';
 import './permission-prompt-overlay.css';
 
 /** Asks what agents want to know while no chat is on screen that could ask it. */
 export function PermissionPromptOverlay({ activeConversationId }: PermissionOverlayProps) {
   const question = usePermissionPrompt(activeConversationId, { fallBackToFirst: true });
   const prompt = question.pendingPermissionPrompt;
+  const { conversation } = useConversationMetadata(prompt?.conversationId ?? null);
   const [failure, setFailure] = useState<{ requestId?: string; text: string | null } | null>(null);
   const choice = usePermissionChoice({
     ...question,
@@ -25,7 +28,7 @@ export function PermissionPromptOverlay({ activeConversationId }: PermissionOver
         onSelect={choice.handlePermissionChoice}
         onDeny={choice.handlePermissionDeny}
       />
-      {prompt.conversationId && <p>Conversation: {prompt.conversationId}</p>}
+      {conversation && <p>Conversation: {visibleText(conversation.title || 'New chat')}</p>}
       {error && <p role="alert">{error}</p>}
     </div>
   );

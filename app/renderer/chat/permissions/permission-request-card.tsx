@@ -69,6 +69,8 @@ export function PermissionRequestCard({
   children,
 }: PermissionRequestCardProps) {
   const stackVertical = actions.some(isLong);
+  const notes = new Set(actions.flatMap(({ note }) => note ?? []));
+  const [commonNote] = notes.size === 1 ? notes : [];
   const lines = command.replace(/\n+$/, '').split('\n');
   return (
     <section className="permission-request-card" aria-live="polite">
@@ -107,6 +109,7 @@ export function PermissionRequestCard({
         </div>
       )}
       {reason && <p className="permission-request-card__reason">{reason}</p>}
+      {commonNote && <p className="permission-request-card__reason">{commonNote}</p>}
       <PermissionActions stackVertical={stackVertical}>
         {actions.map(({ id, label, note, tone = 'secondary', icon, ...button }) => (
           <Button
@@ -120,7 +123,7 @@ export function PermissionRequestCard({
           >
             {stackVertical &&
               (icon ?? <Icon icon={tone === 'danger' ? X : Check} size={ICON_SIZE} />)}
-            {note ? (
+            {note && !commonNote ? (
               <span className="permission-request-card__answer">
                 {label}
                 <small title={note}>{note}</small>

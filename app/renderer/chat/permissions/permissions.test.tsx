@@ -1,3 +1,4 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -5,6 +6,7 @@ import { backendChannels } from '../../../shared/channels/backend';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from '../../conversation/permissions/open-question';
+import { cloudApi } from '../../services/cloud/cloud-api';
 import { stubBridge } from '../../services/session/session-fixture';
 import { PermissionPromptCard } from './permission-prompt-card';
 import { PermissionPromptOverlay } from './permission-prompt-overlay';
@@ -90,9 +92,10 @@ describe('the card', () => {
     expect(container.textContent).toContain('Needed by the background agent Find zebras.');
     const change = screen.getByRole('group', { name: 'Changes of a.sh' });
     expect(change.textContent).toBe('1ls1ls⟨U+00A0⟩# rm x');
+    expect(container.textContent?.match(/Changes to files of this project/g)).toHaveLength(1);
     expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual([
       'Allow once',
-      'Allow in this chatChanges to files of this project',
+      'Allow in this chat',
       "Don't allow",
     ]);
   });
@@ -126,7 +129,14 @@ it('the overlay takes no older questions, says what went wrong, and carries the 
     const error = failures.shift();
     return error ? { success: false, error } : { success: true };
   });
-  render(<PermissionPromptOverlay activeConversationId={null} />);
+  vi.spyOn(cloudApi, 'getConversation').mockImplementation(
+    async (id) => ({ id, title: 'Fix the shop' }) as never,
+  );
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <PermissionPromptOverlay activeConversationId={null} />
+    </QueryClientProvider>,
+  );
   const tell = (revision: number, ...prompts: PermissionPrompt[]) =>
     act(async () => fake.emit(backendChannels.onPermissionSnapshot, { revision, prompts }));
 
@@ -134,7 +144,7 @@ it('the overlay takes no older questions, says what went wrong, and carries the 
   await tell(6, question('old'));
   const dialog = screen.getByRole('dialog', { name: 'Permission required' });
   expect(dialog.textContent).toContain('run new');
-  expect(dialog.textContent).toContain('Conversation: c1');
+  await waitFor(() => expect(dialog.textContent).toContain('Conversation: Fix the shop'));
 
   const user = userEvent.setup();
   await user.click(screen.getByRole('button', { name: 'Allow once' }));

@@ -1,4 +1,6 @@
+import { useProviderConfig } from '../../account/use-provider-config';
 import { Button, EmptyState } from '../../kit';
+import { offersChatGpt } from '../../services/cloud/credentials/provider-configuration';
 
 interface NoProviderNoticeProps {
   onNavigateToSettings(section: 'api-keys'): void;
@@ -15,12 +17,14 @@ export function NoProviderNotice({
   onRefreshUsage,
   refreshing = false,
 }: NoProviderNoticeProps) {
+  const { readiness } = useProviderConfig();
+  const account = offersChatGpt(readiness) ? 'Sign in with ChatGPT' : 'Connect OpenRouter';
   return (
     <EmptyState
       kind="generic-error"
       tone="warning"
       title={usageNotice?.title ?? 'No reasoning provider connected'}
-      description={usageNotice?.message ?? 'Sign in with ChatGPT or add an API key.'}
+      description={usageNotice?.message ?? `${account} or add an API key.`}
       actions={
         <>
           {usageNotice && (

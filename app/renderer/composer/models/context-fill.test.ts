@@ -22,9 +22,9 @@ it.each([
   } as unknown as ContextUsage;
   const fill = contextFill(usage, 'x'.repeat(40));
   expect(fill).toMatchObject({ level, text });
-  expect(fill.label).toContain(label);
+  expect(fill?.label).toContain(label);
 });
 
 it('does not know how full a window of unknown size is', () => {
-  expect(contextFill(null, 'text')).toMatchObject({ level: 'unknown', text: 'Context pending' });
+  expect(contextFill(null, 'text')).toBeNull();
 });

@@ -10,20 +10,10 @@ export function formatTokenCount(count: number): string {
   return `${thousands >= 100 ? Math.round(thousands) : thousands.toFixed(1)}k`;
 }
 
-/** How full the model's context window is with the draft, and what is said about it. */
+/** How full the model's context window is with the draft, and what is said about it; null until it is known. */
 export function contextFill(usage: ContextUsage | null | undefined, draft: string) {
   const window = usage?.estimate?.context_window_tokens ?? 0;
-  if (!usage || window <= 0) {
-    return {
-      level: 'unknown' as const,
-      percent: 0,
-      text: 'Context pending',
-      title: 'Context',
-      amount: 'Usage pending',
-      advice: 'Context is auto-compacted regularly',
-      label: 'Context window usage will appear after the next message.',
-    };
-  }
+  if (!usage || window <= 0) return null;
   const used = (usage.estimate?.total_tokens ?? 0) + Math.ceil(draft.length * TOKENS_PER_CHARACTER);
   const isOver = used > window;
   const percent = Math.min(100, Math.round((used / window) * 100));

@@ -17,7 +17,9 @@ export function ContextMeter({
   contextUsage?: ContextUsage | null;
   draft: string;
 }) {
-  const { level, percent, text, label, title, amount, advice } = contextFill(contextUsage, draft);
+  const fill = contextFill(contextUsage, draft);
+  if (!fill) return null;
+  const { level, percent, text, label, title, amount, advice } = fill;
   return (
     <TooltipProvider delayDuration={100}>
       <Tooltip>
@@ -35,12 +37,8 @@ export function ContextMeter({
         </TooltipTrigger>
         <TooltipContent side="top" sideOffset={8} className="u-prompt__context-details">
           <strong>{title}</strong>
-          {level !== 'unknown' && (
-            <>
-              <Bar percent={percent} />
-              <span>{percent}% full</span>
-            </>
-          )}
+          <Bar percent={percent} />
+          <span>{percent}% full</span>
           <span>{amount}</span>
           <strong>{advice}</strong>
         </TooltipContent>

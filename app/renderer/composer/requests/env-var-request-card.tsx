@@ -177,6 +177,7 @@ export function EnvVarRequestCard({
       <p className="permission-request-card__label">
         Write to: <code>{envFilePath}</code>
       </p>
+      <p className="permission-request-card__reason">Agents learn the names, not the values.</p>
       <form onSubmit={submit}>
         <div className="env-var-request-card__fields">
           {vars.map((variable) => (

@@ -10,6 +10,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { snapshotOf } from '../../services/session/session-fixture';
+import { readStoredPermissionMode, storeProjectMode } from '../../services/stored-permission-mode';
 import { useModelSelection } from './use-model-selection';
 import { usePermissionMode } from './use-permission-mode';
 
@@ -56,6 +57,7 @@ function openPage(
         conversation,
         setConversation: setConversation as never,
         showError,
+        projectId: 'shop',
         availableProviders: PROVIDERS,
       };
       return { ...usePermissionMode(settings), ...useModelSelection(settings) };
@@ -93,6 +95,16 @@ it('changes the permissions of the running agent first, and those of new chats l
   expect(live).toEqual(['ask_first']);
   expect(lines()).toContain('PATCH /chat/conversations/c1');
   expect(openPage(null).shown().permissionMode).toBe('ask_first');
+});
+
+it('lets a project have permissions of its own, which no other one takes over', async () => {
+  storeProjectMode('shop', 'ask_first');
+  expect(openPage(null).shown().permissionMode).toBe('ask_first');
+  expect(readStoredPermissionMode('bakery')).toBe('full_access');
+  const { shown } = openPage(null);
+  await act(() => shown().handlePermissionModeChange('project_access'));
+  expect(openPage(null).shown().permissionMode).toBe('project_access');
+  expect(readStoredPermissionMode('bakery')).toBe('full_access');
 });
 
 it('gives the running agent its permissions back when they could not be saved', async () => {

@@ -4,7 +4,12 @@ import {
   modelSelectionKey,
 } from '../../services/cloud/credentials/model-selection';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { type ContextUsageNews, UNKNOWN_USAGE, withUsageNews } from './context-usage';
+import {
+  type ContextUsage,
+  type ContextUsageNews,
+  UNKNOWN_USAGE,
+  withUsageNews,
+} from './context-usage';
 
 interface Reading {
   modelKey: string;
@@ -13,15 +18,23 @@ interface Reading {
   result: Promise<void>;
 }
 
+/** What the service last said of each conversation, which shows until it answers again. */
+const lastEstimates = new Map<string | null, ContextUsage['estimate']>();
+
 /** Follows how full the context window of one conversation is. */
 export class ContextUsageReader {
-  private readonly usage = createSnapshotStore(UNKNOWN_USAGE);
+  private readonly usage;
   private reading: Reading | null = null;
 
-  readonly subscribe = this.usage.subscribe;
-  readonly getSnapshot = this.usage.getSnapshot;
+  readonly subscribe;
+  readonly getSnapshot;
 
-  constructor(private readonly conversationId: string | null) {}
+  constructor(private readonly conversationId: string | null) {
+    const estimate = lastEstimates.get(conversationId) ?? null;
+    this.usage = createSnapshotStore({ ...UNKNOWN_USAGE, estimate });
+    this.subscribe = this.usage.subscribe;
+    this.getSnapshot = this.usage.getSnapshot;
+  }
 
   hear(news: ContextUsageNews): void {
     this.usage.publish((held) => withUsageNews(held, news));
@@ -68,6 +81,7 @@ export class ContextUsageReader {
     this.reading = null;
     if (!answer) return;
     const { estimate, compacted } = answer;
+    lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>
       // The running turn may have told something newer meanwhile.
       held.turnRevision === turnRevision ? { ...held, estimate, compacted } : held,

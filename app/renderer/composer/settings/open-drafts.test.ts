@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { OpenDrafts } from './open-drafts';
 
 const CHAT = 'p:c1';
@@ -13,6 +13,14 @@ it('gives a refused text back without losing what was written since', () => {
   drafts.putBack(CHAT, 'First');
   expect(drafts.textOf(CHAT)).toBe('First\n\nSecond');
   expect(told).toHaveBeenCalledOnce();
+});
+
+it('loses nothing that has come back when the window ends right after', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  new OpenDrafts('fay').putBack(CHAT, 'Written long ago');
+  await Promise.resolve();
+  expect(localStorage.getItem('vostrel.kept-texts.fay')).toContain('Written long ago');
 });
 
 it('takes a draft along when its chat gets a conversation, and waits for its account', () => {

@@ -42,6 +42,8 @@ export class OpenDrafts implements AccountDraft {
   /** Before what was written since the text was taken. */
   putBack(scopeKey: string, text: string): void {
     this.put(scopeKey, joined(text, this.textOf(scopeKey)));
+    // It was written long ago: a crash may take the last moment's words, but not these.
+    void this.kept.save();
   }
 
   /** The window's own text joins what stands there; of its former one only what nobody changed goes. */

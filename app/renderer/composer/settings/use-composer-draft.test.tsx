@@ -7,9 +7,9 @@ function openPage(accountId: string) {
   const activeConversationIdRef = { current: null as string | null };
   const given: string[] = [];
   const page = renderHook(
-    ({ conversationId }) => {
+    ({ conversationId, projectId = 'p' }) => {
       const draft = useComposerDraft({
-        projectId: 'p',
+        projectId,
         conversationId,
         activeConversationIdRef,
       });
@@ -17,7 +17,9 @@ function openPage(accountId: string) {
       return draft;
     },
     {
-      initialProps: { conversationId: null as string | null },
+      initialProps: { conversationId: null } as Record<'conversationId', string | null> & {
+        projectId?: string | null;
+      },
       wrapper: ({ children }) => (
         <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
       ),
@@ -46,4 +48,13 @@ it('follows its chat, and shows nothing to another account', () => {
   const other = openPage('eve');
   other.page.rerender({ conversationId: 'c1' });
   expect(other.draft().currentComposerDraft).toBe('');
+});
+
+it('gives a prompt back to its chat, whose project is known only since', () => {
+  const { draft, page } = openPage('fay');
+  page.rerender({ conversationId: 'c1', projectId: null });
+  const sentFrom = draft();
+  page.rerender({ conversationId: 'c1' });
+  act(() => sentFrom.restoreDraft(sentFrom.composerScopeKey, 'First'));
+  expect(draft().currentComposerDraft).toBe('First');
 });

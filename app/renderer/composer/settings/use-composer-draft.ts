@@ -42,8 +42,7 @@ export function useComposerDraft({
   if (shown.scopeKey !== scopeKey) {
     setShown({ scopeKey, conversationId });
     // A new chat that has received its conversation takes along what was written meanwhile.
-    const isSameChat =
-      conversationId !== null && [null, conversationId].includes(shown.conversationId);
+    const isSameChat = conversationId !== null && shown.conversationId === null;
     if (isSameChat) openDrafts.move(shown.scopeKey, scopeKey);
   }
 

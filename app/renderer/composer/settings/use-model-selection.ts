@@ -3,6 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
+  findCatalogModel,
   isSameModelAndEffort,
   type ModelSelection,
   type ProviderAvailability,
@@ -21,13 +22,16 @@ export function useModelSelection(
   const { conversation, setConversation, showError, availableProviders } = page;
   const { preferences, savePreferences } = useUserPreferences();
 
-  const saveAsDefault = (default_model_selection: ModelSelection) =>
-    defaultSaves
+  const saveAsDefault = async (default_model_selection: ModelSelection) => {
+    // Whoever rehearses does so in one chat.
+    if (findCatalogModel(default_model_selection, availableProviders)?.is_ai === false) return;
+    await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
       .catch((error) => {
         const reason = messageOf(error);
         showError(reason ? `${NOT_DEFAULT}: ${reason}` : `${NOT_DEFAULT}.`);
       });
+  };
 
   const ofConversation = conversation?.model_selection;
   const { value, isSaving, choose } = useChatSetting<ModelSelection>({

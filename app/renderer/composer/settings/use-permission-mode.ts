@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo } from 'react';
 import type { PermissionMode } from '../../../shared/permission-mode';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { localRuntime } from '../../services/platform/main-process';
@@ -6,7 +6,7 @@ import {
   knownPermissionMode,
   readStoredPermissionMode,
   storePermissionMode,
-} from './stored-permission-mode';
+} from '../../services/stored-permission-mode';
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 async function updateLivePermissionMode(conversationId: string, permissionMode: PermissionMode) {
@@ -20,13 +20,15 @@ async function updateLivePermissionMode(conversationId: string, permissionMode: 
 }
 
 /** How much the agent of a chat may do without asking. */
-export function usePermissionMode(page: ChatSettingPage) {
-  const [ofNewChats] = useState(readStoredPermissionMode);
+export function usePermissionMode(page: ChatSettingPage & { projectId: string | null }) {
+  const { projectId } = page;
+  const ofNewChats = useMemo(() => readStoredPermissionMode(projectId), [projectId]);
+  const keep = (mode: PermissionMode) => storePermissionMode(mode, projectId);
   const { conversation, setConversation } = page;
   const { value, isSaving, choose } = useChatSetting<PermissionMode>({
     ...page,
     stored: conversation ? knownPermissionMode(conversation.permission_mode) : ofNewChats,
-    keep: storePermissionMode,
+    keep,
     async save(conversationId, mode, before) {
       // The running agent first: what is stored must not promise more than holds.
       await updateLivePermissionMode(conversationId, mode);
@@ -35,7 +37,7 @@ export function usePermissionMode(page: ChatSettingPage) {
           permission_mode: mode,
         });
         setConversation((held) => held && { ...held, permission_mode });
-        storePermissionMode(knownPermissionMode(permission_mode));
+        keep(knownPermissionMode(permission_mode));
       } catch (error) {
         updateLivePermissionMode(conversationId, before).catch((failure) =>
           console.error('Failed to roll back live permission mode', failure),

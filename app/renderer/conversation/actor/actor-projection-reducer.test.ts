@@ -206,6 +206,25 @@ describe('applying a projection', () => {
     expect(state).toMatchObject({ historyComplete, hasMore: !historyComplete });
   });
 
+  it('lets go of prompts that waited before a gap and have run in it', () => {
+    const waiting = (id: string, actor_sequence: number) => record(id, { actor_sequence });
+    const done = { state: 'processed' } as const;
+    const state = stateAfter([
+      projection(1, [
+        record('first', { ...done, execution_sequence: 1 }),
+        waiting('ran', 2),
+        waiting('waits', 3),
+      ]),
+      // It was sent after the service had written the checkpoint.
+      { type: 'receipt_applied', acceptance: receipt(waiting('later', 9)) },
+      projection(2, [record('new', { ...done, actor_sequence: 8, execution_sequence: 7 })], {
+        has_more: true,
+        control: { phase: 'running', pending_command_ids: ['waits'] },
+      }),
+    ]);
+    expect([...state.commandsById.keys()]).toEqual(['waits', 'later', 'new']);
+  });
+
   it('adds a page of history without a look at its control', () => {
     const page = projection(3, [record('a', { execution_sequence: 1, state: 'processed' })]);
     const state = stateAfter([

@@ -83,16 +83,26 @@ export function maxExecutionSequence({ commandsById }: ConversationActorState): 
 const isOther = (state: ConversationActorState, conversationId: string) =>
   state.conversationId !== null && state.conversationId !== conversationId;
 
-/** History that a checkpoint does not reach down to is let go: nobody knows what lies between. */
+/**
+ * History that a checkpoint does not reach down to is let go: nobody knows what lies between. That may
+ * be turns of prompts that waited here, which wait no longer.
+ */
 function trimHistoryGap(
   state: ConversationActorState,
-  { kind, has_more, commands }: ActorProjection,
+  { kind, has_more, commands, control }: ActorProjection,
 ): ConversationActorState {
   if (kind !== 'checkpoint' || !has_more) return state;
   const newest = maxExecutionSequence(state);
   const sequences = commands.map(executionSequenceOf).filter((sequence) => sequence !== null);
   if (newest === 0 || sequences.length === 0 || Math.min(...sequences) <= newest + 1) return state;
-  const kept = [...state.commandsById].filter(([, entry]) => entry.executionSequence === null);
+  const newestAccepted = Math.max(...commands.map(({ actor_sequence }) => actor_sequence));
+  const kept = [...state.commandsById].filter(
+    ([id, { actorSequence, executionSequence }]) =>
+      executionSequence === null &&
+      (actorSequence === null ||
+        actorSequence > newestAccepted ||
+        control.pending_command_ids.includes(id)),
+  );
   return { ...state, commandsById: new Map(kept), historyComplete: false };
 }
 

@@ -1,8 +1,8 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { FindableRows } from '../../regions';
 import { FindInChatBar } from './find-in-chat-bar';
+import type { FindableRows } from './find-viewport';
 
 const onClose = vi.fn();
 const revealed: string[] = [];

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Icon } from '../../kit';
-import type { FindBarProps } from '../../regions';
+import type { FindBarProps } from './find-viewport';
 import './find-in-chat-bar.css';
 import { countOf, type Found, type Reading } from './found-matches';
 import { clearHighlights } from './highlight-matches';

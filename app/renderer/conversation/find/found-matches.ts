@@ -1,5 +1,5 @@
-import type { FindableRows } from '../../regions';
 import { findTextRanges } from './find-text-ranges';
+import type { FindableRows } from './find-viewport';
 
 export interface FoundRow {
   key: string;

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { inSteps } from '../../../../base/common/in-steps';
-import type { FindableRows, FindViewport } from '../../regions';
 import { findTextRanges } from './find-text-ranges';
+import type { FindableRows, FindViewport } from './find-viewport';
 import {
   currentMatch,
   type Found,

@@ -3,14 +3,17 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
+import { askToArchive, type Confirm } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
 
-/** Asks nothing: for a moment it can be taken back, and later the chat is among the archived ones. */
-export function archiveChat(
+/** For a moment it can be taken back, and later the chat is among the archived ones. */
+export async function archiveChat(
   { id, title }: Pick<Conversation, 'id' | 'title'>,
+  confirm: Confirm,
   onArchived: () => void | Promise<void>,
-): void {
+): Promise<void> {
+  if (!(await askToArchive([{ id }], confirm))) return;
   scheduleUndoableAction(`Archiving chat “${title || 'New chat'}”…`, async () => {
     try {
       await archiveConversationWithBrowser(id);

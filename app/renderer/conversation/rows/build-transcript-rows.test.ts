@@ -107,6 +107,17 @@ describe('the rows of a transcript', () => {
       ['a:user', 'c:user', 'a:answer', 'b:user', 'b:answer', 'd:user'],
     ],
     [
+      'show a retry that went into the running turn there, and leave the first try its answer',
+      [
+        projection(1, [
+          turn('a', 1),
+          turn('b', 2),
+          turn('c', 3, { ...into('b'), command: { metadata: again('a') } }),
+        ]),
+      ],
+      ['a:user', 'a:answer', 'b:user', 'c:user', 'b:answer'],
+    ],
+    [
       'show them also under a turn that nobody had asked for',
       [projection(1, [turn('a', 1, by('delegation_completion')), turn('b', 2, into('a'))])],
       ['b:user', 'a:answer'],
@@ -221,6 +232,11 @@ describe('the row of an answer', () => {
       'an error with a card apart from the text',
       [text('Half'), error({ ...limit, reset_at: 7, retryable: false })],
       { content: 'Half', assistantError: { ...limit, resetAt: 7, retryable: false } },
+    ],
+    [
+      'that the provider refuses the key, as a card',
+      [error({ code: 'provider_credentials_invalid', message: 'No.' })],
+      { content: '', assistantError: { code: 'provider_credentials_invalid', message: 'No.' } },
     ],
     [
       'no time that makes no sense',

@@ -40,13 +40,14 @@ function commandsOfWindow(projection: ActorProjection): Commands {
   return commandsById;
 }
 
-/** Prompts that went into the running turn of another one, by that one; what was repeated shows once. */
+/** Prompts that went into the running turn of another one, by that one; repeated ones of these show once. */
 function followUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   const followUps = new Map<string, ActorCommandEntry[]>();
   for (const entry of ordered) {
     const target = entry.deliveredToCommandId;
     if (!target || !commands.has(target)) continue;
-    if (commands.has(entry.command.metadata.retry_of_command_id ?? '')) continue;
+    if (commands.get(entry.command.metadata.retry_of_command_id ?? '')?.deliveredToCommandId)
+      continue;
     followUps.set(target, [...(followUps.get(target) ?? []), entry]);
   }
   return followUps;
@@ -78,7 +79,8 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     (root, attempt) =>
       (hasPrompt(root) || !isUserVisibleCommand(attempt.command)) &&
       !isHidden(root) &&
-      !root.deliveredToCommandId,
+      !root.deliveredToCommandId &&
+      !attempt.deliveredToCommandId,
   );
 
   const followUpsOf = (entry: ActorCommandEntry, attempts: ActorCommandEntry[]) =>

@@ -13,18 +13,8 @@ const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'managed_concurrency_exceeded',
   'managed_provider_rate_limited',
   'managed_provider_payment_required',
-  'provider_credit_limit',
-  'provider_rate_limited',
   'chatgpt_usage_limit_reached',
-  'provider_overloaded',
   'attachment_payload_limit_exceeded',
-  'provider_stream_failed',
-  'provider_answer_stopped',
-  'provider_answer_cut',
-  'provider_answer_empty',
-  'provider_answer_unreadable',
-  'provider_model_unavailable',
-  'provider_refused',
   'actor_workflow_failed',
 ]);
 /** Errors that pass by themselves at a known time. */
@@ -34,9 +24,12 @@ const PASSING_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'provider_overloaded',
 ]);
 
+/** So have all that model providers are to blame for. */
+const hasCard = (code: string) => TURN_ERROR_CODES.has(code) || code.startsWith('provider_');
+
 function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
   const { code, message, retryable, suggested_action, reset_at } = data;
-  if (!hasText(code) || !TURN_ERROR_CODES.has(code) || !hasText(message)) return null;
+  if (!hasText(code) || !hasCard(code) || !hasText(message)) return null;
   const resetsAt = PASSING_ERROR_CODES.has(code) && Number.isSafeInteger(reset_at);
   return {
     code,

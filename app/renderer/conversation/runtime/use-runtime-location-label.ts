@@ -5,23 +5,30 @@ import {
   runtimeLocationLabel,
 } from './runtime-location-label';
 
+/** Until then the place that was last known stands: most chats are still there. */
+const WORTH_SAYING_MS = 1000;
 const GIVES_UP_MS = 60_000;
 
 /** Where the conversation runs, in a few words. */
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const checkedId = (locationPending && conversation?.id) || null;
-  const [longCheckedId, setLongCheckedId] = useState<string | null>(null);
+  const [check, setCheck] = useState<{ id: string; isLong: boolean } | null>(null);
 
   useEffect(() => {
     if (!checkedId) return;
-    const timer = setTimeout(() => setLongCheckedId(checkedId), GIVES_UP_MS);
+    const say = (isLong: boolean) => () => setCheck({ id: checkedId, isLong });
+    const timers = [setTimeout(say(false), WORTH_SAYING_MS), setTimeout(say(true), GIVES_UP_MS)];
     return () => {
-      clearTimeout(timer);
-      setLongCheckedId(null);
+      timers.forEach(clearTimeout);
+      setCheck(null);
     };
   }, [checkedId]);
 
-  const label = runtimeLocationLabel(location, checkedId !== null && checkedId === longCheckedId);
+  const current = check?.id === checkedId ? check : null;
+  const label = runtimeLocationLabel(
+    { ...location, locationPending: current !== null },
+    current?.isLong ?? false,
+  );
   return { label, isChecking: label === CHECKING_LOCATION };
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
 import type { ContextPill } from '../pills/context-pill';
 import { keepLeavingPrompt, recoverLeavingPrompts } from './leaving-prompt';
 import { draftPrompt } from './prompt-draft';
@@ -16,7 +17,7 @@ function leave(
   const inputs = { attachments: { list: () => files } } as unknown as SubmissionInputs;
   const options = { includeComposerAttachments: true, contextItems };
   const draft = draftPrompt('Build it', options, inputs);
-  const scopeKey = `p:${conversationId ?? 'new-conversation'}`;
+  const scopeKey = composerDraftScopeKey('p', conversationId);
   const chat = { accountId, conversationId, scopeKey, newestSequence: 4 };
   return { draft, leaving: keepLeavingPrompt(draft, chat) };
 }
@@ -42,23 +43,23 @@ it('is in its chat after a crash, once there is one', async () => {
 
 it('is saved at once, together with the field that gave it away', async () => {
   const kept = keptTexts('fay');
-  kept.write('draft', 'p:c1', 'Build it');
+  kept.write('draft', 'chat:c1', 'Build it');
   await kept.save();
   const { draft } = leave('fay', 'c1');
-  kept.write('draft', 'p:c1', null);
+  kept.write('draft', 'chat:c1', null);
   await Promise.resolve();
   const saved = JSON.parse(localStorage.getItem('vostrel.kept-texts.fay') ?? '');
   expect(Object.keys(saved)).toEqual([`leaving/${draft.commandId}:c1`]);
 });
 
 it('is in the field again without a chat, and where its files are gone', () => {
-  keptTexts('bob').write('draft', 'p:c1', 'And more');
+  keptTexts('bob').write('draft', 'chat:c1', 'And more');
   leave('bob', 'c1', [file]);
   leave('bob', null);
   leave('bob', null).leaving.end();
   expect(recover('bob')).toEqual({
     drafts: [
-      ['p:c1', 'Build it\n\nAnd more'],
+      ['chat:c1', 'Build it\n\nAnd more'],
       ['p:new-conversation', 'Build it'],
     ],
     chats: [],

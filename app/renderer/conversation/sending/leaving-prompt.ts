@@ -1,6 +1,10 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { KeptTexts } from '../../services/kept-texts/kept-texts';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import {
+  composerDraftScopeKey,
+  currentDraftScopeKey,
+} from '../../services/navigation/chat-session-key';
 import { lastingPills } from '../pills/held-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
 import type { PendingSubmission } from '../thread/pending-submissions';
@@ -72,7 +76,7 @@ export function keepLeavingPrompt(
       if (command.conversation_id) return;
       end();
       command.conversation_id = conversationId;
-      const place = record.scopeKey.replace(/[^:]*$/, conversationId);
+      const place = composerDraftScopeKey(null, conversationId);
       moveSentText(record.scopeKey, place, (text) => withoutLiteralStarts(text) === draft.content);
       record.scopeKey = place;
       write();
@@ -98,7 +102,8 @@ function putBackQuotes({ metadata }: ActorCommand, place: string, kept: KeptText
 export function recoverLeavingPrompts(accountId: string): void {
   const kept = keptTexts(accountId);
   for (const [place, text] of kept.list('leaving')) {
-    const { submission, scopeKey, lacksFiles }: LeavingRecord = JSON.parse(text);
+    const { submission, lacksFiles, ...record }: LeavingRecord = JSON.parse(text);
+    const scopeKey = currentDraftScopeKey(record.scopeKey);
     const { command_id, conversation_id, content } = submission.command;
     kept.write('leaving', place, null);
     const unsent = unsentIn(accountId, conversation_id);

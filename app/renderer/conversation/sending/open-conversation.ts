@@ -16,7 +16,7 @@ export interface OpeningPage {
   /** The one that this page made, which the address may not name yet. */
   createdConversationId(): string | null;
   heldConversation(id: string): Conversation | null;
-  inputs: SubmissionInputs;
+  inputs: Pick<SubmissionInputs, 'model' | 'checkout' | 'onWorkspaceProvisioningChange'>;
   presence(conversationId: string | null): Presence;
   /** The page follows it from now on. */
   adopt(conversation: Conversation): void;
@@ -62,8 +62,25 @@ export class ConversationOpener {
     if (!target) return this.create(promptText, isCancelled);
     const conversation = heldConversation(target);
     if (promptText && !conversation?.title) rememberPromptPreview(target, promptText);
-    if (conversation) await this.ensureWorkspace(conversation, isCancelled);
+    if (conversation) {
+      if (promptText !== undefined) void this.keepModel(conversation);
+      await this.ensureWorkspace(conversation, isCancelled);
+    }
     return target;
+  }
+
+  /** A chat that began without an AI stays with the first one that it asks. */
+  private async keepModel({ id, model_selection, access_role }: Conversation): Promise<void> {
+    const selection = this.page().inputs.model.lastingSelection();
+    if (model_selection || !selection || access_role === 'collaborator') return;
+    try {
+      const saved = await cloudApi.updateConversation(id, { model_selection: selection });
+      const { model_selection: kept } = saved;
+      this.page().setConversation((held) => held && { ...held, model_selection: kept });
+    } catch (error) {
+      // The next prompt tries again.
+      console.warn('The model of the chat could not be saved:', error);
+    }
   }
 
   private async create(promptText: string | undefined, isCancelled: IsCancelled): Promise<string> {
@@ -76,7 +93,7 @@ export class ConversationOpener {
     const conversation = await cloudApi.createConversation({
       ...(projectId && { project_id: projectId }),
       ...(bindingId && { checkout_binding_id: bindingId }),
-      model_selection: model.selection(),
+      model_selection: model.lastingSelection(),
       default_coding_executor: model.codingAgent(),
       permission_mode: model.permissionMode(),
     });

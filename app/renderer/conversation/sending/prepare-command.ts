@@ -23,8 +23,6 @@ export interface CommandOptions {
 
 const SEND: PromptIntent = { mode: 'send', expectedActiveCommandId: null };
 
-const needsUpload = ({ _file, attachment_id }: PromptAttachment) => _file && !attachment_id;
-
 /** Whether all files are where the agent will find them. */
 async function checkAttachments(
   conversationId: string,
@@ -107,11 +105,8 @@ export async function prepareCommand(
   };
   const isCancelled = preparation?.isCancelled ?? (() => false);
   let draft = given;
-  const offerRows = () => {
-    if (!draft.attachments.some(needsUpload)) showPreparing(draft);
-  };
 
-  offerRows();
+  showPreparing(draft);
   await after(page().inputs.beforeSend?.(draft.content));
   const conversationId =
     options.targetConversationId ??
@@ -127,7 +122,7 @@ export async function prepareCommand(
     draft = { ...draft, attachments: ready, attachmentFilenames: attachmentNames(ready) };
     await after(checkAttachments(conversationId, ready));
     attachments.onSubmitted?.(ready);
-    offerRows();
+    showPreparing(draft);
   }
 
   const intent = options.intent ?? SEND;

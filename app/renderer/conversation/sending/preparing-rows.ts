@@ -2,7 +2,10 @@ import type { TranscriptRow } from '../rows/transcript-row';
 import type { PromptDraft } from './prompt-draft';
 
 /** A prompt and its beginning answer, as the transcript will show them once the command is there. */
-export function preparingRows(draft: PromptDraft, authorId: string): TranscriptRow[] {
+export function preparingRows(
+  draft: Pick<PromptDraft, 'commandId' | 'createdAt' | 'content' | 'attachmentFilenames' | 'pills'>,
+  authorId: string,
+): TranscriptRow[] {
   const { commandId } = draft;
   const createdAt = Date.parse(draft.createdAt);
   const shared = { turnId: commandId, requestTurnId: null, messageId: null, createdAt };

@@ -71,7 +71,7 @@ const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: Acce
 
 /** Takes what a page's user wants to say to the conversation's actor, and tells the page about it. */
 export class PromptSender {
-  private preparation: TurnPreparation | null = null;
+  private readonly preparations = new Set<TurnPreparation>();
   readonly origin: PromptOrigin;
 
   constructor(private readonly page: CurrentPage) {
@@ -85,9 +85,9 @@ export class PromptSender {
 
   /** Whether there was a prompt that had not left yet. */
   cancelPreparation(): boolean {
-    if (!this.preparation || this.preparation.isCancelled()) return false;
-    this.preparation.cancel();
-    return true;
+    const underWay = [...this.preparations].filter((preparation) => !preparation.isCancelled());
+    for (const preparation of underWay) preparation.cancel();
+    return underWay.length > 0;
   }
 
   submitCommand = async (text: string, options: SubmitOptions): Promise<AcceptedCommand> => {
@@ -151,7 +151,7 @@ export class PromptSender {
       this.page().showError(isCancelled ? null : failure.message);
       throw failure;
     } finally {
-      if (this.preparation === preparation) this.preparation = null;
+      if (preparation) this.preparations.delete(preparation);
     }
   }
 
@@ -164,6 +164,11 @@ export class PromptSender {
     const isHere = () => this.page().presence(command.conversation_id) === 'here';
     const { attachments: files, pills: quotes, model } = this.page().inputs;
     const isRouted = Boolean(options.routeModelSelection && model.route);
+    const emptyComposer = () => {
+      if (!isHere()) return;
+      if (attachments.length > 0) files?.clear(attachments);
+      if (options.clearComposerPillsOnAccepted) quotes?.remove(pills.map(({ id }) => id));
+    };
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
@@ -173,17 +178,14 @@ export class PromptSender {
       if (this.page().conversationId) this.page().showPreparing([]);
       const answer = await sending;
       if (isRouted) logAnswered(command, answer);
-      if (isHere()) {
-        if (attachments.length > 0) files?.clear(attachments);
-        if (options.clearComposerPillsOnAccepted) quotes?.remove(pills.map(({ id }) => id));
-      }
+      emptyComposer();
       return answer;
     } catch (error) {
       const { resolutionInProgress } = error as SubmissionError;
       if (resolutionInProgress || isHere()) this.dropTurn(draft, options);
       if (error instanceof TurnPreparationCancelledError) files?.rollBack(attachments);
-      // The failed prompt holds its files: with the next one, too, they would be sent twice.
-      else if (!resolutionInProgress && isHere()) files?.clear(attachments);
+      // The failed prompt holds its files and quotes: with the next one, too, they would be sent twice.
+      else if (!resolutionInProgress) emptyComposer();
       throw error;
     }
   }
@@ -217,8 +219,9 @@ export class PromptSender {
     const turn = { commandId, goal: content, startedAt: Date.parse(draft.createdAt) };
     const isShown = this.page().inputs.onTurnPreparing?.({ ...turn, clickMonotonicMs });
     if (isShown === false) return null;
-    this.preparation = new TurnPreparation(commandId);
-    return this.preparation;
+    const preparation = new TurnPreparation(commandId);
+    this.preparations.add(preparation);
+    return preparation;
   }
 
   private dispatch(command: ActorCommand, allowAutomaticReplay: boolean): Promise<AcceptedCommand> {

@@ -55,6 +55,8 @@ export interface TurnPreparation {
 export interface SubmissionInputs {
   model: {
     selection(): ModelSelection;
+    /** For the conversation to keep; null as long as there is no AI to choose. */
+    lastingSelection(): ModelSelection | null;
     codingAgent(): string | null;
     /** Of conversations that the prompt begins. */
     permissionMode(): PermissionMode;

@@ -8,11 +8,13 @@ import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admis
 import { stubService } from '../../services/cloud/service-fixture';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 import { type control, projection, record } from '../actor/actor-records-fixture';
+import type { ContextPill } from '../pills/context-pill';
 import { bootstrapCacheOf } from '../thread/bootstrap-cache';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
 import { type Fate, StandInActor } from './actor-fixture';
 import { withLiteralStart } from './literal-lines';
+import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PendingPrompts, type Presence } from './pending-prompts';
 import type { SubmissionInputs } from './submission-inputs';
 import { type PromptSubmissionInputs, usePromptSubmission } from './use-prompt-submission';
@@ -24,6 +26,7 @@ const conversation = (facts: Partial<Conversation> = {}): Conversation => ({
   title: null,
   project_id: 'p1',
   status: 'active',
+  model_selection: MODEL,
   ...facts,
 });
 
@@ -47,7 +50,8 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
     sent: [] as ActorCommand[],
   };
   const held = new Map([opened].flatMap((known) => (known ? [[known.id, known]] : [])));
-  const page: PromptSubmissionInputs = {
+  const opener = new ConversationOpener(() => page);
+  const page: PromptSubmissionInputs & OpeningPage = {
     accountId: 'ada',
     projectId: 'p1',
     conversationId: opened?.id ?? null,
@@ -63,6 +67,7 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
     inputs: {
       model: {
         selection: () => MODEL,
+        lastingSelection: () => MODEL,
         codingAgent: () => 'codex',
         permissionMode: () => 'ask_first',
       },
@@ -80,6 +85,7 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
       screen.createdId = id;
     },
     activateConversation: () => {},
+    ensureConversation: opener.ensureConversation,
     sendMessage(command) {
       screen.sent.push(command);
       return actor.send(command);
@@ -91,7 +97,9 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
       actor.canceled.push(page.stoppableCommandId ?? '');
     },
     setConversation: (change) => {
-      if (change && typeof change === 'object') held.set(change.id, change);
+      const shown = held.get(screen.shownId ?? '') ?? null;
+      const changed = typeof change === 'function' ? change(shown) : change;
+      if (changed) held.set(changed.id, changed);
     },
     onConversationChanged: () => {},
     showError: (message) => {
@@ -105,7 +113,7 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
       () => 'sent',
       () => 'refused',
     );
-  return { actor, thread, screen, page, operations: result.current, submit };
+  return { actor, thread, screen, page, opener, operations: result.current, submit };
 }
 
 let service: ReturnType<typeof stubService>;
@@ -181,6 +189,17 @@ describe('a prompt that cannot leave', () => {
     expect(actor.attempts).toBe(0);
     expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
   });
+
+  it('is stopped together with an edited one that waits as well', async () => {
+    const { operations, submit } = openPage({
+      inputs: { beforeSend: () => new Promise(() => {}) },
+    });
+    const sending = submit();
+    const editing = operations.handleResubmitMessage('Bye');
+    await operations.handleCancel();
+    await expect(editing).rejects.toThrow('cancelled');
+    expect(await sending).toBe('refused');
+  });
 });
 
 it('a refused prompt holds its files, and the next one does not', async () => {
@@ -208,6 +227,23 @@ it('a refused prompt holds its files, and the next one does not', async () => {
   expect(attachments.rollBack).not.toHaveBeenCalled();
 });
 
+it('a new chat shows its first prompt while the files are on their way', async () => {
+  const _file = new File([], 'a.png');
+  const file = { _localId: '1', _file, filename: 'a.png', size: 1, mime_type: '' };
+  const attachments = {
+    list: () => [{ ...file, status: 'ready' as const }],
+    prepare: () => new Promise<never>(() => {}),
+    markSubmitted: () => {},
+    rollBack: () => {},
+    clear: () => {},
+  };
+  const { page, submit } = openPage({ opened: null, inputs: { attachments } });
+  const showPreparing = vi.spyOn(page, 'showPreparing');
+  void submit('Like this');
+  const prompt = { content: 'Like this', attachmentFilenames: ['a.png'] };
+  expect(showPreparing.mock.lastCall?.[0][0]).toMatchObject(prompt);
+});
+
 it('what marks the lines of a draft stays with the draft', async () => {
   const { submit, screen } = openPage();
   const draft = withLiteralStart('# 1 priority');
@@ -217,7 +253,12 @@ it('what marks the lines of a draft stays with the draft', async () => {
 });
 
 it('a prompt waits for the one before it, and goes back with it', async () => {
-  const { screen, page, submit } = openPage();
+  const restored: string[] = [];
+  const drafts = {
+    scopeKey: 'scope-1',
+    restore: (_: string | null, text: string) => void restored.push(text),
+  };
+  const { screen, page, submit } = openPage({ inputs: { drafts } });
   const gate = { open: () => {}, close: (_: Error) => {} };
   const wait = () =>
     new Promise<void>((resolve, reject) => Object.assign(gate, { open: resolve, close: reject }));
@@ -229,9 +270,10 @@ it('a prompt waits for the one before it, and goes back with it', async () => {
   expect(await Promise.all(sent)).toEqual(['sent', 'sent']);
   expect(screen.sent.map(({ content }) => content)).toEqual(['One', 'Two']);
 
-  const refused = [submit('One'), submit('Two')];
+  const refused = [submit('One'), submit('Two'), submit('Three')];
   gate.close(new Error('A backup is under way.'));
-  expect(await Promise.all(refused)).toEqual(['refused', 'refused']);
+  expect(await Promise.all(refused)).toEqual(['refused', 'refused', 'refused']);
+  expect(restored).toEqual(['Three', 'Two', 'One']);
   expect(await submit('Three')).toBe('sent');
   expect(screen.sent).toHaveLength(3);
 });
@@ -250,6 +292,19 @@ it('prompts of a new chat that are sent at once share one conversation', async (
     ['new', 'One'],
     ['new', 'Two'],
   ]);
+});
+
+it('a chat that began without an AI keeps the one that its next prompt asks', async () => {
+  service = stubService(({ body }) => conversation(body as Partial<Conversation>));
+  const opened = conversation({ model_selection: null });
+  const { page, opener, submit } = openPage({ opened });
+  // Files may come before it is known what can be asked.
+  await opener.ensureConversation();
+  await submit();
+  await vi.waitFor(() => expect(page.heldConversation('c1')?.model_selection).toEqual(MODEL));
+  await submit();
+  expect(service.lines()).toEqual(['PATCH /chat/conversations/c1']);
+  expect(service.sent[0]?.body).toEqual({ model_selection: MODEL });
 });
 
 it('a chat that was opened meanwhile keeps its rows and its text', async () => {
@@ -398,11 +453,19 @@ it('an edited prompt is the editor’s until it has left, and then the transcrip
   ]);
 });
 
+it('what a button asks the agent is asked once, also with a double click', async () => {
+  const { screen, operations } = openPage();
+  const ask = () => operations.handleNextAction({ prompt: 'Start the app' });
+  await Promise.all([ask(), ask()]);
+  await ask();
+  expect(screen.sent).toHaveLength(1);
+});
+
 describe('into a running turn', () => {
   const running = { phase: 'running', active_command_id: 'a' } as const;
   const model_selection = { provider: 'anthropic', model_id: 'running-model' };
-  const withTurn = (facts: Parameters<typeof control>[1] = running) => {
-    const page = openPage();
+  const withTurn = (facts: Parameters<typeof control>[1] = running, setting?: Setting) => {
+    const page = openPage(setting);
     const turn = record('a', { state: 'processing', command: { metadata: { model_selection } } });
     page.thread.applyProjection(projection(1, [turn], { control: facts }));
     return page;
@@ -421,6 +484,21 @@ describe('into a running turn', () => {
     ]);
   });
 
+  it.each<Fate>(['accepted', 'refused'])('its quotes leave the field (%s)', async (fate) => {
+    const quote = { kind: 'selected_text', id: 'q1', text: 'Quoted', comment: '' } as ContextPill;
+    const pills = {
+      list: () => [quote],
+      remove: vi.fn(),
+      reserve: () => {},
+      settle: () => {},
+      quoteAnswer: () => null,
+    };
+    const { screen, operations } = withTurn(running, { fates: [fate], inputs: { pills } });
+    await operations.handleSteer('Faster');
+    expect(screen.sent[0]?.metadata.context_pills).toHaveLength(1);
+    expect(pills.remove).toHaveBeenCalledWith(['q1']);
+  });
+
   it.each([
     ['is stopping', { ...running, phase: 'stopping' }],
     ['has another one to take in', { ...running, reserved_interrupt_command_id: 'b' }],
@@ -429,6 +507,8 @@ describe('into a running turn', () => {
     await expect(operations.handleSteer('Faster')).rejects.toThrow('not ready to steer');
     expect(actor.attempts).toBe(0);
     expect(screen.error).toBe('The active turn is not ready to steer yet.');
+    // Its writer may be in another chat by now.
+    expect(screen.drafts['scope-1']).toBe('Faster');
   });
 });
 
@@ -470,6 +550,19 @@ describe('again', () => {
     await operations.handleRetryMessage('a');
     expect(screen.sent).toMatchObject(expected);
     expect(screen.sent[0]?.metadata.retry_of_command_id).toBe('a');
+  });
+
+  it('a turn is asked for once, also by who has left and come back meanwhile', async () => {
+    const gate = { open: () => {} };
+    const beforeSend = () => new Promise<void>((resolve) => (gate.open = resolve));
+    const pages = [openPage({ inputs: { beforeSend } }), openPage()] as const;
+    const retries = pages.map(({ thread, operations }) => {
+      thread.applyProjection(projection(1, [turn('a', 1, { state: 'failed' })]));
+      return operations.handleRetryMessage('a');
+    });
+    gate.open();
+    await Promise.all(retries);
+    expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
   it('a resumption is the same command, not a second one', async () => {

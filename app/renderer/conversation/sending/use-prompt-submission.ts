@@ -1,12 +1,12 @@
 import { useMemo } from 'react';
+import { SharedFlights } from '../../../../base/common/single-flight';
 import { useLatest } from '../../kit/use-latest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
-import { isUserVisibleCommand } from '../actor/actor-command';
+import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { shownCommands } from '../rows/build-transcript-rows';
-import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { steeringOf, withSteering } from './repeated-turn';
 import type { SendingPage } from './sending-page';
@@ -16,16 +16,14 @@ import {
   TurnPreparationCancelledError,
 } from './submission-error';
 
-export type PromptSubmissionInputs = Omit<SendingPage, 'ensureConversation'> &
-  OpeningPage & {
-    /** What a stop acts on. */
-    stoppableCommandId: string | null;
-    cancelGeneration(): Promise<void>;
-  };
+export interface PromptSubmissionInputs extends SendingPage {
+  /** What a stop acts on. */
+  stoppableCommandId: string | null;
+  cancelGeneration(): Promise<void>;
+}
 
 export type PromptSubmissionOperations = Pick<
   ChatController,
-  | 'ensureConversation'
   | 'handleSubmit'
   | 'handleSteer'
   | 'sendEnvResumptionMessage'
@@ -39,6 +37,12 @@ export type PromptSubmissionOperations = Pick<
   /** For a prompt that no field holds. Answers whether it is dealt with; otherwise it may go later. */
   sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
 };
+
+interface WrittenPrompt {
+  sending: Promise<unknown>;
+  /** Ends with the one that was written after it. */
+  next?: Promise<void>;
+}
 
 const NOT_STEERABLE = 'The active turn is not ready to steer yet.';
 const NO_ATTACHMENTS =
@@ -59,12 +63,13 @@ function steerRefusal({ inputs }: SendingPage): string | null {
   return pills.some(({ kind }) => kind === 'browser_annotation') ? NO_ANNOTATIONS : null;
 }
 
+/** By their turns. The row that asked for one may be gone and back before it has left. */
+const repetitions = new SharedFlights<void>();
+
 /** All ways in which a user's words reach the agent. */
 export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmissionOperations {
-  const latest = useLatest(inputs);
+  const page = useLatest(inputs);
   return useMemo(() => {
-    const opener = new ConversationOpener(latest);
-    const page = () => ({ ...latest(), ensureConversation: opener.ensureConversation });
     const sender = new PromptSender(page);
     /** The commands among which one is: the latest ones, or those of an old part that is shown. */
     const commandsAround = (id: string) => {
@@ -73,6 +78,14 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     };
     const commandOf = (id: string | null | undefined) =>
       id ? commandsAround(id).get(id)?.command : undefined;
+    const isUnderWay = (prompt: string) =>
+      [...page().thread.readState().commandsById.values()].some(
+        ({ command, state }) =>
+          command.content === prompt &&
+          state !== 'submission_failed' &&
+          !isTerminalCommandState(state),
+      );
+    const nextActions = new SharedFlights<void>();
     /** What went wrong is on the page already. */
     const quietly = (sending: Promise<unknown>) =>
       sending.then(
@@ -86,24 +99,42 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       return commandOf(control?.pending_command_ids.at(-1) ?? control?.active_command_id);
     };
 
-    let lastWritten: Promise<unknown> | undefined;
-    /** For the field's prompts: whoever leaves a chat hands over at once what waited there. */
+    let lastWritten: WrittenPrompt | undefined;
+    /**
+     * For the field's prompts: whoever leaves a chat hands over at once what waited there. Rejects with
+     * what the field shall have again.
+     */
     async function sendInTurn(text: string, options: SubmitOptions): Promise<void> {
-      const sending = sender.submitCommand(text, { ...options, follows: lastWritten });
-      lastWritten = sending;
-      try {
-        await sending;
-      } finally {
-        if (lastWritten === sending) lastWritten = undefined;
-      }
+      const { drafts } = page().inputs;
+      const scopeKey = drafts?.scopeKey ?? null;
+      const before = lastWritten;
+      const written: WrittenPrompt = {
+        sending: sender.submitCommand(text, { ...options, follows: before?.sending }),
+      };
+      lastWritten = written;
+      const finish = async () => {
+        try {
+          await written.sending;
+        } catch (error) {
+          if (composerShouldRestore(error)) {
+            // It goes back as well, and each comes before what stands there.
+            await written.next;
+            drafts?.restore(scopeKey, text);
+          }
+          throw error;
+        } finally {
+          if (lastWritten === written) lastWritten = undefined;
+        }
+      };
+      const finished = finish();
+      if (before) before.next = quietly(finished);
+      await finished;
     }
 
     async function handleSubmit(text: string, clickMonotonicMs?: number): Promise<void> {
-      const begun = page();
-      const { pills, drafts, clearFinishedBackgroundTasks } = begun.inputs;
+      const { pills, clearFinishedBackgroundTasks } = page().inputs;
       clearFinishedBackgroundTasks?.();
       const sentPills = pills?.list() ?? [];
-      const scopeKey = drafts?.scopeKey ?? null;
       pills?.reserve(sentPills);
       pills?.remove(sentPills.map(({ id }) => id));
       try {
@@ -119,9 +150,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       } catch (error) {
         const isRefused = composerShouldRestore(error);
         pills?.settle(sentPills, { restore: isRefused });
-        if (!isRefused) return;
-        drafts?.restore(scopeKey, text);
-        throw error;
+        if (isRefused) throw error;
       }
     }
 
@@ -132,10 +161,10 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       const refusal = active ? steerRefusal(begun) : NOT_STEERABLE;
       if (!active || refusal) {
         begun.showError(refusal);
+        drafts?.restore(drafts.scopeKey, text);
         throw new Error(refusal ?? NOT_STEERABLE);
       }
       clearFinishedBackgroundTasks?.();
-      const scopeKey = drafts?.scopeKey ?? null;
       try {
         await sendInTurn(text, {
           contextItems: pills?.list(),
@@ -145,9 +174,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           intent: { mode: 'interrupt', expectedActiveCommandId: active.command_id },
         });
       } catch (error) {
-        if (!composerShouldRestore(error)) return;
-        drafts?.restore(scopeKey, text);
-        throw error;
+        if (composerShouldRestore(error)) throw error;
       }
     }
 
@@ -230,11 +257,12 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       const turn = commandsAround(turnId).get(turnId);
       if (!turn || turn.submissionFailure?.retryable === false) return;
       page().inputs.clearFinishedBackgroundTasks?.();
-      await (turn.state === 'submission_failed' ? sendAgain(turn) : quietly(repeatTurn(turn)));
+      await (turn.state === 'submission_failed'
+        ? sendAgain(turn)
+        : repetitions.run(turnId, () => quietly(repeatTurn(turn))));
     }
 
     return {
-      ensureConversation: opener.ensureConversation,
       handleSubmit,
       handleSteer,
       sendEnvResumptionMessage,
@@ -246,9 +274,11 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await quietly(sender.submitCommand(prompt, options));
       },
       async handleNextAction({ prompt }) {
+        // The button that asks it may still be there.
+        if (isUnderWay(prompt)) return;
         page().inputs.clearFinishedBackgroundTasks?.();
         const options = { showImmediateTurnStatus: true, routeModelSelection: true };
-        await quietly(sender.submitCommand(prompt, options));
+        await nextActions.run(prompt, () => quietly(sender.submitCommand(prompt, options)));
       },
       handleRetryMessage,
       dismissPrompt(commandId) {
@@ -278,5 +308,5 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         ).catch(() => showError('The response could not be stopped. Try again.'));
       },
     };
-  }, [latest]);
+  }, [page]);
 }

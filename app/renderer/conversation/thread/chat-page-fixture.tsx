@@ -14,15 +14,15 @@ import { useConversationRuntime } from '../runtime/use-conversation-runtime';
 import { newCommandId } from '../sending/prompt-draft';
 import { sendMessage } from '../sending/send-message';
 import { type Obstacle, obstaclesTo } from '../sending/send-obstacles';
+import { useChatConnection } from '../use-chat-connection';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
-import { useChatWebSocket } from './use-chat-web-socket';
 
 /** A chat page without looks, for tests that drive it in a real browser against the real service. */
 
 export const shown: {
   thread?: ChatThread;
-  connection?: ReturnType<typeof useChatWebSocket>;
+  connection?: ReturnType<typeof useChatConnection>;
   obstacles?: Obstacle[];
   send?(message: string): Promise<unknown>;
 } = {};
@@ -37,21 +37,13 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     viewer: { id: userId, displayName: null, email: null },
   });
   shown.thread = thread;
-  const connection = useChatWebSocket({
+  const connection = useChatConnection({
     conversationId,
+    chatSessionKey: 'page',
     sessionId: null,
-    sessionKey: 'page',
-    handlers: {
-      onAnswerDelta: thread.onAnswerDelta,
-      onAnswerReplace: thread.onAnswerReplace,
-      onAnswerReset: thread.onAnswerReset,
-      onActorProjection: thread.receiveLiveProjection,
-      onActorProjectionSignal: thread.requestProjectionSync,
-      onConversationUpdated: ignore,
-      onDocumentEvent: ignore,
-      onContextUsage: ignore,
-      onError: ignore,
-    },
+    thread,
+    onDocumentEvent: ignore,
+    onContextUsage: ignore,
   });
   shown.connection = connection;
   const client = useQueryClient();

@@ -1,3 +1,5 @@
+/** Words are shown more slowly than they come: whoever reads sees no difference, and the page has time. */
+const PAUSE_MS = 50;
 /** A hidden page draws no frames. */
 const LONGEST_WAIT_MS = 100;
 
@@ -7,14 +9,24 @@ export interface FrameQueue {
   flush(): void;
 }
 
-/** Does all that comes up within one frame together and in its order, so that the page is drawn once for it. */
+/**
+ * Does all that comes up within a few frames together and in its order, so that the page is drawn once for
+ * it. What comes after a pause waits for the next frame alone.
+ */
 export function createFrameQueue(): FrameQueue {
   const waiting: (() => void)[] = [];
   let frame = 0;
+  let pause: ReturnType<typeof setTimeout> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let notBefore = 0;
+  const awaitFrame = () => {
+    frame = requestAnimationFrame(flush);
+  };
   const flush = () => {
     cancelAnimationFrame(frame);
+    clearTimeout(pause);
     clearTimeout(timer);
+    notBefore = performance.now() + PAUSE_MS;
     for (const run of waiting.splice(0)) {
       try {
         run();
@@ -28,7 +40,9 @@ export function createFrameQueue(): FrameQueue {
     add(run) {
       if (waiting.push(run) > 1) return;
       timer = setTimeout(flush, LONGEST_WAIT_MS);
-      frame = requestAnimationFrame(flush);
+      const wait = notBefore - performance.now();
+      if (wait > 0) pause = setTimeout(awaitFrame, wait);
+      else awaitFrame();
     },
     flush,
   };

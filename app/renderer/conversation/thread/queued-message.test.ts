@@ -60,6 +60,12 @@ it.each([
   expect(shown(queueOf(control, held))).toEqual([['a', status, label]]);
 });
 
+it('says that a prompt rests with its archived chat', () => {
+  const state = stateAfter([queueOf({ phase: 'blocked' }, waiting('a', 1))]);
+  const [view] = listQueuedMessageViews(listQueuedCommands(state), state, true);
+  expect(view?.queueLabel).toBe('Waiting in the archive');
+});
+
 it('says so while a prompt is still on its way into the queue', () => {
   const interrupt = command('b', INTERRUPT.command);
   expect(

@@ -16,10 +16,13 @@ function labelOf(
   entry: ActorCommandEntry,
   { control }: ConversationActorState,
   position: number,
+  isArchived: boolean,
 ): string {
   const status = statusOf(entry);
   const isInterrupt = entry.command.kind === 'interrupt';
-  if (control?.phase === 'blocked') return 'Waiting for lane recovery';
+  if (control?.phase === 'blocked') {
+    return isArchived ? 'Waiting in the archive' : 'Waiting for lane recovery';
+  }
   if (status === 'submitting') {
     return isInterrupt && control?.reserved_interrupt_command_id
       ? 'Adding behind the reserved interrupt…'
@@ -37,6 +40,7 @@ export function buildQueuedMessageView(
   entry: ActorCommandEntry,
   state: ConversationActorState,
   position: number,
+  isArchived: boolean,
 ): QueuedMessageView {
   const { command_id, conversation_id, kind, author_id, content, created_at, metadata } =
     entry.command;
@@ -55,18 +59,19 @@ export function buildQueuedMessageView(
     createdAt: epochOf(created_at) ?? 0,
     status: statusOf(entry),
     requestMode: kind === 'interrupt' ? 'interrupt' : 'queue',
-    queueLabel: labelOf(entry, state, position),
+    queueLabel: labelOf(entry, state, position, isArchived),
   };
 }
 
 export function listQueuedMessageViews(
   entries: readonly ActorCommandEntry[],
   state: ConversationActorState,
+  isArchived = false,
 ): QueuedMessageView[] {
   let position = 0;
   return entries.map((entry) => {
     const waits = entry.command.kind === 'send' && !isSteered(entry) && entry.state === 'pending';
     if (waits) position += 1;
-    return buildQueuedMessageView(entry, state, position);
+    return buildQueuedMessageView(entry, state, position, isArchived);
   });
 }

@@ -99,7 +99,11 @@ export function useChatThread({
     threadStore,
     messages,
     liveMessages,
-    queuedMessages: listQueuedMessageViews(threadStore.queuedCommands, state),
+    queuedMessages: listQueuedMessageViews(
+      threadStore.queuedCommands,
+      state,
+      loaded.conversation?.status === 'archived',
+    ),
     plan: extractTodoPlan(liveMessages, active ? requestTurnIdOf(active) : null),
     planProvenance,
     actorControl: control,

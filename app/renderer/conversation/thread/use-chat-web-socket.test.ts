@@ -42,6 +42,7 @@ const push = (revision: number) =>
   emit('actorProjection', { conversationId: 'c1', projection: projection(revision, []) });
 const drawFrame = () =>
   act(() => {
+    vi.advanceTimersByTime(50);
     for (const run of frames.splice(0)) run();
   });
 const heard = () => {
@@ -50,6 +51,7 @@ const heard = () => {
 };
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   vi.stubGlobal('DesktopBridge', fake.bridge);
   // There is no service: a channel is asked for and never confirmed.
   vi.stubGlobal('fetch', () => new Promise(() => {}));

@@ -11,7 +11,8 @@ import type { ChatController } from '../chat-controller';
 import { bindConversationEvents, type ConversationHandlers } from './conversation-events-binding';
 import { FollowedConversation } from './followed-conversation';
 
-interface ChatConnection extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
+export interface ChatConnection
+  extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
   /** Hands a prompt to the agent runtime of this computer. */
   sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   cancelGeneration(targetCommandId: string): Promise<void>;
@@ -49,9 +50,8 @@ export function useChatWebSocket({
   handlers,
 }: ChatConnectionInputs): ChatConnection {
   const key = conversationId ?? sessionKey;
-  const [held, setHeld] = useState<{ key: string; transport: ConversationRealtimeTransport }>();
-  const transport = held?.key === key ? held.transport : null;
-  const latest = useLatest({ handlers, sessionId, transport });
+  const transport = useRef<ConversationRealtimeTransport | null>(null);
+  const latest = useLatest({ handlers, sessionId });
   const [readHandlers] = useState(() => () => latest().handlers);
   const activated = useRef<{ transport: ConversationRealtimeTransport; end(): void } | null>(null);
   const [connection, setConnection] = useState({
@@ -59,36 +59,39 @@ export function useChatWebSocket({
     hasConnectedOnce: false,
   });
 
-  useLayoutEffect(() => pool.hold(key, (next) => setHeld({ key, transport: next })), [key]);
-  useLayoutEffect(() => {
-    if (!transport) return;
-    if (activated.current?.transport === transport) {
-      activated.current.end();
-      activated.current = null;
-    }
-    return bindConversationEvents(transport, readHandlers);
-  }, [transport, readHandlers]);
+  useLayoutEffect(
+    () =>
+      pool.hold(key, (next) => {
+        if (activated.current?.transport === next) {
+          activated.current.end();
+          activated.current = null;
+        }
+        transport.current = next;
+        return bindConversationEvents(next, readHandlers);
+      }),
+    [key, readHandlers],
+  );
   useEffect(() => () => activated.current?.end(), []);
 
   useEffect(() => {
-    if (!transport || !conversationId) return;
-    const next = new FollowedConversation(
-      transport,
-      conversationId,
-      readHandlers,
-      (connectionStatus) =>
-        setConnection(({ hasConnectedOnce }) => ({
-          connectionStatus,
-          hasConnectedOnce: hasConnectedOnce || connectionStatus === 'connected',
-        })),
-    );
-    void next.connect();
-    const stopRegistering = registerToolCallOwners(transport, conversationId);
-    return () => {
-      stopRegistering?.();
-      next.close();
-    };
-  }, [transport, conversationId, readHandlers]);
+    if (!conversationId) return;
+    return pool.hold(conversationId, (next) => {
+      const followed = new FollowedConversation(next, conversationId, readHandlers, (status) =>
+        setConnection((shown) => {
+          const hasConnectedOnce = shown.hasConnectedOnce || status === 'connected';
+          const isSame =
+            shown.connectionStatus === status && shown.hasConnectedOnce === hasConnectedOnce;
+          return isSame ? shown : { connectionStatus: status, hasConnectedOnce };
+        }),
+      );
+      void followed.connect();
+      const stopRegistering = registerToolCallOwners(next, conversationId);
+      return () => {
+        stopRegistering?.();
+        followed.close();
+      };
+    });
+  }, [conversationId, readHandlers]);
 
   const [operations] = useState(() => ({
     async sendMessage(command: ActorCommand) {
@@ -104,12 +107,12 @@ export function useChatWebSocket({
       }
     },
     async cancelGeneration(targetCommandId: string) {
-      const target = activated.current?.transport ?? latest().transport;
+      const target = activated.current?.transport ?? transport.current;
       await target?.cancelGeneration(targetCommandId);
     },
     activateConversation(id: string) {
       const target = pool.get(id);
-      if (target !== latest().transport) {
+      if (target !== transport.current) {
         activated.current?.end();
         pool.retain(id, target);
         const unbind = bindConversationEvents(target, readHandlers);

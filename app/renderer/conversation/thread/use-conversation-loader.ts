@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
+import { isSameJson } from '../actor/same-json';
 import { useConversationMetadata } from '../records/use-conversation-metadata';
 import type {
   ChatThread,
@@ -55,7 +56,11 @@ export function useConversationLoader(
       thread,
       cache,
       onProjection: (projection, source) => tellProjection(projection, source),
-      onStatus: (change) => setStatus((shown) => ({ ...shown, ...change })),
+      onStatus: (change) =>
+        setStatus((shown) => {
+          const next = { ...shown, ...change };
+          return isSameJson(shown, next) ? shown : next;
+        }),
     });
     loader.current = opened;
     return () => {

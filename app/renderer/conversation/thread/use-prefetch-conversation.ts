@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
-import type { PrefetchConversation } from '../../regions';
 import { useConversationBootstrapCache } from './bootstrap-cache';
+import type { PrefetchConversation } from './prefetch-conversation';
 
 /** What can't be read ahead is read when the conversation opens, which then tells why. */
 export function usePrefetchConversation(): PrefetchConversation {

@@ -4,11 +4,12 @@ import { Toaster } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
 import { AgentsPage } from '../../personas/agents-page';
 import { FirstProjectLanding } from '../../projects/first-project-landing';
-import type { AppSidebarProps, SettingsPageProps } from '../../regions';
 import type { AppRoute } from '../../services/navigation/app-route';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
+import type { SettingsPageProps } from '../../settings/settings-page-props';
 import { AppSidebar } from '../../sidebar/app-sidebar';
+import type { AppSidebarProps } from '../../sidebar/app-sidebar-props';
 import { InviteJoinPage, type InviteJoinPageProps } from '../../sign-in/invite-page';
 import { LoadedSettingsPage } from '../loaded-settings-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
@@ -48,6 +49,8 @@ export interface AppLayoutProps {
   isPanelFullscreen: boolean;
   sidebarProps: AppSidebarProps;
   tabsProps: WorkspaceTabStripProps;
+  /** Some were open before: their row is there before them. */
+  isReadingTabs: boolean;
   topBarProps: Omit<AppTopBarProps, 'leadingSlot'>;
   inviteJoinProps: InviteJoinPageProps;
   settingsProps: Omit<SettingsPageProps, 'navigationPlace'>;
@@ -80,6 +83,7 @@ export function AppLayout({
   isPanelFullscreen,
   sidebarProps,
   tabsProps,
+  isReadingTabs,
   topBarProps,
   inviteJoinProps,
   settingsProps,
@@ -89,7 +93,7 @@ export function AppLayout({
   useFocusAfter(isSettings);
   useSelectionEnd();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
-  const hasTabs = tabsProps.workspaceTabs.length > 0;
+  const hasTabs = isReadingTabs || tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;
   const isChatCovered = isHome && isPanelFullscreen;
   const cluster = (shell: ShellContext) => (

@@ -1,6 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { showAlert } from '../../services/show-alert';
+import { ConfirmRequestDialog } from './confirm-request-dialog';
+import { createConfirmation } from './confirmation';
 import { WindowAlerts } from './window-alerts';
 
 afterEach(cleanup);
@@ -21,4 +23,34 @@ it('shows one message after the other, and none to whoever signs in next', () =>
   unmount();
   render(<WindowAlerts />);
   expect(heading()).toBeUndefined();
+});
+
+it.each([
+  ['a message', () => showAlert('Could not archive.')],
+  ['a question', (ask: (question: string) => unknown) => void ask('Archive 1 chat?')],
+])('%s that comes late takes no letters from whoever writes', (_, come) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const confirmation = createConfirmation();
+  render(
+    <>
+      <textarea />
+      <WindowAlerts />
+      <ConfirmRequestDialog confirmation={confirmation} />
+    </>,
+  );
+  const field = screen.getByRole('textbox');
+  field.focus();
+  const type = () => fireEvent(field, new InputEvent('beforeinput', { bubbles: true }));
+  type();
+  act(() => come(confirmation.confirm));
+  for (let letter = 0; letter < 20; letter++) {
+    act(() => vi.advanceTimersByTime(200));
+    type();
+  }
+  expect(heading()).toBeUndefined();
+  expect(document.activeElement).toBe(field);
+  act(() => vi.advanceTimersByTime(5000));
+  expect(heading()).toMatch(/archive/i);
+  expect(document.activeElement).not.toBe(field);
 });

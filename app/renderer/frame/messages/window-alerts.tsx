@@ -1,6 +1,7 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
 import { AppModal, Button, splitConfirmTitle } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
+import { useTypingRest } from '../../kit/use-typing-rest';
 import { waitingAlerts } from '../../services/show-alert';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
@@ -17,7 +18,7 @@ export function WindowAlerts() {
 
   return (
     <AppModal
-      open={first !== undefined}
+      open={useTypingRest(first !== undefined)}
       size="sm"
       className="app-modal--confirm"
       labelledBy={headingId}

@@ -19,7 +19,13 @@ import {
 } from '../../services/navigation/selected-project';
 import { windowStorage } from '../../services/navigation/window-storage';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import {
+  removeBrowser,
+  restBrowser,
+  restLeftBrowsers,
+} from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
+import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import { leaveConversation, loseProject, reconcileProjects } from './selection';
 import type { SelectionOwner } from './selection-owner';
 
@@ -141,6 +147,7 @@ export function createAccessReconciliation({
       invalidateSidebar();
       refreshCollaborators();
       if (action !== 'revoked') return;
+      removeBrowser(conversationId);
       if (owner.current.conversationId === conversationId && !wasDeletedHere(conversationId)) {
         tellOfLoss(readCachedConversation(client, conversationId)?.title);
       }
@@ -150,11 +157,11 @@ export function createAccessReconciliation({
     async conversationUpdated({
       conversationId,
       title,
-    }: {
-      conversationId: string;
-      title: string | null;
-    }) {
+      isArchived,
+    }: UserChannelEvents['conversationUpdated'][0]) {
       invalidateSidebar();
+      // It may have been archived from another device.
+      if (isArchived) restBrowser(conversationId);
       const renames = getConversationTitleRecord(client, conversationId);
       if (!renames?.pending) {
         takeNewTitle(client, conversationId, title);
@@ -177,11 +184,14 @@ export function createAccessReconciliation({
       if (action === 'revoked') await projectLost(projectId, wasLeftHere);
     },
 
-    /** Events were missed: only asking tells whether what is open is still there. */
+    /** Events were missed: only asking tells what is still there. */
     async reconcileRequired() {
       const { project, conversationId } = owner.current;
       const title = readCachedConversation(client, conversationId)?.title;
       invalidateSidebar();
+      restLeftBrowsers().catch((error) => {
+        console.warn('Previews of chats that were archived elsewhere may run on:', error);
+      });
       const [keepsProject, keepsConversation] = await Promise.all([
         project && askWhether(cloudApi.hasProjectAccess(project.id), 'project'),
         conversationId &&

@@ -9,6 +9,7 @@ import {
   storeConversationMetadata,
 } from '../../conversation/records/conversation-metadata';
 import { removeChatConfirmText } from '../../handoff/remove-chat-confirm-text';
+import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
@@ -118,9 +119,23 @@ export function createConversationActions({
       }
     },
 
-    archiveActiveConversation() {
+    async archiveActiveConversation() {
       const conversation = activeConversation();
-      if (conversation) archiveChat(conversation, () => dropConversation(conversation.id));
+      if (!conversation) return;
+      await archiveChat(conversation, confirm, () => dropConversation(conversation.id));
+    },
+
+    async unarchiveActiveConversation() {
+      const conversation = activeConversation();
+      if (!conversation) return;
+      try {
+        const changed = await cloudApi.updateConversation(conversation.id, { status: 'active' });
+        storeConversationMetadata(client, changed);
+        invalidateSidebar();
+      } catch (error) {
+        console.error('Failed to unarchive conversation:', error);
+        alert(failureText(error, 'Failed to unarchive this chat. Please try again.'));
+      }
     },
 
     async deleteActiveConversation() {

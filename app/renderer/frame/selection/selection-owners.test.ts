@@ -1,5 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { BROWSER_WORKSPACE_IPC } from '../../../features/browser-workspace/contract/browser-workspace';
 import {
   readCachedConversation,
   storeConversationMetadata,
@@ -153,20 +154,22 @@ describe('the open chat', () => {
   });
 
   it('is archived without a question, but can be taken back, and says why it stays', async () => {
-    let answer: unknown = reply({ detail: 'Not now' }, 409);
-    stubService(() => answer);
+    let answer: () => unknown = () => reply({ detail: 'Not now' }, 409);
+    stubService(() => answer());
     const messages: ActionSnackbarDetail[] = [];
     const note = ({ detail }: { detail: ActionSnackbarDetail }) => void messages.push(detail);
     window.addEventListener(ACTION_SNACKBAR_EVENT, note);
     const actions = start();
     actions.selectConversation(inA);
-    actions.archiveActiveConversation();
+    // A second press finds nothing on the screen yet.
+    await Promise.all([actions.archiveActiveConversation(), actions.archiveActiveConversation()]);
+    expect(messages).toHaveLength(1);
     messages[0]?.onAutoClose?.();
     await vi.waitFor(() => expect(waitingAlerts.getSnapshot()).toEqual(['Not now']));
     expect(place()).toBe('– in-a /chat/in-a');
 
-    answer = inA;
-    actions.archiveActiveConversation();
+    answer = () => inA;
+    await actions.archiveActiveConversation();
     messages[1]?.onAutoClose?.();
     await vi.waitFor(() => expect(place()).toBe('– – /'));
     expect(confirm).not.toHaveBeenCalled();
@@ -257,6 +260,33 @@ describe('losing access', () => {
     reconcile().conversationAccessChanged({ conversationId: 'lost', action: 'revoked' });
     expect(place()).toBe('– – /');
     expect(told).toHaveLength(1);
+  });
+
+  it('ends what runs here for a chat that was archived or deleted elsewhere', async () => {
+    const { sent } = stubBridge();
+    start();
+    const { conversationAccessChanged, conversationUpdated } = reconcile();
+    await conversationUpdated({ conversationId: 'open', title: null, isArchived: false });
+    await conversationUpdated({ conversationId: 'archived', title: null, isArchived: true });
+    conversationAccessChanged({ conversationId: 'deleted', action: 'revoked' });
+    expect(sent.map(({ channel, args }) => [channel, ...args])).toEqual([
+      ['browserWorkspace:restConversation', 'archived'],
+      ['browserWorkspace:teardownConversation', 'deleted'],
+    ]);
+  });
+
+  it('ends that also where the news of it were missed', async () => {
+    const { bridge } = stubService(({ path }) =>
+      path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
+    );
+    const { listBusyConversations, restConversation } = BROWSER_WORKSPACE_IPC;
+    const conversationIds = ['active', 'archived', 'gone'];
+    bridge.answer(listBusyConversations, () => ({ success: true, conversationIds }));
+    start();
+    await reconcile().reconcileRequired();
+    const rested = () =>
+      bridge.sent.flatMap(({ channel, args }) => (channel === restConversation.name ? args : []));
+    await vi.waitFor(() => expect(rested()).toEqual(['archived', 'gone']));
   });
 
   it('says nothing of a project that the user deletes himself', async () => {
@@ -354,5 +384,17 @@ describe('the projects’ tabs', () => {
     expect(place()).toBe('b in-b /chat/in-b');
     tabs.closeTab('project:b');
     expect(place()).toBe('a – /');
+  });
+
+  it('go with a project that the user has no more, and lead to the next one', () => {
+    const tabs = open();
+    tabs.openProjectTab(a);
+    tabs.openProjectTab(b);
+    tabs.selectTab('project:b');
+    tabs.projectsChanged([a]);
+    expect(labels(tabs)).toEqual(['A', 'B']);
+    tabs.projectsChanged([a, b]);
+    tabs.projectsChanged([a]);
+    expect([labels(tabs), place()]).toEqual([['A'], 'a – /']);
   });
 });

@@ -12,11 +12,18 @@ export function useWorkspaceTabs(
   { owner, selection }: AppRouting,
   actions: ConversationActions,
   conversation: Conversation | null,
-): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsOwner } {
+  /** Null while they are not known. */
+  availableProjects: readonly Project[] | null,
+): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsOwner; isReadingTabs: boolean } {
   const client = useQueryClient();
   const [tabsOwner] = useState(() => new WorkspaceTabsOwner(client, owner, actions));
   const { tabs, activeTabId } = useSyncExternalStore(tabsOwner.subscribe, tabsOwner.getTabs);
-  useEffect(() => void tabsOwner.restore(), [tabsOwner]);
+  const [isReadingTabs, setIsReadingTabs] = useState(tabsOwner.hasSavedTabs);
+  useEffect(() => void tabsOwner.restore().then(() => setIsReadingTabs(false)), [tabsOwner]);
+
+  useEffect(() => {
+    if (availableProjects) tabsOwner.projectsChanged(availableProjects);
+  }, [tabsOwner, availableProjects]);
 
   const { conversationId, project } = selection;
   const projectId = conversationId ? conversation?.project_id : project?.id;
@@ -25,5 +32,5 @@ export function useWorkspaceTabs(
     () => tabsOwner.recordConversation(projectId, conversationId),
     [tabsOwner, projectId, conversationId, activeTabId],
   );
-  return { tabs, activeTabId, tabsOwner };
+  return { tabs, activeTabId, isReadingTabs, tabsOwner };
 }

@@ -35,8 +35,8 @@ export function useWorkspace(
   const metadata = useConversationMetadata(conversationId);
   const surface = useActiveProjectSurface(selection, metadata.conversation);
   const { activeProject, loadedActiveConversation: conversation } = surface;
-  const tabs = useWorkspaceTabs(routing, actions, conversation);
   const known = useKnownProjects();
+  const tabs = useWorkspaceTabs(routing, actions, conversation, known.projects);
   useAccessReconciliation(owner, refresh, {
     ...{ userId, conversationId, metadata },
     availableProjects: known.projects,

@@ -6,6 +6,7 @@ import {
   closeWorkspaceTab,
   ensureProjectTab,
   projectTab,
+  projectTabId,
   readWorkspaceTabs,
   recordActiveTabConversation,
   reorderWorkspaceTabs,
@@ -35,6 +36,7 @@ export class WorkspaceTabsOwner {
   });
   /** Null until the stored tabs are back; only then is anything stored over them. */
   private unread: UnreadWorkspaceTabs | null = null;
+  private listed: readonly Project[] = [];
 
   constructor(
     private readonly client: QueryClient,
@@ -47,6 +49,8 @@ export class WorkspaceTabsOwner {
 
   getTabs = () => this.tabs.getSnapshot();
   subscribe = (listener: () => void) => this.tabs.subscribe(listener);
+
+  hasSavedTabs = () => (readWorkspaceTabs(storage())?.tabs.length ?? 0) > 0;
 
   async restore(): Promise<void> {
     const saved = readWorkspaceTabs(storage()) ?? { tabs: [], activeTabId: null };
@@ -94,6 +98,13 @@ export class WorkspaceTabsOwner {
     this.change(left);
     if (nextActiveTab) this.openTab(nextActiveTab);
   };
+
+  /** A project that the user has no more takes its tab along. */
+  projectsChanged(projects: readonly Project[]): void {
+    const gone = this.listed.filter(({ id }) => !projects.some((project) => project.id === id));
+    this.listed = projects;
+    for (const { id } of gone) this.closeTab(projectTabId(id));
+  }
 
   /** Beside the project that the user is in. */
   openProjectTab = (project: Project): void => {

@@ -46,6 +46,7 @@ const bar = (conversation: Conversation | null) => (
         onNewConversation={() => {}}
         onRenameSubmit={onRenameSubmit}
         onArchiveConversation={() => {}}
+        onUnarchiveConversation={() => {}}
         onDeleteConversation={() => {}}
         shareProps={{ project: null, onMutated: () => {} }}
         publishing={publishing}
@@ -57,6 +58,7 @@ const field = () => screen.queryByRole('textbox', { name: 'Rename chat' });
 
 it.each([
   ['its owner', chat(), true],
+  ['the owner of an archived one', chat({ status: 'archived' }), true],
   ['a collaborator', chat({ access_role: 'collaborator' }), false],
   ['the owner of an agent’s own chat', chat({ lineage: { relationship: 'subagent' } }), false],
   ['whoever begins one', null, false],
@@ -66,7 +68,8 @@ it.each([
   expect(field() !== null).toBe(isManageable);
   fireEvent.keyDown(field() ?? document, { key: 'Escape' });
   await userEvent.click(screen.getByRole('button', { name: 'Chat actions' }));
-  const management = isManageable ? ['Rename chat', 'Archive chat', 'Remove chat'] : [];
+  const archive = conversation?.status === 'archived' ? 'Unarchive chat' : 'Archive chat';
+  const management = isManageable ? ['Rename chat', archive, 'Remove chat'] : [];
   expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toEqual([
     'New chat',
     ...management,

@@ -1,4 +1,13 @@
-import { Archive, Ellipsis, FolderOpen, PenLine, Search, SquarePen, Trash2 } from 'lucide-react';
+import {
+  Archive,
+  ArchiveRestore,
+  Ellipsis,
+  FolderOpen,
+  PenLine,
+  Search,
+  SquarePen,
+  Trash2,
+} from 'lucide-react';
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import {
@@ -40,6 +49,7 @@ export interface AppTopBarProps {
   onNewConversation(): void;
   onRenameSubmit(title: string): void;
   onArchiveConversation(): void;
+  onUnarchiveConversation(): void;
   onDeleteConversation(): void;
   /** Opens find in chat, where there is one. */
   onOpenSearch?(): void;
@@ -102,6 +112,7 @@ export function AppTopBar({
         <HeaderActions
           key={conversation?.id}
           shared={shared}
+          mayBeShared={!conversation && shareProps.project?.access_role !== 'member'}
           publishing={publishing}
           isCompact={isCompact}
           onMutated={shareProps.onMutated}
@@ -119,6 +130,7 @@ interface BreadcrumbProps
     | 'onNewConversation'
     | 'onRenameSubmit'
     | 'onArchiveConversation'
+    | 'onUnarchiveConversation'
     | 'onDeleteConversation'
   > {
   element: RefObject<HTMLElement | null>;
@@ -137,6 +149,7 @@ function Breadcrumb({
   onNewConversation,
   onRenameSubmit,
   onArchiveConversation,
+  onUnarchiveConversation,
   onDeleteConversation,
 }: BreadcrumbProps) {
   const subject = JSON.stringify([conversation?.id, title]);
@@ -157,7 +170,9 @@ function Breadcrumb({
   }
   if (isManageable) {
     chatActions.push(
-      { label: 'Archive chat', icon: Archive, run: onArchiveConversation },
+      conversation?.status === 'archived'
+        ? { label: 'Unarchive chat', icon: ArchiveRestore, run: onUnarchiveConversation }
+        : { label: 'Archive chat', icon: Archive, run: onArchiveConversation },
       { label: 'Remove chat', icon: Trash2, run: onDeleteConversation, isFinal: true },
     );
   }

@@ -20,6 +20,8 @@ import { ShareButton } from './share-button';
 interface HeaderActionsProps {
   /** Null for what the user may not share. */
   shared: SharedThing | null;
+  /** It is not known yet, or only begins with the first prompt. */
+  mayBeShared: boolean;
   publishing: Publishing;
   /** There is no room for the buttons: a menu leads to the same. */
   isCompact: boolean;
@@ -27,9 +29,10 @@ interface HeaderActionsProps {
 }
 
 /** How the chat's work reaches others. */
-export function HeaderActions({ shared, publishing, isCompact, onMutated }: HeaderActionsProps) {
+export function HeaderActions(props: HeaderActionsProps) {
+  const { shared, publishing, isCompact, onMutated } = props;
   const { flow, deployments, isOffered, canPublish } = publishing;
-  const { isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
+  const { isLooking, isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const refusal = publishRefusal(runs[0]);
   const isDisabled = !canPublish || isPublishing || refusal !== undefined;
@@ -40,6 +43,12 @@ export function HeaderActions({ shared, publishing, isCompact, onMutated }: Head
   return (
     <>
       {shared && <ShareButton key={String(isCompact)} thing={shared} onMutated={onMutated} />}
+      {!shared && props.mayBeShared && (
+        // Nothing beside it moves when the button comes.
+        <Button asChild size="xs" className="share-button is-awaited" aria-hidden="true">
+          <span>Share</span>
+        </Button>
+      )}
       {isOffered && (
         <Button
           size="xs"
@@ -49,7 +58,7 @@ export function HeaderActions({ shared, publishing, isCompact, onMutated }: Head
           disabledReason={refusal}
           onClick={publish}
         >
-          {isPublishing && <BusyRing />}
+          {(isLooking || isPublishing) && <BusyRing />}
           {publishLabel}
         </Button>
       )}

@@ -1,6 +1,7 @@
 import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
+import { useUntilLeft } from '../../kit/left-page';
 import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
 import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
 import type { RightRailOwner } from '../../rail/state/rail-owner';
@@ -41,7 +42,8 @@ export function SidePanelControls({
   background: BackgroundWork;
   surface: ProjectSurface;
 }) {
-  const { allCollapsed, activeTab } = useSyncExternalStore(rail.subscribe, rail.getView).rail;
+  const view = useUntilLeft(useSyncExternalStore(rail.subscribe, rail.getView));
+  const { allCollapsed, activeTab } = view.rail;
   const isOpen = !allCollapsed;
   const runningTasks = useRunningTaskCount(background);
   const isDiffOpen = isOpen && activeTab === 'diff';

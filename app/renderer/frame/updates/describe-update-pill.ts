@@ -22,6 +22,10 @@ export function describeUpdatePill({ state, actionError }: UpdateStatus): Update
   const { status, message } = state;
   const hasFailed = (codes: string[]) =>
     actionError !== null || codes.includes(state.error?.code ?? '');
+  const reason = actionError ?? state.error?.message ?? '';
+  /** What has failed, and why. */
+  const failed = (what: string) =>
+    reason ? `${what} ${/[.!?]$/.test(reason) ? reason : `${reason}.`}` : what;
   const attention = 'Update needs your attention.';
   const say = (text: string) => (actionError === null ? text : attention);
   const version = state.downloadedVersion ?? state.availableVersion;
@@ -68,7 +72,7 @@ export function describeUpdatePill({ state, actionError }: UpdateStatus): Update
     }
     case 'available':
       if (hasFailed(DOWNLOAD_ERRORS)) {
-        const tooltip = 'Update download failed. Click to download again.';
+        const tooltip = `${failed('Update download failed.')} Click to download again.`;
         const label = 'Download failed';
         return { look: 'error', glyph: 'warning', label, tooltip, action: 'download' };
       }
@@ -81,7 +85,7 @@ export function describeUpdatePill({ state, actionError }: UpdateStatus): Update
       };
     case 'downloaded':
       if (hasFailed(INSTALL_ERRORS)) {
-        const tooltip = 'Could not finish installing the update. Click to try again.';
+        const tooltip = `${failed('Could not finish installing the update.')} Click to try again.`;
         const label = 'Retry update';
         return { look: 'error', glyph: 'warning', label, tooltip, action: 'restart' };
       }

@@ -35,7 +35,7 @@ it.each<[Partial<AppUpdateState>, string | null, string | null, string | null]>(
   [
     { error: error('update_download_stalled') },
     'Download failed',
-    'Update download failed. Click to download again.',
+    'Update download failed. No. Click to download again.',
     'download',
   ],
   [
@@ -60,7 +60,7 @@ it.each<[Partial<AppUpdateState>, string | null, string | null, string | null]>(
   [
     { ...DOWNLOADED, error: error('update_recovered_previous_attempt') },
     'Retry update',
-    'Could not finish installing the update. Click to try again.',
+    'Could not finish installing the update. No. Click to try again.',
     'restart',
   ],
   [{ status: 'attention', message: 'Sign in.' }, 'Update action', 'Sign in.', 'check'],

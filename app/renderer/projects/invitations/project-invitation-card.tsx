@@ -45,7 +45,7 @@ export function ProjectInvitationCard({
       className={classNames('project-invitation-card', compact && 'is-compact')}
       aria-label={`Invitation to ${project}`}
     >
-      <PersonAvatar size="sm" name={host} />
+      <PersonAvatar size="sm" name={host} seed={invitation.invited_by_email} />
       <div>
         <p>
           {isPending(invitation) ? (

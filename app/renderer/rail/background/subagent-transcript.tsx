@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { Button, EmptyState, PanelSkeleton } from '../../kit';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
+import { useConversationRoster } from '../../services/placement/use-conversation-roster';
 import { useAuth } from '../../services/session/auth-provider';
 import { ChatMessageRow } from '../../transcript/messages/chat-message-row';
 import {
@@ -17,7 +18,11 @@ type Chat = NonNullable<ReturnType<typeof useSubagentChat>['chat']>;
 /** Nothing can be done with the rows: the agent's own chat is only read. */
 function useReadOnlyActions(): TranscriptActions {
   const { user } = useAuth();
-  const { model_catalog: modelCatalog } = useBackgroundWork().modelCatalog;
+  const { conversationId, modelCatalog: models } = useBackgroundWork();
+  const { model_catalog: modelCatalog } = models;
+  const roster = useConversationRoster(
+    conversationId ? { id: conversationId, project_id: null } : null,
+  );
   const ownId = user?.id;
   const ownName = user?.display_name?.trim() || 'You';
   return useMemo(
@@ -25,11 +30,11 @@ function useReadOnlyActions(): TranscriptActions {
       modelCatalog,
       resolvePromptAuthor: (authorId) => ({
         label: authorId === ownId ? ownName : 'Participant',
-        seed: authorId,
+        seed: roster.find(({ userId }) => userId === authorId)?.email ?? authorId,
         isSelf: authorId === ownId,
       }),
     }),
-    [modelCatalog, ownId, ownName],
+    [modelCatalog, ownId, ownName, roster],
   );
 }
 

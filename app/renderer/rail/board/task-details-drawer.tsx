@@ -181,6 +181,9 @@ export function TaskDetailsDrawer({
                 />
               ))}
             </div>
+            {implementationRefs.some(({ merged }) => !merged) && (
+              <p className="task-pull-requests__note">A merge moves the task to “Done”.</p>
+            )}
           </>
         )}
       </div>

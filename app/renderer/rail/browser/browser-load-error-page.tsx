@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useState } from 'react';
 import { Button, EmptyState, Icon } from '../../kit';
+import { usePlatform } from '../../services/platform/platform-provider';
 import {
   type BrowserLoadError,
   describeBrowserLoadError,
@@ -25,6 +26,7 @@ export function BrowserLoadErrorPage({
   onRetryingChange,
   onAskAgent,
 }: BrowserLoadErrorPageProps) {
+  const { openExternal } = usePlatform();
   // The tab forgets its error as soon as the page is tried again.
   const [shown, setShown] = useState(error);
   const isNew = error.code !== shown.code || error.message !== shown.message;
@@ -45,7 +47,7 @@ export function BrowserLoadErrorPage({
     onRetryingChange(false);
   }
 
-  const { title, description, diagnostic } = describeBrowserLoadError(shown);
+  const { title, description, diagnostic, opensOutside } = describeBrowserLoadError(shown);
   const detail = retryError
     ? ` Retry failed: ${retryError}`
     : diagnostic && ` Technical detail: ${diagnostic}`;
@@ -57,7 +59,18 @@ export function BrowserLoadErrorPage({
         description={isRetrying ? CHECKING : description + (detail ?? '')}
         actions={
           <>
-            <Button size="sm" disabled={isRetrying} disabledReason={CHECKING} onClick={retry}>
+            {opensOutside && (
+              <Button size="sm" onClick={() => openExternal(shown.url)}>
+                Open in system browser
+              </Button>
+            )}
+            <Button
+              variant={opensOutside ? 'outline' : 'default'}
+              size="sm"
+              disabled={isRetrying}
+              disabledReason={CHECKING}
+              onClick={retry}
+            >
               {isRetrying && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
               {isRetrying ? RETRYING : 'Try again'}
             </Button>

@@ -8,6 +8,8 @@ export interface BrowserLoadError {
 interface ErrorWords {
   title: string;
   description: string;
+  /** The user's own browser can show the page. */
+  opensOutside?: boolean;
 }
 
 /** What answers there belongs to the project. */
@@ -30,6 +32,7 @@ const LOCKED: ErrorWords = {
   title: 'This page asks for a password',
   description:
     'Its server wants a user name and a password from the browser, and pages here can’t give them. Open it in the system browser.',
+  opensOutside: true,
 };
 const UNKNOWN: ErrorWords = {
   title: 'Page couldn’t be loaded',

@@ -1,8 +1,13 @@
 import { MessageSquarePlus } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
-import { Icon } from '../../kit';
+import { Icon, toast } from '../../kit';
 import type { PageMarking } from '../../regions';
 import { BarButton } from './browser-bar';
+
+const HOW_TO_MARK =
+  'Click something on the page, or draw a frame around it, and write to the agent about it. It goes along with your next prompt.';
+/** Whoever has read it once in this window knows it. */
+let isKnown = false;
 
 interface MarkingButtonProps {
   marking: PageMarking;
@@ -22,7 +27,12 @@ export function MarkingButton({ marking, workspaceId, tabId }: MarkingButtonProp
       label={isMarking ? 'Stop annotating' : 'Annotate page'}
       aria-pressed={isMarking}
       disabled={!workspaceId || !tabId}
-      onClick={() => workspaceId && tabId && marking.toggle(workspaceId, tabId)}
+      onClick={() => {
+        if (!workspaceId || !tabId) return;
+        if (!isKnown) toast(HOW_TO_MARK);
+        isKnown = true;
+        marking.toggle(workspaceId, tabId);
+      }}
     >
       <Icon icon={MessageSquarePlus} />
     </BarButton>

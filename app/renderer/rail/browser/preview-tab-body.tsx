@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { Button, EmptyState } from '../../kit';
+import { useUntilLeft } from '../../kit/left-page';
 import type { RightRailBodyProps } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
@@ -31,10 +32,11 @@ export function PreviewTabBody({ isPanelActive, onAskAgent, pageMarking }: Right
   const { rail, browser, view } = useBrowser();
   const { canUseBrowser, workspace, bindingConflict, resolveError } = view;
   const workspaceId = workspace?.workspaceId;
-  const browserTabId = useSyncExternalStore(rail.subscribe, () => {
+  const chosenTabId = useSyncExternalStore(rail.subscribe, () => {
     const { tabInstances, activeInstanceId } = rail.getView().rail;
     return tabInstances.find((one) => one.instanceId === activeInstanceId)?.browserTabId;
   });
+  const browserTabId = useUntilLeft(chosenTabId);
   useEffect(() => {
     if (workspaceId && isPanelActive) void browser.show();
   }, [browser, workspaceId, isPanelActive]);

@@ -1,39 +1,46 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
+import type {
+  BrowserTab,
+  RefusedWish,
+} from '../../../features/browser-workspace/contract/browser-workspace';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { RefusedByBrowser } from './refused-by-browser';
 
-it.each([
-  ['a file of the web', 'https://example.com/a.pdf', 'https://example.com/a.pdf'],
-  ['a file that the page has made', 'blob:https://example.com/1', 'https://example.com/files'],
-])('leads outside for %s', (_name, file, address) => {
-  let refuse = (_download: { tabId: string; url: string }) => {};
-  const onDownloadRefused = (listener: typeof refuse) => {
+const PAGE = 'https://example.com/files';
+
+it.each<[string, RefusedWish, address: string]>([
+  [
+    'a file of the web',
+    { kind: 'download', url: 'https://example.com/a.pdf' },
+    'https://example.com/a.pdf',
+  ],
+  ['a file that the page has made', { kind: 'download', url: 'blob:https://example.com/1' }, PAGE],
+  ['a window', { kind: 'window' }, PAGE],
+  ['the camera', { kind: 'recording' }, PAGE],
+])('leads outside for %s', (_name, wish, address) => {
+  let refuse = (_refused: { tabId: string; wish: RefusedWish }) => {};
+  const onWishRefused = (listener: typeof refuse) => {
     refuse = listener;
     return () => {};
   };
-  let refuseWindow = (_window: { tabId: string }) => {};
-  const onWindowRefused = (listener: typeof refuseWindow) => {
-    refuseWindow = listener;
-    return () => {};
-  };
-  vi.stubGlobal('DesktopBridge', { browserWorkspace: { onDownloadRefused, onWindowRefused } });
+  vi.stubGlobal('DesktopBridge', { browserWorkspace: { onWishRefused } });
   const openExternal = vi.fn();
-  render(
+  const at = (url: string) => (
     <PlatformProvider service={{ openExternal } as never}>
-      <RefusedByBrowser tab={{ tabId: 'a', url: 'https://example.com/files' } as BrowserTab} />
-    </PlatformProvider>,
+      <RefusedByBrowser tab={{ tabId: 'a', url } as BrowserTab} />
+    </PlatformProvider>
   );
-  act(() => refuse({ tabId: 'b', url: file }));
+  const { rerender } = render(at(PAGE));
+  act(() => refuse({ tabId: 'b', wish }));
   expect(screen.queryByRole('status')).toBeNull();
-  act(() => refuse({ tabId: 'a', url: file }));
+  act(() => refuse({ tabId: 'a', wish }));
   fireEvent.click(screen.getByRole('button', { name: 'Open in system browser' }));
   expect(openExternal).toHaveBeenCalledExactlyOnceWith(address);
   expect(screen.queryByRole('status')).toBeNull();
 
-  act(() => refuseWindow({ tabId: 'a' }));
-  fireEvent.click(screen.getByRole('button', { name: 'Open in system browser' }));
-  expect(openExternal).toHaveBeenLastCalledWith('https://example.com/files');
+  act(() => refuse({ tabId: 'a', wish }));
+  rerender(at('https://example.com/next'));
+  expect(screen.queryByRole('status')).toBeNull();
   vi.unstubAllGlobals();
 });

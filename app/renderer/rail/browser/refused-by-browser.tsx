@@ -1,48 +1,51 @@
 import { useEffect, useState } from 'react';
 import { normalizeAndValidateBrowserUrl } from '../../../features/browser-workspace/contract/browser-url';
-import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
+import type {
+  BrowserTab,
+  RefusedWish,
+} from '../../../features/browser-workspace/contract/browser-workspace';
 import { ErrorBanner } from '../../kit';
 import { browserWorkspaces } from '../../services/platform/main-process';
 import { usePlatform } from '../../services/platform/platform-provider';
 
-/** Says why nothing comes of a download or a window, and leads to where it does. */
+const REFUSALS: Record<RefusedWish['kind'], string> = {
+  download: 'Pages here can’t download files.',
+  window: 'Pages here can’t open windows, as for a sign-in.',
+  recording: 'Pages here can’t use the camera or the microphone.',
+};
+
+/** Says why nothing comes of what the page wanted, and leads to where it does. */
 export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {
   const { openExternal } = usePlatform();
-  /** The file's address; empty for a window, which could not report back to the page from outside. */
-  const [file, setFile] = useState<string | null>(null);
+  const [wish, setWish] = useState<RefusedWish | null>(null);
+  const [page, setPage] = useState(url);
+  if (page !== url) {
+    setPage(url);
+    setWish(null);
+  }
   useEffect(
     () =>
-      browserWorkspaces()?.onDownloadRefused?.((refused) => {
-        if (refused.tabId === tabId) setFile(refused.url);
+      browserWorkspaces()?.onWishRefused?.((refused) => {
+        if (refused.tabId === tabId) setWish(refused.wish);
       }),
     [tabId],
   );
-  useEffect(
-    () =>
-      browserWorkspaces()?.onWindowRefused?.((refused) => {
-        if (refused.tabId === tabId) setFile('');
-      }),
-    [tabId],
-  );
-  if (file === null) return null;
-  // What a page has made itself is known to that page alone.
-  const address = normalizeAndValidateBrowserUrl(file).url || url;
+  if (!wish) return null;
+  // A window could not report back to the page from outside, and what a page has made itself is known to
+  // that page alone.
+  const file = wish.kind === 'download' && normalizeAndValidateBrowserUrl(wish.url).url;
   return (
     <ErrorBanner
       tone="warning"
-      title={
-        file
-          ? 'Pages here can’t download files.'
-          : 'Pages here can’t open windows, as for a sign-in.'
-      }
+      title={REFUSALS[wish.kind]}
       action={{
         label: 'Open in system browser',
         onClick: () => {
-          setFile(null);
-          openExternal(address);
+          setWish(null);
+          openExternal(file || url);
         },
       }}
-      onDismiss={() => setFile(null)}
+      onDismiss={() => setWish(null)}
     />
   );
 }

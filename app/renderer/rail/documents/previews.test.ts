@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
+import { classifyPreviewError, isMissingFile } from '../../transcript/files/preview-error';
 import { imageMimeType } from './image-mime-type';
 import { imageStage } from './image-preview';
-import { classifyPreviewError, isMissingFile } from './preview-error';
 import { markdownPreviewLimit, textPreviewLimit } from './preview-limits';
 
 it.each<[string, string, string | null]>([
@@ -34,6 +34,7 @@ it.each<[unknown, boolean, boolean]>([
 ])('%s', (error, isRetryable, isMissing) => {
   expect(classifyPreviewError(error).retryable).toBe(isRetryable);
   expect(isMissingFile(error)).toBe(isMissing);
+  expect(classifyPreviewError(error).message === 'There is no such file here.').toBe(isMissing);
 });
 
 it.each<[string, string | undefined, boolean, string]>([

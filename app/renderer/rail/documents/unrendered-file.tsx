@@ -34,7 +34,7 @@ export function UnrenderedFile({
           </Button>
         )}
         <Button variant="outline" size="sm" onClick={onOpenElsewhere}>
-          {systemWords().openFolder}
+          {systemWords().openFile(name)}
         </Button>
       </div>
     </div>

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { classifyPreviewError, type PreviewFailure } from '../../transcript/files/preview-error';
 import { useFileWatch } from '../../transcript/files/use-file-watch';
 import type { OpenedFile } from './opened-file';
-import { classifyPreviewError, type PreviewFailure } from './preview-error';
 
 interface FileBytes {
   bytes: Uint8Array<ArrayBuffer> | null;

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { DotMatrixSpinner } from '../../kit';
 import { previewWordDocument } from '../../services/cloud/attachments/word-preview';
 import { verifyAttachmentIntegrity } from '../../services/placement/attachment-integrity';
+import { classifyPreviewError, type PreviewFailure } from '../../transcript/files/preview-error';
 import { PdfFrame } from './pdf-frame';
-import { classifyPreviewError, type PreviewFailure } from './preview-error';
 
 interface WordPreviewProps {
   bytes: Uint8Array<ArrayBuffer>;

@@ -3,7 +3,7 @@ import { hostFiles } from '../../services/cloud/host-operations/host-files';
 import { joinPath } from '../../services/links/project-path';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { isMissingFile } from '../documents/preview-error';
+import { isMissingFile } from '../../transcript/files/preview-error';
 import {
   attachmentTab,
   documentTab,

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames, toast } from '../../kit';
+import { useUntilLeft } from '../../kit/left-page';
 import { PreviewLinks } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
@@ -47,9 +48,9 @@ export function ChatPageLayout({
   children,
 }: ChatPageLayoutProps) {
   const { rail } = panelTabs;
-  const view = useSyncExternalStore(rail.subscribe, rail.getView);
-  const hasFileTabs =
-    shownFileTabs(useSyncExternalStore(files.subscribe, files.getState)).length > 0;
+  const view = useUntilLeft(useSyncExternalStore(rail.subscribe, rail.getView));
+  const fileTabs = useUntilLeft(useSyncExternalStore(files.subscribe, files.getState));
+  const hasFileTabs = shownFileTabs(fileTabs).length > 0;
   const { projectId, projectPath, remoteConversationId } = inputs;
   const { isOwner } = publishing;
   const tabs = useMemo(

@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { classNames, PanelSkeleton } from '../../kit';
 import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
+import { useUntilLeft } from '../../kit/left-page';
 import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import { PANEL_WIDTH_PROPERTY, PanelGrip } from './panel-grip';
@@ -34,7 +35,8 @@ export const RightRailPanel = memo(function RightRailPanel({
   inputs,
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
-  const { scopeKey, rail, isFullscreen } = useSyncExternalStore(owner.subscribe, owner.getView);
+  const view = useUntilLeft(useSyncExternalStore(owner.subscribe, owner.getView));
+  const { scopeKey, rail, isFullscreen } = view;
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
   const slot = useRef<HTMLDivElement>(null);

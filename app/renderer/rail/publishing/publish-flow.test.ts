@@ -53,7 +53,7 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
   expect(question).toContain('Committed first: a.ts, b.ts and 3 more.');
-  expect(question).toContain('Only its build can tell');
+  expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/);
 });
 
 it('says why it publishes nothing when the chat gets its own folder during the question', async () => {
@@ -88,7 +88,7 @@ it('shows a failure until a newer publish says how things stand', async () => {
   send.mockResolvedValueOnce('Your folder is behind.');
   await flow.publish();
   expect(flow.getState()).toEqual({
-    ...{ isPublishing: false, failure: null },
+    ...{ isLooking: false, isPublishing: false, failure: null },
     notice: 'Your folder is behind.',
   });
   deployments.enter(null);

@@ -16,6 +16,8 @@ export interface PublishPlace {
 }
 
 interface PublishFlowState {
+  /** It takes noticeably long to find out what would be published. */
+  isLooking: boolean;
   isPublishing: boolean;
   failure: { message: string; latestRunId: string | undefined } | null;
   /** What the user has to know although the publish goes on. */
@@ -35,8 +37,11 @@ export interface PublishFlowInputs {
   send(place: PublishPlace): Promise<string | null>;
 }
 
-const ONLY_BUILD_TELLS = 'Only its build can tell whether this project is an app.';
-const IDLE: PublishFlowState = { isPublishing: false, failure: null, notice: null };
+const NOTICEABLE_MS = 300;
+const IDLE: PublishFlowState = {
+  ...{ isLooking: false, isPublishing: false },
+  ...{ failure: null, notice: null },
+};
 /** An agent's first change gives its chat a folder of its own. */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
@@ -48,12 +53,20 @@ function tellOfChanges({ changes }: PublishOutlook): string {
   return `\n\nCommitted first: ${names.join(', ')}${others}.`;
 }
 
-function questionFor({ projectName, mergesInto }: PublishPlace, outlook: PublishOutlook | null) {
+/** The build comes after all that else happens to the work. */
+function tellOfDoubt({ mergesInto }: PublishPlace, { changes }: PublishOutlook): string {
+  const place = mergesInto ? `in ${mergesInto}` : changes?.count !== 0 && 'committed';
+  const rest = place ? `, but the work stays ${place}` : '';
+  return `\n\nOnly its build can tell whether this project is an app. If it is none, nothing goes online${rest}.`;
+}
+
+function questionFor(place: PublishPlace, outlook: PublishOutlook | null) {
+  const { projectName, mergesInto } = place;
   const effect =
     'This saves and publishes the current workspace to its address on this computer, which works while Vostrel runs.';
   const merge = mergesInto ? ` Its work is merged into ${mergesInto}.` : '';
   const changes = outlook ? tellOfChanges(outlook) : '';
-  const doubt = outlook?.isApp === false ? `\n\n${ONLY_BUILD_TELLS}` : '';
+  const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';
   return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}`;
 }
 
@@ -90,13 +103,7 @@ export class PublishFlow {
     this.isUnderWay = true;
     const isCurrent = () => this.attempt === attempt;
     try {
-      const outlook = await inputs.look(place).catch((error) => {
-        if (isCurrent()) {
-          inputs.reveal();
-          this.fail(error);
-        }
-        return undefined;
-      });
+      const outlook = await this.look(place, isCurrent);
       if (outlook === undefined || !isCurrent()) return;
       const isWanted = await inputs.confirm(questionFor(place, outlook), 'Publish', 'primary');
       if (!isWanted || !isCurrent()) return;
@@ -114,6 +121,24 @@ export class PublishFlow {
       }
     }
   };
+
+  /** Undefined where nothing can be published: then the panel says why. */
+  private async look(place: PublishPlace, isCurrent: () => boolean) {
+    const tell = (isLooking: boolean) =>
+      isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
+    const timer = setTimeout(tell, NOTICEABLE_MS, true);
+    try {
+      return await this.inputs.look(place);
+    } catch (error) {
+      if (!isCurrent()) return undefined;
+      this.inputs.reveal();
+      this.fail(error);
+      return undefined;
+    } finally {
+      clearTimeout(timer);
+      tell(false);
+    }
+  }
 
   private async send(place: PublishPlace, isCurrent: () => boolean): Promise<void> {
     const { deployments, refusalFor, send } = this.inputs;

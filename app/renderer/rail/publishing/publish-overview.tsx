@@ -24,6 +24,7 @@ interface PublishOverviewProps extends RunHandlers {
   projectId: string;
   publishing: Publishing;
   publisher: RailViewer;
+  isLooking: boolean;
   isPublishing: boolean;
   notice: string | null;
   runs: readonly DeploymentRun[];
@@ -43,6 +44,7 @@ export function PublishOverview({
   projectId,
   publishing,
   publisher,
+  isLooking,
   isPublishing,
   notice,
   runs,
@@ -58,7 +60,8 @@ export function PublishOverview({
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
   const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);
-  const failure = findPublishFailure(projectId, actionError, runs[0]);
+  // The next attempt is under way before it has a run.
+  const failure = isPublishing ? null : findPublishFailure(projectId, actionError, runs[0]);
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">
@@ -115,7 +118,7 @@ export function PublishOverview({
               }
               onClick={() => void flow.publish()}
             >
-              {isPublishing && <BusyRing />}
+              {(isLooking || isPublishing) && <BusyRing />}
               {isPublishing ? 'Publishing…' : 'Publish new version'}
             </Button>
           )}

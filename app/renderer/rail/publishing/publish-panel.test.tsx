@@ -49,12 +49,12 @@ async function show(answer: (path: string) => unknown = () => null, isOwner = tr
   const { rerender } = render(panel());
   await screen.findByRole('table', { name: 'Publish history' });
   const turnTo = (tab: PublishTab) => rerender(panel({ projectId: 'p1', tab, count: 1 }));
-  return { ...service, ...inputs, turnTo };
+  return { ...service, ...inputs, flow: publishing.flow, turnTo };
 }
 
 it('says why a publish failed until that is put away, and again for another reason', async () => {
   runs = [run('r1', { status: 'failed', failure_stage: 'building', error: 'No such module' })];
-  const { deployments } = await show();
+  const { deployments, flow, send } = await show();
   await screen.findByText('No such module');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   expect(screen.queryByText('No such module')).toBeNull();
@@ -66,6 +66,14 @@ it('says why a publish failed until that is put away, and again for another reas
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
+
+  send.mockReturnValueOnce(new Promise(() => {}));
+  flow.enter('p1', {
+    ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop' },
+    ...{ cloudConversationId: null, mergesInto: null },
+  });
+  void flow.publish();
+  await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
 });
 
 it('keeps a value that is being typed when an agent’s publish turns the panel', async () => {
@@ -119,9 +127,11 @@ it('keeps a question to what it was asked about, and takes a late cancel for new
     updated_at: '2026-05-01T11:00:00Z',
   });
   runs = [building];
+  let isListed = true;
   const { deployments, lines } = await show((path) => {
+    if (!isListed && path.startsWith('/deployments?')) return reply({}, 503);
     if (!path.endsWith('/cancel')) return null;
-    runs = [live];
+    isListed = false;
     return reply({ detail: 'This publish has ended already.' }, 409);
   });
   const ask = async () => {
@@ -139,6 +149,10 @@ it('keeps a question to what it was asked about, and takes a late cancel for new
   await deployments.refresh();
   await ask();
   await userEvent.click(screen.getByRole('button', { name: 'Cancel publish' }));
+  await screen.findByText('This publish has ended already.');
+  isListed = true;
+  runs = [live];
+  await deployments.refresh();
   await screen.findByText('The new version was live already');
   expect(screen.queryByText('Publish failed')).toBeNull();
 });

@@ -75,6 +75,7 @@ function ProjectPublishes(props: PublishPanelProps) {
       projectId={projectId}
       publishing={publishing}
       publisher={publishing.isOwner ? { name: 'You', ...viewer, picture } : OWNER}
+      isLooking={publish.isLooking}
       isPublishing={publish.isPublishing}
       notice={publish.notice}
       runs={actions.shown}

@@ -13,6 +13,13 @@ import { canStillEnd, type RunEnding, runEnding } from './run-texts';
 const isSameOrNewer = (one: DeploymentRun, other: DeploymentRun): boolean =>
   !(Date.parse(one.updatedAt) < Date.parse(other.updatedAt));
 
+/** What the user wanted of a run, and why it did not happen. */
+interface Refused {
+  runId: string;
+  kind: RunEnding['kind'];
+  reason: string;
+}
+
 /** What the user does to runs. The answer to it counts until the list is as new. */
 export function useRunActions(
   store: DeploymentStore,
@@ -21,8 +28,7 @@ export function useRunActions(
 ) {
   const [answered, setAnswered] = useState<DeploymentRun | null>(null);
   const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const [isTooLate, setIsTooLate] = useState(false);
+  const [refused, setRefused] = useState<Refused | null>(null);
 
   const shown = runs.map((run) =>
     run.id === answered?.id && !isSameOrNewer(run, answered) ? answered : run,
@@ -32,10 +38,11 @@ export function useRunActions(
     isPublishUnderWay: isPublishing || shown.some(isDeploymentActive),
   };
   const latest = useLatest({ shown, context });
-  const clearOutcome = () => {
-    setError(null);
-    setIsTooLate(false);
-  };
+  const clearOutcome = () => setRefused(null);
+  const over =
+    refused?.kind === 'cancel'
+      ? shown.find((run) => run.id === refused.runId && !isDeploymentActive(run))
+      : undefined;
 
   /** Cancels the run, takes it offline, or removes what it left behind: only what the user agreed to. */
   async function end(runId: string, kind: RunEnding['kind']): Promise<void> {
@@ -48,9 +55,7 @@ export function useRunActions(
       await store.refresh();
     } catch (failure) {
       await store.refresh();
-      const now = store.getState().runs.find(({ id }) => id === runId);
-      if (kind === 'cancel' && now && !isDeploymentActive(now)) setIsTooLate(isPublished(now));
-      else setError(failureText(failure, 'Could not update the publish.'));
+      setRefused({ runId, kind, reason: failureText(failure, 'Could not update the publish.') });
     } finally {
       setIsBusy(false);
     }
@@ -60,5 +65,10 @@ export function useRunActions(
     setAnswered(await deploymentsApi.submitEnvironmentInput(runId, values));
     await store.refresh();
   }
-  return { shown, context, error, isTooLate, clearOutcome, end, submitInput };
+  return {
+    ...{ shown, context, clearOutcome, end, submitInput },
+    error: refused && !over ? refused.reason : null,
+    /** A version went live before it could be cancelled. */
+    isTooLate: over !== undefined && isPublished(over),
+  };
 }

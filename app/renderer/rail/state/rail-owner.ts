@@ -11,9 +11,15 @@ import {
   type RightRailTabId,
   rightRailReducer,
 } from './rail-state';
-import { readRightRailState, rightRailScopeKey, rightRailStorageKey } from './stored-rail';
+import {
+  projectScopeOf,
+  readRightRailState,
+  rightRailScopeKey,
+  rightRailStorageKey,
+} from './stored-rail';
 
 const WRITE_DELAY_MS = 200;
+const LAST_CHAT_KEY = 'vostrel.right-rail.last-chat.v1';
 
 const fullscreenKey = (projectScope: string | null) =>
   `vostrel.panel-fullscreen.v1:${encodeURIComponent(projectScope || 'global')}`;
@@ -37,7 +43,11 @@ export class RightRailOwner {
   private sessionKey: string | undefined;
   private pendingWrite: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly storage: StoredTexts | null) {}
+  private readonly lastChat: string | null;
+
+  constructor(private readonly storage: StoredTexts | null) {
+    this.lastChat = readStored(storage, LAST_CHAT_KEY);
+  }
 
   get current(): RightRailView {
     return this.view.getSnapshot();
@@ -46,12 +56,19 @@ export class RightRailOwner {
   getView = () => this.view.getSnapshot();
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
+  /** The window opens with the chat that was on screen, whose project only the service knows for sure. */
+  lastScopeOf(conversationId: string | null): string | null {
+    const scope = conversationId && projectScopeOf(this.lastChat, conversationId);
+    return scope || null;
+  }
+
   /** `sessionKey` names the chat's page, which a new chat keeps when it becomes a conversation. */
   enter(projectScope: string | null, conversationId: string | null, sessionKey: string): void {
     const scopeKey = rightRailScopeKey(projectScope, conversationId);
     const isSameChat = sessionKey === this.sessionKey && projectScope === this.projectScope;
     this.sessionKey = sessionKey;
     if (scopeKey === this.current.scopeKey) return;
+    writeStored(this.storage, LAST_CHAT_KEY, scopeKey);
     this.writeNow();
     if (isSameChat) {
       this.view.publish((view) => ({ ...view, scopeKey }));

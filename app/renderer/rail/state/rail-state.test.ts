@@ -85,6 +85,20 @@ describe('the tabs of the side panel', () => {
   });
 });
 
+it('knows at the next start in which project the last chat was, before anybody has told', () => {
+  const entries = new Map<string, string>();
+  const storage = {
+    getItem: (name: string) => entries.get(name) ?? null,
+    setItem: (name: string, text: string) => void entries.set(name, text),
+    removeItem: (name: string) => void entries.delete(name),
+  };
+  new RightRailOwner(storage).enter('p1', 'c1', 'page');
+  const next = new RightRailOwner(storage);
+  expect(next.lastScopeOf('c1')).toBe('p1');
+  expect(next.lastScopeOf('c2')).toBeNull();
+  expect(next.lastScopeOf(null)).toBeNull();
+});
+
 describe('a stored panel', () => {
   const key = rightRailScopeKey('p1', null);
   const read = (entries: Record<string, string>) => {
@@ -141,14 +155,14 @@ describe('the panel of each chat', () => {
     owner.openTab('changes');
     owner.enter('p1', 'b', 'b');
     expect(told(owner.current.rail)).toBe(' closed');
-    expect(storage.setItem).toHaveBeenCalledTimes(1);
+    expect(storage.setItem).toHaveBeenCalledTimes(3);
     owner.openTab('diff');
     vi.runAllTimers();
     owner.setFullscreen(true);
     owner.enter('p1', 'a', 'a');
     expect(told(owner.current.rail)).toBe('files changes*');
     expect(owner.current.isFullscreen).toBe(false);
-    expect(storage.setItem).toHaveBeenCalledTimes(4);
+    expect(storage.setItem).toHaveBeenCalledTimes(7);
   });
 
   it('stays beside a new chat that becomes a conversation', () => {

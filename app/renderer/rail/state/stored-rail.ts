@@ -24,6 +24,18 @@ export const rightRailScopeKey = (
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
+/** Null when the key is of another conversation. */
+export function projectScopeOf(scopeKey: string | null, conversationId: string): string | null {
+  try {
+    const [projectScope, conversation] = JSON.parse(scopeKey ?? '[]');
+    return conversation === conversationId && typeof projectScope === 'string'
+      ? projectScope
+      : null;
+  } catch {
+    return null;
+  }
+}
+
 export const rightRailStorageKey = (scopeKey: string): string =>
   PREFIX + encodeURIComponent(scopeKey || 'global');
 

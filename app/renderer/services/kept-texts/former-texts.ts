@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
+import { currentDraftScopeKey } from '../navigation/chat-session-key';
 import {
   parseStoredRecord,
   readStored,
@@ -14,6 +15,18 @@ const SETUPS = 'vostrel_setup_kickoff_outbox';
 const RECALL = 'chat.queuedRecall:';
 const unsentOf = (accountId: string) => `vostrel.unsent-prompts.${accountId}`;
 
+/** What was written before the chat's project was known had a place of its own. */
+function joinDraftsOfChats(kept: KeptTexts): void {
+  for (const [place, text] of kept.list('draft')) {
+    const own = currentDraftScopeKey(place);
+    if (own === place) continue;
+    // A prompt that came back could stand in both.
+    const texts = new Set([kept.read('draft', own), text]);
+    kept.write('draft', own, [...texts].filter(Boolean).join('\n\n'));
+    kept.write('draft', place, null);
+  }
+}
+
 /** Moves what an earlier version kept for the account; what it does not understand stays. */
 export async function takeFormerTexts(accountId: string, kept: KeptTexts): Promise<void> {
   const storage = windowStorage('localStorage');
@@ -24,10 +37,12 @@ export async function takeFormerTexts(accountId: string, kept: KeptTexts): Promi
     if (kept.read(kind, place) === null) kept.write(kind, place, text);
   };
 
+  joinDraftsOfChats(kept);
   const drafts = records(DRAFTS);
   const own = `${accountId}/`;
   for (const [scopeKey, text] of drafts) {
-    if (scopeKey.startsWith(own)) take('draft', scopeKey.slice(own.length), String(text));
+    if (!scopeKey.startsWith(own)) continue;
+    take('draft', currentDraftScopeKey(scopeKey.slice(own.length)), String(text));
   }
   const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(own));
   if (others.length < drafts.length) {

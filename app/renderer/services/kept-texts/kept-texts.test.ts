@@ -13,7 +13,7 @@ beforeEach(() => {
   bridge = stubBridge();
   handedOver = [];
   isSaved = true;
-  bridge.answer(keptTextChannels.read, () => ({ 'draft/p:c1': 'Before', 'draft/p:c2': ' ' }));
+  bridge.answer(keptTextChannels.read, () => ({ 'draft/chat:c1': 'Before', 'draft/chat:c2': ' ' }));
   bridge.answer(keptTextChannels.keep, (_account, changes) => void handedOver.push(changes));
   bridge.answer(keptTextChannels.save, () => isSaved);
   bridge.answer(farewellChannels.ready, () => {});
@@ -28,20 +28,20 @@ it('hands over what has changed, at once when the page has to go', async () => {
   await openKeptTexts('ada');
   vi.useFakeTimers();
   const kept = keptTexts('ada');
-  expect(kept.list('draft')).toEqual([['p:c1', 'Before']]);
-  kept.write('draft', 'p:c1', 'Before th');
-  kept.write('draft', 'p:c1', 'Before that');
-  kept.write('draft', 'p:c3', null);
+  expect(kept.list('draft')).toEqual([['chat:c1', 'Before']]);
+  kept.write('draft', 'chat:c1', 'Before th');
+  kept.write('draft', 'chat:c1', 'Before that');
+  kept.write('draft', 'chat:c3', null);
   expect(handedOver).toEqual([]);
   await vi.advanceTimersByTimeAsync(300);
-  expect(handedOver).toEqual([{ 'draft/p:c1': 'Before that' }]);
+  expect(handedOver).toEqual([{ 'draft/chat:c1': 'Before that' }]);
 
-  kept.write('draft', 'p:c1', 'Before that day');
+  kept.write('draft', 'chat:c1', 'Before that day');
   // An editor that hears of the end later than the texts do.
-  bridge.bridge.onFarewell(() => kept.write('draft', 'p:c1', 'Before that day!'));
+  bridge.bridge.onFarewell(() => kept.write('draft', 'chat:c1', 'Before that day!'));
   bridge.emit(farewellChannels.onFarewell);
   await vi.waitFor(() => expect(bridge.sent.at(-1)?.channel).toBe(farewellChannels.ready.name));
-  expect(handedOver.at(-1)).toEqual({ 'draft/p:c1': 'Before that day!' });
+  expect(handedOver.at(-1)).toEqual({ 'draft/chat:c1': 'Before that day!' });
 });
 
 it('keeps nothing of a deleted chat, also when its page closes after that', async () => {
@@ -49,9 +49,9 @@ it('keeps nothing of a deleted chat, also when its page closes after that', asyn
   const kept = keptTexts('bob');
   kept.write('unsent', 'c1', '[]');
   kept.forgetChat('c1');
-  kept.write('draft', 'p:c1', 'Late');
-  expect(kept.read('draft', 'p:c1')).toBeNull();
-  expect(Object.assign({}, ...handedOver)).toEqual({ 'draft/p:c1': null, 'unsent/c1': null });
+  kept.write('draft', 'chat:c1', 'Late');
+  expect(kept.read('draft', 'chat:c1')).toBeNull();
+  expect(Object.assign({}, ...handedOver)).toEqual({ 'draft/chat:c1': null, 'unsent/c1': null });
 });
 
 it('takes over what earlier versions kept, and lets go of it once it is safe', async () => {
@@ -67,10 +67,26 @@ it('takes over what earlier versions kept, and lets go of it once it is safe', a
   expect(localStorage).toHaveLength(4);
   const kept = keptTexts('eve');
   expect([...kept.list('draft'), ...kept.list('recall'), ...kept.list('unsent')]).toEqual([
-    ['p:c1', 'Before'],
-    ['p:c4', 'Plan'],
+    ['chat:c1', 'Before'],
+    ['chat:c4', 'Plan'],
     ['c6', '{}'],
     ['c7', '[]'],
   ]);
   expect(kept.list('sent')).toEqual([['', '["Sent"]']]);
+});
+
+it('finds the drafts of chats that earlier versions named by project, each once', async () => {
+  bridge.answer(keptTextChannels.read, () => ({
+    'draft/no-project:c1': 'Sent in haste',
+    'draft/p:c1': 'Sent in haste',
+    'draft/no-project:c2': 'First',
+    'draft/p:c2': 'Second',
+    'draft/p:new-conversation': 'New',
+  }));
+  await openKeptTexts('fay');
+  expect(Object.fromEntries(keptTexts('fay').list('draft'))).toEqual({
+    'chat:c1': 'Sent in haste',
+    'chat:c2': 'First\n\nSecond',
+    'p:new-conversation': 'New',
+  });
 });

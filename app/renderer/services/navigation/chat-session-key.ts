@@ -3,9 +3,18 @@ const NO_PROJECT = 'no-project';
 
 const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
 
-/** Names what is kept of a chat; a project's new chats have one place together. */
+const NEW_CHAT = ':new-conversation';
+
+/**
+ * Names what is kept of a chat, whose project may become known only later; a project's new chats have
+ * one place together.
+ */
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
-  `${projectScope(projectId)}:${conversationId ?? 'new-conversation'}`;
+  conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
+
+/** Earlier versions named a chat's project, too. */
+export const currentDraftScopeKey = (key: string) =>
+  key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 
 export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;
 

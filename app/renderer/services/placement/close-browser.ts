@@ -1,20 +1,41 @@
 import { cloudApi } from '../cloud/cloud-api';
 import { browserWorkspaces } from '../platform/main-process';
 
-/** Waits for no browser: a deleted chat that is still open looks like one that was taken away. */
-export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
-  await cloudApi.deleteConversation(conversationId);
+/** The chat is gone, and its pages go. */
+export function removeBrowser(conversationId: string): void {
   browserWorkspaces()
     ?.teardownConversation?.(conversationId)
     .catch(() => {});
 }
 
-/** Its dev server ends, unless another chat needs it. */
-export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
-  await cloudApi.updateConversation(conversationId, { status: 'archived' });
+/** The chat is archived. Its dev server ends, unless another chat needs it. */
+export function restBrowser(conversationId: string): void {
   browserWorkspaces()
     ?.restConversation?.(conversationId)
     .catch(() => {});
+}
+
+/**
+ * For when news were missed: of chats that were archived or deleted meanwhile, nothing runs on. The pages of
+ * one that is gone stay, as it may be another account's.
+ */
+export async function restLeftBrowsers(): Promise<void> {
+  const answer = await browserWorkspaces()?.listBusyConversations?.();
+  if (!answer?.success) return;
+  for (const id of answer.conversationIds) {
+    if (!(await cloudApi.isConversationActive(id))) restBrowser(id);
+  }
+}
+
+/** Waits for no browser: a deleted chat that is still open looks like one that was taken away. */
+export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
+  await cloudApi.deleteConversation(conversationId);
+  removeBrowser(conversationId);
+}
+
+export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
+  await cloudApi.updateConversation(conversationId, { status: 'archived' });
+  restBrowser(conversationId);
 }
 
 /** Ends what runs beside the project's chats; fails when it can't. */

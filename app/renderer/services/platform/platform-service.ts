@@ -176,6 +176,7 @@ export const platformService = {
     `Returning this chat to the project folder is not available. ${RESTART}`,
   ),
   getGitBranchSummary: operation('getGitBranchSummary', 'Git summary API not available'),
+  getUnmergedWork: operation('getUnmergedWork', 'Git summary API not available'),
   getGitActionViewSnapshot: operation('getGitActionViewSnapshot'),
   refreshGitActionView: operation('refreshGitActionView'),
   async runGitAction(request: Parameters<DesktopBridge['runGitAction']>[0]) {

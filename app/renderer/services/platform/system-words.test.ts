@@ -7,4 +7,6 @@ it.each([
 ])('speaks as the computer does (a Mac: %s)', (isMac, keys, folder) => {
   const words = systemWords(isMac);
   expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);
+  expect(words.openFile('docs/plan.docx')).toBe('Open with another application');
+  expect(words.openFile('docs/plan.sh')).toBe(folder);
 });

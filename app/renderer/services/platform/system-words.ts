@@ -1,3 +1,5 @@
+import { prepareOpenFilename } from '../../../shared/safe-filename';
+import { pathBaseName } from '../links/project-path';
 import { platformService } from './platform-service';
 
 type Modifier = 'primary' | 'control' | 'alt' | 'shift';
@@ -28,6 +30,7 @@ export function systemWords(isMac: boolean = platformService.isMac()) {
     ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
     key === 'Esc' ? { label: key, name: 'Escape' } : { label: key },
   ];
+  const openFolder = isMac ? 'Open in Finder' : 'Open in file manager';
   return {
     keyCaps,
     /** With the key that begins most shortcuts: "Ctrl+G". */
@@ -35,7 +38,12 @@ export function systemWords(isMac: boolean = platformService.isMac()) {
       keyCaps(key, ['primary'])
         .map(({ label }) => label)
         .join(isMac ? '' : '+'),
-    openFolder: isMac ? 'Open in Finder' : 'Open in file manager',
+    openFolder,
+    /** Only some kinds of files open in a program; the others are shown in their folder. */
+    openFile: (path: string) =>
+      prepareOpenFilename(pathBaseName(path)).opensByDefault
+        ? 'Open with another application'
+        : openFolder,
     appearance: isMac ? 'your macOS appearance' : 'your system’s appearance',
   };
 }

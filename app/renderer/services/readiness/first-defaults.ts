@@ -49,6 +49,7 @@ export function includedCreditsDefaults(
     ? model_catalog.find(
         (entry) =>
           entry.user_selectable !== false &&
+          entry.is_ai !== false &&
           entry.capabilities?.includes('chat') &&
           credits.included_models?.includes(entry.model_id),
       )

@@ -35,19 +35,29 @@ export class ConversationTransportPool {
     this.pendingClose.set(key, setTimeout(close, 0));
   }
 
-  /** Keeps the conversation's transport, after a reset the new one; answers what lets it go. */
-  hold(key: string, onChange: (transport: ConversationRealtimeTransport) => void): () => void {
-    let transport: ConversationRealtimeTransport;
+  /**
+   * Works with the conversation's transport, after a reset with the new one. `begin` answers what ends
+   * the work, and this what lets go of it all.
+   */
+  hold(key: string, begin: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const take = () => {
-      transport = this.get(key);
+      const transport = this.get(key);
       this.retain(key, transport);
-      onChange(transport);
+      const end = begin(transport);
+      return () => {
+        end();
+        this.release(key, transport);
+      };
     };
-    take();
-    this.resetListeners.add(take);
+    let letGo = take();
+    const takeAnew = () => {
+      letGo();
+      letGo = take();
+    };
+    this.resetListeners.add(takeAnew);
     return () => {
-      this.resetListeners.delete(take);
-      this.release(key, transport);
+      this.resetListeners.delete(takeAnew);
+      letGo();
     };
   }
 

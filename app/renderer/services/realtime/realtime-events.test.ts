@@ -25,8 +25,8 @@ describe('the user’s channel', () => {
     ],
     [{ type: 'project.access_changed', project_id: 'p', action: 'updated' }, null],
     [
-      { type: 'conversation.updated', conversation_id: 'c' },
-      ['conversationUpdated', { conversationId: 'c', title: null }],
+      { type: 'conversation.updated', conversation_id: 'c', status: 'archived' },
+      ['conversationUpdated', { conversationId: 'c', title: null, isArchived: true }],
     ],
     [
       { ...activity, phase: 'running', actor_revision: 3 },

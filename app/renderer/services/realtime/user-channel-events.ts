@@ -15,7 +15,9 @@ export interface UserChannelEvents {
     },
   ];
   projectAccessChanged: [change: { projectId: string; action: AccessChangeAction }];
-  conversationUpdated: [change: { conversationId: string; title: string | null }];
+  conversationUpdated: [
+    change: { conversationId: string; title: string | null; isArchived: boolean },
+  ];
   conversationActivityChanged: [
     change: { conversationId: string; running: boolean; actorRevision: number },
   ];
@@ -54,8 +56,12 @@ export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEve
   }
   if (typeof conversation_id !== 'string') return null;
   if (type === RealtimeEventType.CONVERSATION_UPDATED) {
-    const title = textOrNull(data.title);
-    return ['conversationUpdated', { conversationId: conversation_id, title }];
+    const change = {
+      conversationId: conversation_id,
+      title: textOrNull(data.title),
+      isArchived: data.status === 'archived',
+    };
+    return ['conversationUpdated', change];
   }
   if (type === RealtimeEventType.CONVERSATION_ACTIVITY_CHANGED) {
     const { running, phase, actor_revision } = data;

@@ -4,6 +4,7 @@ import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authChannels } from '../../../shared/channels/auth';
 import { apiFetch, apiJson } from './api-fetch';
 import { authSession } from './auth-session';
+import { beginDrawing } from './page-drawing';
 import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
 
 const DEVICE = {
@@ -59,6 +60,17 @@ describe('what is sent', () => {
     replies.push(reply([]));
     await apiFetch('/projects/capabilities', { headers: { 'X-Vostrel-Device-Id': 'guess' } });
     expect(sentHeaders(0).has('X-Vostrel-Device-Id')).toBe(false);
+  });
+
+  it('is no question while a page is drawn, but what changes something', async () => {
+    const end = beginDrawing();
+    replies.push(reply([]), reply([]));
+    const question = apiFetch('/chat/other');
+    await apiFetch('/chat/other', { method: 'POST' });
+    expect(request.mock.calls.map(([, { method }]) => method)).toEqual(['POST']);
+    end();
+    await question;
+    expect(request).toHaveBeenCalledTimes(2);
   });
 
   it('is nothing when the caller gave up while the device was asked for', async () => {

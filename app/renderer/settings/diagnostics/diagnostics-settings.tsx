@@ -1,12 +1,12 @@
-import { Activity, ArrowLeft } from 'lucide-react';
-import { Button, ErrorBanner, Icon, IconButton } from '../../kit';
+import { Activity } from 'lucide-react';
+import { Button, ErrorBanner, Icon } from '../../kit';
 import { SectionHeader, SettingRow } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { sharingTexts } from './sharing-texts';
 import { useDiagnosticsConsent } from './use-diagnostics-consent';
 
 /** Whether this computer shares its logs. */
-export function DiagnosticsSettings({ active, openSection }: SettingsSectionProps) {
+export function DiagnosticsSettings({ active }: SettingsSectionProps) {
   const { status, error, isChanging, retry, change } = useDiagnosticsConsent(active);
   const { warnings, line, button, enables } = sharingTexts(status, error !== null);
   return (
@@ -14,14 +14,6 @@ export function DiagnosticsSettings({ active, openSection }: SettingsSectionProp
       <SectionHeader
         title="Privacy & Diagnostics"
         description="With permission, Vostrel shares app, renderer and sidecar log messages, error details and device metadata for up to 30 days. We redact common credentials, emails and paths on your device, but redaction can miss sensitive content, including code or file contents in logs. Turning sharing off stops collection and deletes pending uploads on this device."
-        leading={
-          <IconButton
-            icon={ArrowLeft}
-            size={16}
-            title="Back to Account"
-            onClick={() => openSection('account')}
-          />
-        }
       />
       <div className="settings__block">
         {warnings.map((warning) => (

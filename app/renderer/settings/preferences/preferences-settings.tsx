@@ -6,8 +6,12 @@ import { keepUnsavedDefaults } from '../../account/preferences/unsaved-defaults'
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';
 import { Button, ErrorBanner, Icon } from '../../kit';
-import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
+import {
+  type ProviderAvailability,
+  withoutRehearsal,
+} from '../../services/cloud/credentials/model-selection';
 import { authSession } from '../../services/session/auth-session';
+import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { FieldRow } from '../field-row';
 import { runLater } from '../run-later';
 import { SectionHeader } from '../section-layout';
@@ -66,6 +70,7 @@ export function PreferencesSettings({
   availableProviders,
   openSection,
 }: SettingsSectionProps) {
+  const providers = useMemo(() => withoutRehearsal(availableProviders), [availableProviders]);
   const {
     error: loadError,
     isSavedCopy,
@@ -73,7 +78,7 @@ export function PreferencesSettings({
     refreshPreferences,
   } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
-    usePreferenceDraft(availableProviders);
+    usePreferenceDraft(providers);
   // The service may be there again by now.
   useEffect(() => {
     if (active && isSavedCopy) refreshPreferences({ background: true }).catch(() => {});
@@ -100,7 +105,7 @@ export function PreferencesSettings({
               <ModelPicker
                 variant="field"
                 value={defaults.default_model_selection}
-                availableProviders={availableProviders}
+                availableProviders={providers}
                 disabled={isUsingFallback}
                 disabledReason={RELOAD_FIRST}
                 onChange={(selection) => draft.choose({ default_model_selection: selection })}
@@ -116,6 +121,9 @@ export function PreferencesSettings({
               onChange={(agent) => draft.choose({ default_coding_agent: agent })}
             />
           </FieldRow>
+          {isServiceOnThisComputer && (
+            <p>Here Vostrel’s own agent codes with every model, whatever you choose.</p>
+          )}
         </div>
         <div className="preferences__state">
           <Button

@@ -3,6 +3,10 @@ import { useState, useSyncExternalStore } from 'react';
 import { createApiKeys } from '../../account/provider-keys/api-keys';
 import { ErrorBanner, IconButton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
+import {
+  offeredAccounts,
+  offersChatGpt,
+} from '../../services/cloud/credentials/provider-configuration';
 import { SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { CodexOAuthControl } from './codex-oauth-control';
@@ -26,7 +30,7 @@ export function ApiKeysSettings({
     <>
       <SectionHeader
         title="Bring your own AI"
-        description="Manage how Vostrel connects to AI. Use ChatGPT or OpenRouter without entering an API key, or connect another provider with your own key."
+        description={`Manage how Vostrel connects to AI. Use ${offeredAccounts(readiness)} without entering an API key, or connect another provider with your own key.`}
         leading={
           <IconButton
             icon={ArrowLeft}
@@ -41,6 +45,7 @@ export function ApiKeysSettings({
         description="Connect an existing account without entering an API key."
       >
         <CodexOAuthControl
+          isOffered={offersChatGpt(readiness)}
           onCredentialStateChanged={onCredentialStateChanged}
           reconnectRequest={reconnectRequest}
         />

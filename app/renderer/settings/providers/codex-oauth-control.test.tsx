@@ -23,6 +23,7 @@ it('connects once when that is asked for elsewhere, and hears when it is done', 
   render(
     <StrictMode>
       <CodexOAuthControl
+        isOffered
         onCredentialStateChanged={onCredentialStateChanged}
         reconnectRequest={{ id: 1, onHandled }}
       />

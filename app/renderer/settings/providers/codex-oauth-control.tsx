@@ -2,11 +2,11 @@ import { useEffect, useRef } from 'react';
 import { CleanUps } from '../../../../base/common/clean-ups';
 import type { CodexOAuthStatus } from '../../../shared/channels/credentials';
 import { OpenAILogo } from '../../kit';
-import type { ReconnectRequest } from '../../regions';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { onRuntimeConnected } from '../../services/platform/main-process';
 import { onSessionChanged } from '../../services/session/on-session-changed';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
+import type { ReconnectRequest } from '../settings-page-props';
 import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
 import { SignInRow } from './sign-in-row';
 import { chatGptRow } from './sign-in-rows';
@@ -32,12 +32,15 @@ const CHATGPT: ProviderSignInOptions = {
 };
 
 interface CodexOAuthControlProps {
+  /** Whether accounts can be connected; one that is connected already stays in sight. */
+  isOffered: boolean;
   onCredentialStateChanged(): Promise<unknown>;
   reconnectRequest: ReconnectRequest | null;
 }
 
 function ChatGptRow({
   family,
+  isOffered,
   onCredentialStateChanged,
   reconnectRequest,
 }: CodexOAuthControlProps & { family: SignInFamily<CodexOAuthStatus> }) {
@@ -52,6 +55,7 @@ function ChatGptRow({
     void connect();
   }, [reconnectRequest, connect]);
 
+  if (!isOffered && !state.status?.connected) return null;
   const view = chatGptRow(state);
   return (
     <SignInRow

@@ -7,10 +7,16 @@ import {
 } from '../../composer/shortcuts/keyboard-shortcuts';
 import { Button, SearchInput } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
+import { useVoiceOffer } from '../../services/voice-offer';
 import { EmptySection, SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './keyboard-shortcuts-settings.css';
-import { applicationShortcutRows, customShortcutRows, matchingShortcuts } from './shortcut-rows';
+import {
+  applicationShortcutRows,
+  customShortcutRows,
+  matchingShortcuts,
+  type ShortcutRow,
+} from './shortcut-rows';
 import { ShortcutSetting } from './shortcut-setting';
 
 export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
@@ -26,8 +32,11 @@ export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
     saveKeyboardShortcuts(next);
     setEditedId(null);
   };
-  const custom = matchingShortcuts(customShortcutRows(shortcuts), query, isMac);
-  const application = matchingShortcuts(applicationShortcutRows, query, isMac);
+  const hasVoice = useVoiceOffer();
+  const find = <Row extends ShortcutRow>(rows: readonly Row[]) =>
+    matchingShortcuts(rows, query, isMac).filter((row) => hasVoice || !row.isForVoice);
+  const custom = find(customShortcutRows(shortcuts));
+  const application = find(applicationShortcutRows);
 
   return (
     <>

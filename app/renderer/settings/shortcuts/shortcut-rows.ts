@@ -11,6 +11,8 @@ export interface ShortcutRow {
   label: string;
   description: string;
   binding: KeyboardShortcutBinding;
+  /** Of no use where nobody takes down what one says. */
+  isForVoice?: boolean;
 }
 
 export interface CustomShortcutRow extends ShortcutRow {
@@ -27,6 +29,7 @@ export const customShortcutRows = (
     label: 'Start or stop dictation',
     description: 'Record up to two minutes, then insert an editable transcript in the composer.',
     binding: shortcuts.dictation,
+    isForVoice: true,
   },
   {
     id: 'composer',
@@ -68,6 +71,12 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
     binding: keys(',', 'primary'),
   },
   {
+    id: 'leave-page',
+    label: 'Leave page',
+    description: 'Move focus from a page beside the chat to its address.',
+    binding: keys('F6'),
+  },
+  {
     id: 'send-message',
     label: 'Send message',
     description: 'Send the current message.',
@@ -84,6 +93,7 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
     label: 'Cancel dictation',
     description: 'Stop recording without transcribing.',
     binding: keys('Esc'),
+    isForVoice: true,
   },
 ];
 

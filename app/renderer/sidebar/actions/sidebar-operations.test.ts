@@ -72,7 +72,10 @@ it('asks before it removes a chat for good, and then offers no way back', async 
 
 it('removes a project that is gone in part, and lists what is left when it can’t', async () => {
   vi.mocked(cloudApi.deleteConversation).mockRejectedValue(notFound());
-  vi.mocked(cloudApi.deleteProject).mockRejectedValue(notFound());
+  vi.mocked(cloudApi.deleteProject).mockImplementation(async () => {
+    expect(inputs.onSelectProject).toHaveBeenCalledWith(null);
+    throw notFound();
+  });
   await operations.removeProject(project);
   expect(inputs.confirm.mock.calls[0]?.[0]).toMatch(
     /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. Its published app will be deleted, .* cannot be recovered\.$/,
@@ -88,6 +91,35 @@ it('removes a project that is gone in part, and lists what is left when it can�
   expect(sidebar.removeProjectFromSidebar).not.toHaveBeenCalled();
   expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
+});
+
+it('names the work of each chat that is not merged before it removes their project', async () => {
+  vi.spyOn(cloudApi, 'getConversation').mockImplementation(async (id) => {
+    const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: `/${id}` };
+    return { id, metadata: { git } } as never;
+  });
+  const work = { success: true, branch: 'idea', commitCount: 0, changedFileCount: 0 };
+  const getUnmergedWork = async (folder: string) =>
+    folder === '/c2' ? { ...work, commitCount: 2 } : work;
+  vi.stubGlobal('DesktopBridge', { getUnmergedWork });
+  inputs.confirm.mockResolvedValueOnce(false);
+  await operations.removeProject(project);
+  expect(inputs.confirm.mock.lastCall?.[0].split('\n')).toEqual([
+    'Remove project "Shop"?',
+    'Some work isn’t merged yet, and will stay where it is:',
+    '“Two”: 2 commits in /c2',
+    expect.stringContaining('permanently delete 2 chats'),
+  ]);
+});
+
+it('asks before it archives so many chats that it can’t look at each', async () => {
+  const many = Array.from({ length: 21 }, (_, index) => ({ id: `c${index}`, project_id: 'p' }));
+  sidebar.listAllProjectConversations.mockResolvedValueOnce(many as never[]);
+  const look = vi.spyOn(cloudApi, 'listDelegations');
+  inputs.confirm.mockResolvedValueOnce(false);
+  await operations.archiveProjectChats(project);
+  expect(inputs.confirm.mock.calls[0]?.[0]).toContain('Archive 21 chats?');
+  expect([snackbar, look.mock.calls]).toEqual([null, []]);
 });
 
 it('ends every removal before it lists what is left, and leaves a chat that is gone', async () => {

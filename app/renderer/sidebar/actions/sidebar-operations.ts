@@ -1,9 +1,12 @@
 import { archiveChat } from '../../conversation/records/archive-chat';
+import { askToArchive } from '../../conversation/records/ask-to-archive';
 import {
   hasActiveRuntimeHandoff,
   removeChatConfirmText,
   SANDBOX_WARNING,
+  tellUnmergedWork,
 } from '../../handoff/remove-chat-confirm-text';
+import { tellIfLate } from '../../kit';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -71,8 +74,9 @@ async function wasPublished({ id }: Project): Promise<boolean> {
 }
 
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
-  const [isPublished, ...sandboxes] = await Promise.all([
+  const [isPublished, unmerged, ...sandboxes] = await Promise.all([
     wasPublished(project),
+    tellUnmergedWork(chats),
     ...chats.map(({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const remaining = 'Your local project folder and any remote Git repository will remain.';
@@ -83,7 +87,7 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
   }
   const deleted = `This will remove the project from Vostrel and permanently delete ${counted(chats.length)} in it.`;
   const end = sandboxes.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.';
-  return `${heading}\n${deleted} ${left} ${end}`;
+  return `${heading}\n${unmerged}${deleted} ${left} ${end}`;
 }
 
 /**
@@ -126,7 +130,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const chats = all.filter(canManageChat);
     const count = chats.length;
     if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
-    if (count === 0) return;
+    if (count === 0 || !(await askToArchive(chats, confirm))) return;
     scheduleUndoableAction(`Archiving ${counted(count)} of ${project.name}…`, async () => {
       const outcomes = await Promise.allSettled(
         chats.map(({ id }) => archiveConversationWithBrowser(id)),
@@ -149,16 +153,21 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     }
     const failure = outcomes.find((outcome) => outcome.status === 'rejected');
     if (failure) throw failure.reason;
+    const leave = () => inputs.activeProjectId() === project.id && inputs.onSelectProject(null);
+    // Before it is gone: nobody begins a chat in it meanwhile.
+    leave();
     await deleteProject(project);
     const sidebar = inputs.sidebar();
     sidebar.removeProjectFromSidebar(project.id);
-    if (inputs.activeProjectId() === project.id) inputs.onSelectProject(null);
+    leave();
     await sidebar.refreshSidebar(sidebar.expandedProjectIds.filter((id) => id !== project.id));
   }
 
   async function askToRemoveProject(project: Project): Promise<void> {
     const chats = await inputs.sidebar().listAllProjectConversations(project.id);
-    if (!(await confirm(await removeProjectText(project, chats), 'Remove'))) return;
+    const text = removeProjectText(project, chats);
+    const question = await tellIfLate('Looking for work that isn’t merged yet…', text);
+    if (!(await confirm(question, 'Remove'))) return;
     try {
       await removeListedProject(project, chats);
     } catch (error) {
@@ -194,7 +203,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   return {
-    archiveChat: (chat: Conversation) => archiveChat(chat, () => takeOut(chat, false)),
+    archiveChat: (chat: Conversation) => archiveChat(chat, confirm, () => takeOut(chat, false)),
     removeChat: (chat: Conversation) => attempt(CHAT_NOT_REMOVED, () => askToRemoveChat(chat)),
     archiveProjectChats: (project: Project) =>
       attempt(CHATS_NOT_ARCHIVED, () => archiveChats(project)),

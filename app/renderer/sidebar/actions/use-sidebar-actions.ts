@@ -6,9 +6,9 @@ import {
   subscribeProjectCheckoutLock,
 } from '../../projects/project-checkout-lock';
 import { checkoutSetups, setupProjectCheckout } from '../../projects/set-up-project-checkout';
-import type { AppSidebarProps } from '../../regions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
+import type { AppSidebarProps } from '../app-sidebar-props';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarState } from '../sidebar-state';
 import { chatActions } from './chat-actions';

@@ -18,7 +18,7 @@ export function rowOwner(
   if (host) {
     return {
       label: host.display_name || 'Chat host',
-      seed: host.user_id ?? '',
+      seed: (isViewer && viewer?.primary_email) || host.email || host.user_id || '',
       avatarUrl: host.avatar_url ?? null,
       isViewer,
     };

@@ -1,5 +1,5 @@
 import { type CSSProperties, type ReactNode, useMemo } from 'react';
-import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
+import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ChatSkeletonList } from '../rows/chat-skeleton-list';
 import { OptimisticChatRow } from '../rows/optimistic-chat-row';
@@ -63,9 +63,9 @@ export function ChatLists({
   const view = recentsView(lists);
   const optimisticChat = shownOptimisticChat(lists);
   const optimisticId = optimisticChat?.id;
-  const questions = useOpenQuestions() ?? [];
+  const waiting = useWaitingChats();
   const isPinnedAsking = pinned.conversations.some(({ id }) =>
-    questions.some(({ conversationId }) => conversationId === id),
+    waiting.some(({ conversationId }) => conversationId === id),
   );
   const isPinnedShown = pinned.conversations.length > 0 && !isPinnedCollapsed;
   const order = useMemo(

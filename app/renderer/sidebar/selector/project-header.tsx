@@ -1,6 +1,6 @@
 import { ChevronDown, Ellipsis, Folder } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
-import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
+import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
 import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
@@ -40,7 +40,7 @@ export function ProjectHeader({
   const isOwn = activeProject !== null && activeProject.access_role !== 'member';
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
-  const asking = askingProjects(choices.projects, useOpenQuestions() ?? []);
+  const asking = askingProjects(choices.projects, useWaitingChats());
   // The open project's chats say it themselves.
   const isAskedElsewhere = [...asking].some((id) => id !== activeProject?.id);
 

@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { ErrorBanner } from '../../kit';
-import type { OptimisticChat } from '../../regions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
+import type { OptimisticChat } from '../app-sidebar-props';
 import { useCollapsedSections } from '../collapsed-groups';
 import { emptySectionState } from '../data/section-pages';
 import type { SidebarState } from '../sidebar-state';

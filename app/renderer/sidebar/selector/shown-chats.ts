@@ -1,4 +1,4 @@
-import type { OptimisticChat } from '../../regions';
+import type { OptimisticChat } from '../app-sidebar-props';
 import type { SidebarSectionState } from '../sidebar-state';
 
 export interface ChatLists {

@@ -1,9 +1,11 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react';
+import { messageOf } from '../../../../base/common/message-of';
 import { DotMatrixSpinner } from '../../kit';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { DocumentPanelError } from './document-panel-error';
 import { languageFromPath } from './language-from-path';
+import { classifyPreviewError } from './preview-error';
 import { useFileWatch } from './use-file-watch';
 import { VirtualCodeLines } from './virtual-code-lines';
 import './code-file-panel.css';
@@ -35,8 +37,6 @@ function absolutePath(projectPath: string, path: string): string {
   return projectPath.replace(/[\\/]+$/, '') + separator + path.replace(/^[\\/]+/, '');
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 /** A text file of the project, as it is on disk now. Another file is another panel. */
 function OpenCodeFile(props: CodeFilePanelProps) {
   const { path, projectPath, remoteConversationId = null, refreshToken, target, ref } = props;
@@ -62,7 +62,7 @@ function OpenCodeFile(props: CodeFilePanelProps) {
       setContent(text);
       setLoadError(null);
     } catch (error) {
-      if (isLast()) setLoadError(`Could not read ${path}: ${messageOf(error)}`);
+      if (isLast()) setLoadError(`Could not read ${path}: ${classifyPreviewError(error).message}`);
     }
   }
   const loadNow = useEffectEvent(() => void load());

@@ -15,6 +15,7 @@ import { DiffLines } from './diff-lines';
 import { FilePath } from './file-path';
 import { languageFromPath } from './language-from-path';
 import { parseUnifiedDiffLines } from './parse-unified-diff-lines';
+import { digitsOfPatches } from './read-hunks';
 import './diff-viewer.css';
 
 const SCROLLBAR_HIDE_MS = 400;
@@ -116,9 +117,10 @@ export function DiffViewer({
   undoManifest = [],
   selectionBlockIdPrefix,
 }: DiffViewerProps) {
+  const digits = useMemo(() => digitsOfPatches(fileDiffs.map(({ patch }) => patch)), [fileDiffs]);
   if (fileDiffs.length === 0) return null;
   return (
-    <div className="diff-viewer">
+    <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>
       <div className="diff-viewer__summary">
         <span className="trace-row__node">
           <Icon icon={PencilLine} size={16} />

@@ -22,8 +22,7 @@ it('opens what it can show, and hands the rest to another application', async ()
   fireEvent.click(screen.getByRole('button', { name: 'Open docs/plan.docx' }));
   expect(onOpen).toHaveBeenCalledOnce();
 
-  expect(screen.getAllByText('Open with')).toHaveLength(1);
-  fireEvent.click(screen.getByText('Open with'));
+  fireEvent.click(screen.getByText('Open in file manager'));
   expect((await screen.findByRole('alert')).textContent).toMatch(
     /^Couldn’t open a\/sample.zip .* Details: No such program$/,
   );

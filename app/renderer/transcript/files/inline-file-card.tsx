@@ -5,6 +5,7 @@ import { fileKindFromPath, fileKindIcons } from '../../identity/file-kind';
 import { previewKindFor } from '../../identity/preview-kind';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
+import { systemWords } from '../../services/platform/system-words';
 import { FilePath } from './file-path';
 import './inline-file-card.css';
 
@@ -58,6 +59,7 @@ export function InlineFileCard({
     kind !== 'unknown' && kind.toUpperCase(),
     typeof size === 'number' && formatFileSize(size),
   ];
+  const openText = systemWords().openFile(path);
   const openWith =
     kind === 'unknown' && path && onOpenWith
       ? () => {
@@ -81,13 +83,8 @@ export function InlineFileCard({
         <span className="file-card__meta">{meta.filter(Boolean).join(' ∙ ')}</span>
       </div>
       {openWith && (
-        <Button
-          variant="outline"
-          size="sm"
-          aria-label={`Open with another application: ${name}`}
-          onClick={openWith}
-        >
-          Open with
+        <Button variant="outline" size="sm" aria-label={`${openText}: ${name}`} onClick={openWith}>
+          {openText}
         </Button>
       )}
       {onOpen ? (

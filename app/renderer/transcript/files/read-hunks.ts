@@ -98,3 +98,20 @@ export function* hunksInPieces(patch: string): Pieces<DiffHunk[]> {
 }
 
 export const readHunks = (patch: string): DiffHunk[] => atOnce(hunksInPieces(patch));
+
+/** How wide the numbers get, before and after the change. */
+export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
+  const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
+  const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
+    Number(number),
+  );
+  return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
+}
+
+/** The same for the files of a list, whose numbers end at one column. */
+export const digitsOfPatches = (patches: readonly (string | undefined)[]): number =>
+  Math.max(
+    ...patches.map((patch = '') =>
+      digitsOf([{ header: patch.slice(patch.lastIndexOf('\n@@ ') + 1) }]),
+    ),
+  );

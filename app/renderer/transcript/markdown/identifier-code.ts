@@ -1,9 +1,9 @@
 import type { Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 
-/** MAX_RETRIES, os.path.join, TypeError. */
+/** MAX_RETRIES, os.path.join, TypeError. The end of a path belongs to the path. */
 const IDENTIFIER =
-  /\b(?:[A-Z][A-Z\d]*(?:_[A-Z\d]+)+|[a-z]\w*(?:\.[A-Za-z_]\w*)+|[A-Z][A-Za-z\d]*(?:Error|Exception|Warning))\b/g;
+  /\b(?<!\/[\w.-]*)(?:[A-Z][A-Z\d]*(?:_[A-Z\d]+)+|[a-z]\w*(?:\.[A-Za-z_]\w*)+|[A-Z][A-Za-z\d]*(?:Error|Exception|Warning))\b/g;
 const FILE_OR_SITE = /\.(?:com|org|net|io|dev|ai|co|md|txt|html|js|ts|py|json|css)$/i;
 
 export function isCodeIdentifier(text: string): boolean {

@@ -113,6 +113,8 @@ it('marks names that are code', () => {
   expect(show(text, identifierCodePlugin)).toBe(
     '`MAX_RETRIES` `os.path.join` `ValueError` `config.yaml` example.com package.json Error module.Class x.y',
   );
+  const paths = 'app/page.tsx app/page.test.tsx /lib/math.util.sum';
+  expect(show(paths, identifierCodePlugin)).toBe(paths);
 });
 
 it('keeps the lines of a chat', () => {

@@ -7,7 +7,8 @@ import { type FileExistence, testFile } from './file-existence';
 import { findPathCandidates } from './file-path-links';
 import type { MarkdownOptions } from './markdown-options';
 
-const NOTHING: ReadonlySet<string> = new Set();
+/** Files that were there when somebody last looked: a text that comes back has its links at once. */
+const lastFound = new Set<string>();
 
 function useDefaultExistence(projectPath: string | undefined): FileExistence {
   const platform = usePlatform();
@@ -50,17 +51,23 @@ export function useExistingFilePaths(
     () => new Map<string, Promise<boolean>>(),
     [fileExists, documentBasePath, projectPath, isGrowing],
   );
-  const [found, setFound] = useState(NOTHING);
+  const fileOf = (candidate: string) =>
+    resolveRelativeProjectPath(documentBasePath, parseLinkTarget(candidate).path, projectPath);
+  const [found, setFound] = useState<ReadonlySet<string>>(
+    () => new Set(candidates.filter((one) => lastFound.has(`${projectPath} ${fileOf(one)}`))),
+  );
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the place says which file a path means
   useEffect(() => {
     if (!wanted) return;
     let isCurrent = true;
-    const ask = (candidate: string) => {
-      const { path } = parseLinkTarget(candidate);
-      const file = resolveRelativeProjectPath(documentBasePath, path, projectPath);
+    const ask = async (candidate: string) => {
+      const file = fileOf(candidate);
       const answer = answers.get(file) ?? testFile(fileExists, file);
       answers.set(file, answer);
-      return answer;
+      const isThere = await answer;
+      lastFound[isThere ? 'add' : 'delete'](`${projectPath} ${file}`);
+      return isThere;
     };
     const askAll = async () => {
       const asked = wanted.split('\n');

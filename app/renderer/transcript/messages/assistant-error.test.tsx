@@ -92,6 +92,23 @@ describe('an error that the service tells', () => {
   });
 });
 
+it.each([
+  ['provider_credentials_missing', 'Anthropic API key missing'],
+  ['provider_credentials_invalid', 'Anthropic rejected the API key'],
+  ['provider_unreachable', 'Couldn’t reach Anthropic'],
+  ['provider_context_limit', 'Conversation too long for this model'],
+])('goes by the code, and names the provider of the message: %s', (backendCode, title) => {
+  const titleOf = (message: string) => {
+    const info = assistantErrorFromText(message, backendCode);
+    return info && assistantErrorCopy(info).title;
+  };
+  expect(titleOf('Anthropic is not happy.')).toBe(title);
+  // An answer that was stored with its kind in words.
+  expect(titleOf('Sorry, I encountered an error: Missing OpenAI API key.')).toBe(
+    'OpenAI API key missing',
+  );
+});
+
 it('names no provider that it does not know', () => {
   const copyOf = (told: string) => {
     const info = inAnswer(told);

@@ -84,6 +84,14 @@ const CODES: Readonly<Record<string, AssistantErrorCode>> = {
   provider_refused: 'request_refused',
 };
 
+/** Their cards name the provider. Stored answers tell the same in words alone, behind the marker. */
+const PROVIDER_CODES: ReadonlyMap<string, AssistantErrorCode> = new Map([
+  ['provider_credentials_missing', 'missing_api_key'],
+  ['provider_credentials_invalid', 'invalid_api_key'],
+  ['provider_context_limit', 'context_length'],
+  ['provider_unreachable', 'network'],
+]);
+
 function codeFor(backendCode: string): AssistantErrorCode | undefined {
   if (Object.hasOwn(CODES, backendCode)) return CODES[backendCode];
   return /^(?:origin_)?runtime_/.test(backendCode) ? 'runtime_connection' : undefined;
@@ -205,8 +213,12 @@ export function assistantErrorFromText(
   if (message.trimStart().startsWith(UNSUPPORTED_ATTACHMENT)) {
     return { code: 'unsupported_attachment', rawMessage };
   }
-  return (
-    errorInAnswer(message) ??
-    (backendCode ? { code: 'other_failure', rawMessage, ...advice } : null)
-  );
+  const told = errorInAnswer(message);
+  if (told || !backendCode) return told;
+  return {
+    code: PROVIDER_CODES.get(backendCode) ?? 'other_failure',
+    provider: guessProvider(message),
+    rawMessage,
+    ...advice,
+  };
 }

@@ -42,6 +42,11 @@ export function AssistantMessage({
         autoModel={autoModel}
         onRetry={retry}
       />
+      {isRepeatQueued && (
+        <p className="chat-ai-message__repeat" role="status">
+          Queued to run again
+        </p>
+      )}
       {onOpenPreviewArtifact && (
         <div className="chat-ai-message__preview-artifact">
           <PreviewAvailableCard isStopped={isPreviewStopped} onOpen={onOpenPreviewArtifact} />

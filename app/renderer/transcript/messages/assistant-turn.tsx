@@ -45,11 +45,11 @@ export const AssistantTurn = memo(function AssistantTurn({
   const { onDismissPrompt, onEditPrompt } = row.isUnsent ? actions : {};
   const turn = useRef<HTMLDivElement>(null);
   const view = useMemo(() => turnViewOf(row, isTurnRunning), [row, isTurnRunning]);
-  const { isLive, texts, hasAnswer, error } = view;
+  const { isLive, isAsked, texts, hasAnswer, error } = view;
   const activity = useActivityLabel(row, isLive);
   const retry = view.canRetry ? onRetry : undefined;
   const codingAgents = useMemo(() => codingAgentsOfTurn(timelineBlocks ?? []), [timelineBlocks]);
-  const hasFooter = view.isCompleted || autoModel !== null || codingAgents.length > 0;
+  const hasFooter = !isLive && (view.isCompleted || autoModel !== null || codingAgents.length > 0);
 
   return (
     <div ref={turn} className="assistant-turn">
@@ -59,6 +59,7 @@ export const AssistantTurn = memo(function AssistantTurn({
         completedAt={row.completedAt}
         hasFollowingOutput={texts.length > 0 || error !== null}
         turnRunning={isLive}
+        isAsked={isAsked}
         messageStatus={row.status ?? undefined}
         artifactMetadata={row.artifactMetadata}
         onRetry={retry}
@@ -81,7 +82,7 @@ export const AssistantTurn = memo(function AssistantTurn({
           onDismiss={onDismissPrompt && (() => onDismissPrompt(turnId))}
         />
       )}
-      {isLive && showStreamingIndicator && !hasAnswer && (
+      {isLive && !isAsked && showStreamingIndicator && !hasAnswer && (
         <WorkingIndicator startedAt={startedAt} label={`${activity}…`} />
       )}
       {hasFooter && (

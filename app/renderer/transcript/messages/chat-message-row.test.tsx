@@ -74,6 +74,13 @@ describe('a prompt', () => {
     expect(screen.getByText(/Write/).textContent).toBe('Write &lt; in HTML');
   });
 
+  it('opens the files to which it links', () => {
+    const onOpenFile = vi.fn();
+    render(row({ ...prompt, content: 'Read [the notes](docs/notes.txt)' }, { onOpenFile }));
+    fireEvent.click(screen.getByRole('link', { name: 'the notes' }));
+    expect(onOpenFile.mock.lastCall?.[0]).toBe('docs/notes.txt');
+  });
+
   it('is edited in its place, and stays there until it was taken', async () => {
     const user = userEvent.setup();
     const onResubmitMessage = vi.fn().mockRejectedValueOnce(new Error('Refused'));
@@ -258,6 +265,7 @@ describe('a failed answer', () => {
     const waiting = { ...answer, assistantError: error, isRepeatQueued: true } as typeof answer;
     rerender(row(waiting, { onRetryMessage }));
     expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
+    screen.getByText('Queued to run again');
   });
 });
 

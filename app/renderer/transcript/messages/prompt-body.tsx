@@ -2,6 +2,7 @@ import { useId, useLayoutEffect, useRef, useState } from 'react';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
 import { classNames, observeSize } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
+import { useTranscriptActions } from './transcript-actions';
 
 const MOST_CHARACTERS = 700;
 const MOST_LINES = 12;
@@ -18,6 +19,7 @@ interface PromptBodyProps {
 
 /** The words of a prompt; a long one shows its beginning. */
 export function PromptBody({ content, messageId }: PromptBodyProps) {
+  const { onOpenDocument, onOpenFile, projectPath } = useTranscriptActions();
   const body = useRef<HTMLDivElement>(null);
   const bodyId = useId();
   const isLong = isLongUserMessage(content);
@@ -46,7 +48,11 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
           'user_message',
         )}
       >
-        <MarkdownContent content={content} isTyped />
+        <MarkdownContent
+          content={content}
+          isTyped
+          {...{ onOpenDocument, onOpenFile, projectPath }}
+        />
       </div>
       {isTall && (
         <button

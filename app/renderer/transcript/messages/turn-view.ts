@@ -1,3 +1,4 @@
+import { awaitsAnswer } from '../../../../base/common/awaited-answer';
 import { type TimelineBlock, toolCallsOf } from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,
@@ -5,6 +6,7 @@ import type {
   FinalAnswerBlock,
   TranscriptRow,
 } from '../../conversation/rows/transcript-row';
+import { isRunningToolCall } from '../turn/tool-call-kind';
 import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-error';
 
 /** A text of a turn, and what its passages are quoted under. */
@@ -15,6 +17,8 @@ export interface TurnText extends FinalAnswerBlock {
 
 export interface TurnView {
   isLive: boolean;
+  /** Somebody has to allow a step of it first. */
+  isAsked: boolean;
   /** What the agent did on its way. */
   progressBlocks: TimelineBlock[];
   texts: TurnText[];
@@ -57,6 +61,9 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
   const { code, message, retryable, suggestedAction, resetAt } = turnError;
   return {
     isLive,
+    isAsked:
+      isLive &&
+      toolCallsOf(blocks).some((call) => isRunningToolCall(call) && awaitsAnswer(call.status_text)),
     progressBlocks: blocks.filter(({ block_id }) => !answerIds.has(block_id)),
     texts,
     hasAnswer: answer.length > 0,

@@ -2,7 +2,9 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/rea
 import {
   type ReactNode,
   type RefObject,
+  startTransition,
   useCallback,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -10,6 +12,7 @@ import {
 } from 'react';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, observeSize } from '../../kit';
+import { whenIdle } from '../../kit/idle-moments';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { createRowHeights, ESTIMATED_HEIGHT, type RowVirtualizer } from './row-heights';
@@ -45,8 +48,9 @@ function focusedRow(list: HTMLElement | null): number | null {
   return row && list?.contains(row) ? Number(row.dataset.index) : null;
 }
 
-function drawnRows(range: Range, focused: number | null): number[] {
-  if (range.count < MANY_ROWS) return Array.from({ length: range.count }, (_, index) => index);
+function drawnRows(range: Range, focused: number | null, isRestDue: boolean): number[] {
+  if (isRestDue && range.count < MANY_ROWS)
+    return Array.from({ length: range.count }, (_, index) => index);
   const drawn = defaultRangeExtractor(range);
   if (focused === null || focused >= range.count || drawn.includes(focused)) return drawn;
   return [...drawn, focused].sort((a, b) => a - b);
@@ -106,6 +110,13 @@ function scrolledRows(
   };
 }
 
+/** Whoever opens a chat waits only for the rows in sight. */
+function useRestDue(): boolean {
+  const [isDue, setDue] = useState(false);
+  useEffect(() => whenIdle(() => startTransition(() => setDue(true))), []);
+  return isDue;
+}
+
 /** How far below the beginning of what is scrolled the list starts. */
 function useMarginTop(list: RefObject<HTMLElement | null>): number {
   const [marginTop, setMarginTop] = useState(0);
@@ -136,6 +147,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
+  const isRestDue = useRestDue();
 
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement, string>({
     count: keys.length,
@@ -146,16 +158,20 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     initialOffset: opening.top,
     // A guess: with it the first rows are drawn piece by piece with the page, and without it all at once
     // as soon as the scroller is measured.
-    initialRect: { width: window.innerWidth, height: window.innerHeight },
+    initialRect: { width: window.innerWidth, height: window.innerHeight / 2 },
     initialMeasurementsCache: opening.rows,
     overscan: 1,
-    rangeExtractor: (range) => drawnRows(range, focusedRow(list.current)),
+    rangeExtractor: (range) => drawnRows(range, focusedRow(list.current), isRestDue),
     scrollMargin: useMarginTop(list),
     scrollPaddingStart: aim.distance,
     anchorTo: 'end',
     followOnAppend: isFollowing,
     // Below 0 one is never at the end: what one unfolds there then grows downwards.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
+    // An answer that grows moves rows, but has none drawn anew.
+    directDomUpdates: true,
+    directDomUpdatesMode: 'position',
+    onChange: viewport.update,
   });
 
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = heights.movesTranscript;
@@ -166,10 +182,17 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   );
   useLayoutEffect(viewport.drawn);
 
-  const { scrollMargin } = virtualizer.options;
+  const { containerRef } = virtualizer;
+  const holdList = useCallback(
+    (element: HTMLDivElement | null) => {
+      list.current = element;
+      containerRef(element);
+    },
+    [containerRef],
+  );
   return (
-    <div ref={list} className="chat-message-list" style={{ height: virtualizer.getTotalSize() }}>
-      {virtualizer.getVirtualItems().map(({ key, index, start }) => {
+    <div ref={holdList} className="chat-message-list">
+      {virtualizer.getVirtualItems().map(({ key, index }) => {
         const row = messages[index];
         return (
           row && (
@@ -179,7 +202,6 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
               className={classNames('chat-message-list__row', key === targetKey && 'is-target')}
               data-index={index}
               data-row-key={key}
-              style={{ top: start - scrollMargin }}
             >
               {renderRow(row, index)}
             </div>

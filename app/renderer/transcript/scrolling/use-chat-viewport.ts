@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
-import { observeSize, prefersReducedMotion, useScrollingClass } from '../../kit';
+import { observeSize, prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { ChatViewport } from './chat-viewport';
 import { OlderHistory } from './older-history';
@@ -20,6 +20,9 @@ export interface ChatViewportInputs {
   loadOlder(): void;
 }
 
+export const useViewportReady = ({ ready }: ChatViewport): boolean =>
+  useSyncExternalStore(ready.subscribe, ready.getSnapshot);
+
 /** Where a chat's transcript stands on screen. A page shows one conversation all its life. */
 export function useChatViewport(inputs: ChatViewportInputs) {
   const { conversationId, messages, isLoadingConversation, hasCachedConversation } = inputs;
@@ -38,9 +41,6 @@ export function useChatViewport(inputs: ChatViewportInputs) {
       prefersReducedMotion,
     });
   });
-  useScrollingClass(messagesContainerRef);
-  const { subscribe, getSnapshot } = viewport.ready;
-  const isViewportReady = useSyncExternalStore(subscribe, getSnapshot);
 
   const isOpen =
     !conversationId || hasCachedConversation || (!isLoadingConversation && messages.length === 0);
@@ -52,12 +52,15 @@ export function useChatViewport(inputs: ChatViewportInputs) {
   const [older] = useState(() => new OlderHistory(() => messagesContainerRef.current));
   const oldest = messages[0] ? `${messages[0].rowId}:${messages.length}` : null;
   useEffect(() => {
-    older.show({
-      key: oldest,
-      canLoad: canLoad && isViewportReady,
-      load: () => latest().loadOlder(),
-    });
-  }, [older, oldest, canLoad, isViewportReady, latest]);
+    const show = () =>
+      older.show({
+        key: oldest,
+        canLoad: canLoad && viewport.ready.getSnapshot(),
+        load: () => latest().loadOlder(),
+      });
+    show();
+    return viewport.ready.subscribe(show);
+  }, [viewport, older, oldest, canLoad, latest]);
 
   useEffect(() => {
     const scroller = messagesContainerRef.current;
@@ -83,7 +86,6 @@ export function useChatViewport(inputs: ChatViewportInputs) {
     chatThreadRef,
     viewport,
     scrollState: viewport.scrollState,
-    isViewportReady,
     followLatest: viewport.followLatest,
     navigateToSection: viewport.navigateToSection,
   };

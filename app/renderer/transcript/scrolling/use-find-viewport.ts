@@ -1,8 +1,8 @@
 import { type RefObject, useMemo } from 'react';
 import { countInRow } from '../../conversation/find/count-in-row';
+import type { FindViewport } from '../../conversation/find/find-viewport';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { useLatest } from '../../kit/use-latest';
-import type { FindViewport } from '../../regions';
 import type { ChatViewport } from './chat-viewport';
 import { revealDistance } from './scroll-rules';
 import { sightOf } from './sight-of';

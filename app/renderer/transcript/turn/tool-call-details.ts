@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
-import { commandFromArguments } from './tool-call-arguments';
+import { commandFromArguments, toolCallArguments } from './tool-call-arguments';
 
 /** What a call was told and what came of it, as it was. */
 export interface ToolCallDetails {
@@ -10,10 +10,18 @@ export interface ToolCallDetails {
   error: string;
 }
 
+/** That a file was written, the row says itself. */
+function writtenText({ status, raw_arguments_text }: ToolCall): string | undefined {
+  const { file_path, content, new_text, content_encoding } =
+    toolCallArguments(raw_arguments_text) ?? {};
+  if (status !== 'completed' || !file_path || content_encoding) return undefined;
+  return [content, new_text].find((text) => typeof text === 'string');
+}
+
 export function toolCallDetails(call: ToolCall): ToolCallDetails | null {
   const details = {
     command: commandFromArguments(call.raw_arguments_text),
-    output: (call.raw_result_excerpt ?? '').trimEnd(),
+    output: (writtenText(call) ?? call.raw_result_excerpt ?? '').trimEnd(),
     error: call.raw_error_excerpt ?? '',
   };
   return Object.values(details).some(hasText) ? details : null;

@@ -1,3 +1,4 @@
+import { awaitsAnswer } from '../../../../base/common/awaited-answer';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { toolCallSummaryLine } from './count-tool-calls';
 import type { ToolCallRowNode } from './nest-trace-groups';
@@ -28,6 +29,7 @@ export interface ToolCallRowState {
   summary: string;
   summaryTitle?: string;
   hasNestedFailure: boolean;
+  isAsked: boolean;
 }
 
 /** What a row says of its call; a closed one speaks for what is folded away under it. */
@@ -44,18 +46,17 @@ export function toolCallRowState(
   if (speaksForRows) {
     const running = rows.findLast((row) => isRunningToolCall(row.snapshot))?.snapshot;
     const summary = toolCallSummaryLine(calls);
-    return {
-      statusText: running ? toolCallLiveLabel(running) : summary,
-      summary,
-      hasNestedFailure,
-    };
+    const statusText = running ? toolCallLiveLabel(running) : summary;
+    return { statusText, summary, hasNestedFailure, isAsked: awaitsAnswer(statusText) };
   }
   const command = commandFromArguments(raw_arguments_text);
   const { label, title } = toolCallSummaryMeta(snapshot.summary ?? '', command, display_verb);
+  const statusText = snapshot.status_text?.trim() ?? '';
   return {
-    statusText: snapshot.status_text?.trim() ?? '',
+    statusText,
     summary: label,
     summaryTitle: title,
     hasNestedFailure,
+    isAsked: isRunningToolCall(snapshot) && awaitsAnswer(statusText),
   };
 }

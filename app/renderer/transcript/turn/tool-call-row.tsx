@@ -1,4 +1,4 @@
-import { ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react';
+import { ChevronDown, ChevronRight, Hand, LoaderCircle } from 'lucide-react';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
 import type { ToolCallStatus } from '../../conversation/rows/timeline-block';
@@ -20,11 +20,25 @@ export const TraceChevron = ({ open }: { open: boolean }) => (
   <Icon icon={open ? ChevronDown : ChevronRight} size={CHEVRON_SIZE} className="trace__chevron" />
 );
 
-export const TraceNode = ({ icon, isLive }: { icon: IconGlyph; isLive?: boolean }) => (
-  <span className="trace-row__node" data-live={isLive}>
-    <Icon icon={isLive ? LoaderCircle : icon} className={isLive ? 'is-spinning' : undefined} />
-  </span>
-);
+interface TraceNodeProps {
+  icon: IconGlyph;
+  isLive?: boolean;
+  /** It goes on when somebody has allowed it. */
+  isAsked?: boolean;
+}
+
+export function TraceNode({ icon, isLive = false, isAsked = false }: TraceNodeProps) {
+  const state = isAsked ? 'asked' : isLive ? 'live' : undefined;
+  const shown = { asked: Hand, live: LoaderCircle };
+  return (
+    <span className="trace-row__node" data-state={state}>
+      <Icon
+        icon={state ? shown[state] : icon}
+        className={state === 'live' ? 'is-spinning' : undefined}
+      />
+    </span>
+  );
+}
 
 const STAT = /([+-]\d+)/;
 
@@ -70,6 +84,7 @@ export interface ToolCallRowProps {
   open?: boolean;
   onToggle?(): void;
   hasNestedFailure?: boolean;
+  isAsked?: boolean;
   /** Stands instead of verb and target. */
   customLabel?: ReactNode;
   customLabelText?: string;
@@ -116,7 +131,8 @@ export function ToolCallRow(props: ToolCallRowProps) {
   const { verb, target, targetLabel, disclosureName } = toolCallTarget({ ...props, name });
   const meta = metaOf(props);
   const state = status === 'failed' ? 'Failed' : hasNestedFailure ? 'Failed step' : meta;
-  const label = [customLabelText || disclosureName, state].filter(Boolean).join(' — ');
+  const words = customLabelText || (typeof customLabel === 'string' && customLabel);
+  const label = [words || disclosureName, state].filter(Boolean).join(' — ');
 
   function toggleByKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' '))
@@ -148,6 +164,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
       <TraceNode
         icon={toolVerbIcon(props.verb ?? '')}
         isLive={status === 'running' || status === 'progress'}
+        isAsked={props.isAsked}
       />
       {!customLabel && verb && <span className="trace-row__verb">{verb} </span>}
       <span className="trace-row__label">{customLabel ?? <b title={target}>{targetLabel}</b>}</span>

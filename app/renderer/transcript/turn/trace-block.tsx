@@ -1,4 +1,5 @@
 import { memo, useMemo, useState } from 'react';
+import { AWAITS_PERMISSION } from '../../../../base/common/awaited-answer';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
@@ -49,6 +50,8 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
   const details = useMemo(() => toolCallDetails(snapshot), [snapshot]);
   const delegated = useMemo(() => delegatedTaskActivity([snapshot]), [snapshot]);
   const state = useMemo(() => toolCallRowState(row, isOpen), [row, isOpen]);
+  // The question itself names what is to be allowed.
+  const isNamedThere = state.isAsked && snapshot.status_text === AWAITS_PERMISSION;
   const isExpandable = children.length > 0 || groups.length > 0 || details !== null;
   return (
     <div className="trace-row">
@@ -67,6 +70,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
         onToggle={() => setIsOpen(!isOpen)}
         customLabel={delegated && <DelegatedAgentActivity activity={delegated} />}
         customLabelText={delegated?.label}
+        {...(isNamedThere && { customLabel: AWAITS_PERMISSION, statusText: '' })}
       />
       {isExpandable && (
         <CollapseRegion open={isOpen}>

@@ -22,6 +22,7 @@ interface TurnProgressHeaderProps {
   startedAt?: number | null;
   completedAt?: number | null;
   isRunning: boolean;
+  isAsked: boolean;
   messageStatus?: MessageStatus;
   isOpen: boolean;
   onToggle(): void;
@@ -33,11 +34,12 @@ function TurnProgressHeader({
   startedAt,
   completedAt,
   isRunning,
+  isAsked,
   messageStatus,
   isOpen,
   onToggle,
 }: TurnProgressHeaderProps) {
-  const elapsed = useElapsedTime(isRunning ? startedAt : null);
+  const elapsed = useElapsedTime(isRunning ? startedAt : null, 0, isAsked);
   const duration = isRunning ? elapsed : turnDurationText(startedAt, completedAt);
   const status = resolveTurnStatus(blocks, isRunning, messageStatus);
   return (
@@ -46,7 +48,7 @@ function TurnProgressHeader({
         type="button"
         className="turn-progress__header"
         aria-expanded={isOpen}
-        data-running={status === 'running' ? true : undefined}
+        data-running={status === 'running' && !isAsked ? true : undefined}
         onClick={onToggle}
       >
         <span className="turn-progress__status tabular-figures">
@@ -92,6 +94,8 @@ export interface TurnProgressProps extends TurnFacts {
   /** Whether the answer, or what went wrong, stands below. */
   hasFollowingOutput?: boolean;
   turnRunning?: boolean;
+  /** It waits for somebody to allow a step. */
+  isAsked?: boolean;
   messageStatus?: MessageStatus;
 }
 
@@ -102,6 +106,7 @@ export function TurnProgress({
   completedAt,
   hasFollowingOutput = false,
   turnRunning = false,
+  isAsked = false,
   messageStatus,
   artifactMetadata,
   onRetry,
@@ -126,6 +131,7 @@ export function TurnProgress({
         startedAt={startedAt}
         completedAt={completedAt}
         isRunning={isRunning}
+        isAsked={isAsked}
         messageStatus={messageStatus}
         isOpen={isOpen}
         onToggle={() => setIsOpen(!isOpen)}

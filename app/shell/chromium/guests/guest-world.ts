@@ -10,6 +10,7 @@ import {
 } from '../../guest-frames';
 import type { ProtocolSession } from '../protocol-session';
 import { PAGE_CLIPBOARD } from './page-clipboard';
+import { PAGE_RECORDING } from './page-recording';
 
 /** The way out of the guest script's world; the first script takes it away. */
 const BINDING = '__shellBinding';
@@ -64,7 +65,9 @@ export class GuestWorld {
         source: this.wrapScripts(),
         worldName: world,
       }),
-      this.page.send('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_CLIPBOARD }),
+      this.page.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: PAGE_CLIPBOARD + PAGE_RECORDING,
+      }),
     ]);
   }
 

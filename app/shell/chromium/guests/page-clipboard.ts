@@ -1,6 +1,7 @@
 /**
  * For the page's own world. What "Copy" buttons write has to pass the event by which the user's clipboard
- * hears of it. The browser lets it only after a click or a key, and reading stays refused.
+ * hears of it. The browser lets it only after a click or a key, and reading stays refused. Some pages ask first
+ * whether they may.
  */
 export const PAGE_CLIPBOARD = `(() => {
   if (!navigator.clipboard) return;
@@ -16,6 +17,15 @@ export const PAGE_CLIPBOARD = `(() => {
     removeEventListener('beforecopy', take, true);
     removeEventListener('copy', fill, true);
     if (!isCopied) throw new DOMException('Write permission denied.', 'NotAllowedError');
+  };
+  const { query } = Permissions.prototype;
+  Permissions.prototype.query = async function (descriptor) {
+    const status = await query.call(this, descriptor);
+    const { name, allowWithoutSanitization } = descriptor;
+    if (name === 'clipboard-write' && !allowWithoutSanitization) {
+      Object.defineProperty(status, 'state', { value: 'granted' });
+    }
+    return status;
   };
   const { prototype } = Clipboard;
   prototype.writeText = async function writeText(text) {

@@ -53,6 +53,7 @@ export function createComments(
         comments: comments.slice(0, SHOWN).map((comment) => ({
           id: comment.id,
           author: nameOf(accounts, comment.author_id),
+          authorEmail: accounts.byId(comment.author_id)?.primary_email ?? null,
           avatarUrl: null,
           body: comment.body,
           createdAt: comment.created_at,

@@ -2,6 +2,7 @@ import { GIT_LIST_MAX_OUTPUT_BYTES } from '../../../../base/node/git';
 import type { Repositories } from '../repositories';
 import { type ChangedFile, readChangedFiles } from './changed-files';
 import type { ProposedCommits } from './commit-keeper';
+import { KeptAnswers } from './kept-answers';
 
 /** The tree without files, which every repository knows. */
 const NOTHING = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
@@ -27,8 +28,16 @@ function withoutLargePatches(files: ChangedFile[]): ChangedFile[] {
   });
 }
 
+interface Extent {
+  additions: number;
+  deletions: number;
+  changed_files: number;
+}
+
 /** What the commits of a pull request change. */
 export function createCommitReader({ git, commonCommit }: Repositories) {
+  const extents = new KeptAnswers<Extent>();
+
   const startOf = async (projectId: string, { base, head }: ProposedCommits) =>
     (await commonCommit(projectId, base, head)) ?? NOTHING;
 
@@ -36,12 +45,18 @@ export function createCommitReader({ git, commonCommit }: Repositories) {
     git(projectId, [...DIFF, '--raw', '--numstat', '-z', start, head], WHOLE);
 
   return {
-    async files(projectId: string, commits: ProposedCommits): Promise<ChangedFile[]> {
-      const start = await startOf(projectId, commits);
-      return readChangedFiles(await listed(projectId, start, commits.head));
-    },
+    extent: (projectId: string, commits: ProposedCommits): Promise<Extent> =>
+      extents.about(projectId, [commits.base, commits.head], async () => {
+        const start = await startOf(projectId, commits);
+        const files = readChangedFiles(await listed(projectId, start, commits.head));
+        return {
+          additions: files.reduce((sum, file) => sum + file.additions, 0),
+          deletions: files.reduce((sum, file) => sum + file.deletions, 0),
+          changed_files: files.length,
+        };
+      }),
 
-    /** The same with the changed lines, unless they are too many to be read at once. */
+    /** The files with their changed lines, unless they are too many to be read at once. */
     async changes(projectId: string, commits: ProposedCommits) {
       const start = await startOf(projectId, commits);
       const list = await listed(projectId, start, commits.head);
@@ -59,14 +74,16 @@ export function createCommitReader({ git, commonCommit }: Repositories) {
       const list = await git(projectId, ['rev-list', '--reverse', head, `^${base}`], WHOLE);
       const all = list.split('\n').filter(Boolean);
       const shown = all.slice(0, COMMITS_SHOWN);
-      const format = ['-z', '--no-walk=unsorted', '--format=%H%n%an%n%aI%n%B'];
+      const format = ['-z', '--no-walk=unsorted', '--format=%H%n%an%n%ae%n%aI%n%B'];
       const log = shown.length > 0 ? await git(projectId, ['log', ...format, ...shown], WHOLE) : '';
       const commits = log
         .split('\0')
         .filter(Boolean)
         .map((text) => {
-          const [sha = '', author = '', createdAt = '', ...message] = text.split('\n');
-          return { sha, author, createdAt, avatarUrl: null, message: message.join('\n').trim() };
+          const [sha = '', author = '', authorEmail = '', createdAt = '', ...message] =
+            text.split('\n');
+          const written = { author, authorEmail, avatarUrl: null, createdAt };
+          return { sha, ...written, message: message.join('\n').trim() };
         });
       return { commits, commitsHasMore: all.length > shown.length };
     },

@@ -4,6 +4,7 @@ import type { Accounts } from '../../sign-in/accounts';
 import type { Repositories } from '../repositories';
 import { branchOf, type CommitKeeper, type ProposedCommits } from './commit-keeper';
 import type { Followed } from './followed-pull-requests';
+import { KeptAnswers } from './kept-answers';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 import { loginOf, nameOf } from './records';
 import { baseMoved, conflict, headMoved } from './refusals';
@@ -21,6 +22,7 @@ export interface MergingOptions {
 export function createMerging({ context, accounts, repositories, store, keeper }: MergingOptions) {
   /** By pull request and person, the base that he was told a merge would follow. */
   const promisedBases = new Map<string, string>();
+  const triedMerges = new KeptAnswers<boolean>();
   const promiseTo = ({ userId }: Caller, { pullRequest }: Followed) =>
     `${pullRequest.project_id}/${pullRequest.number}/${userId}`;
 
@@ -43,13 +45,14 @@ export function createMerging({ context, accounts, repositories, store, keeper }
   }
 
   async function isMergeable(found: Followed): Promise<boolean> {
-    const { pullRequest, commits } = found;
-    if (pullRequest.state !== 'open') return false;
-    const merged = await mergeTrees(repositories.forMerge(pullRequest.project_id), {
-      ...commits,
-      known: findKnown(found),
+    const { project_id, state } = found.pullRequest;
+    if (state !== 'open') return false;
+    const { base, head } = found.commits;
+    const known = findKnown(found);
+    return triedMerges.about(project_id, [base, head, known], async () => {
+      const merged = await mergeTrees(repositories.forMerge(project_id), { base, head, known });
+      return 'tree' in merged;
     });
-    return 'tree' in merged;
   }
 
   /** Takes the base branch to its next commit, if both branches still stand where they stood. */

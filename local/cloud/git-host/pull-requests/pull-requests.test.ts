@@ -115,8 +115,10 @@ describe('a pull request', () => {
     const [comment] = (await read({ action: 'comments.list' })).body;
     await read({ action: 'comments.upsert', body: 'Looks fine', comment_id: comment.id });
     expect((await read({ action: 'activity' })).body).toMatchObject({
-      comments: [{ author: 'Host', body: 'Looks fine' }],
-      commits: [{ sha: head, message: 'Change feature.txt', author: 'Ann' }],
+      comments: [{ author: 'Host', authorEmail: 'host@vostrel.localhost', body: 'Looks fine' }],
+      commits: [
+        { sha: head, message: 'Change feature.txt', author: 'Ann', authorEmail: 'ann@example.com' },
+      ],
     });
 
     expect(await merge(number, head)).toMatchObject({

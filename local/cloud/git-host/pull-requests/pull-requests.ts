@@ -40,14 +40,12 @@ export function createPullRequests(services: PullRequestServices) {
 
   /** The summary, with what only the commits themselves can tell. */
   async function details(found: Followed) {
-    const files = await reader.files(found.pullRequest.project_id, found.commits);
+    const extent = await reader.extent(found.pullRequest.project_id, found.commits);
     const isMergeable = await merging.isMergeable(found);
     const isOpen = found.pullRequest.state === 'open';
     return {
       ...(await summary(found)),
-      additions: files.reduce((sum, file) => sum + file.additions, 0),
-      deletions: files.reduce((sum, file) => sum + file.deletions, 0),
-      changed_files: files.length,
+      ...extent,
       mergeable: isMergeable,
       mergeable_state: isOpen ? (isMergeable ? 'clean' : 'dirty') : 'closed',
     };

@@ -17,6 +17,7 @@ export const nameOf = (accounts: Accounts, accountId: string) =>
 const userRecord = (accounts: Accounts, accountId: string) => ({
   login: loginOf(accountId),
   full_name: nameOf(accounts, accountId),
+  email: accounts.byId(accountId)?.primary_email ?? null,
   avatar_url: null,
 });
 

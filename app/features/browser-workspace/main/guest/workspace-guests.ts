@@ -6,6 +6,7 @@ import type {
   BrowserGuestInteraction,
   BrowserGuestRegistration,
   BrowserGuestViewport,
+  RefusedWish,
 } from '../../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type {
@@ -257,12 +258,14 @@ class Guests implements WorkspaceGuests {
     const { owner } = this;
     const key = keyOf(workspaceId, tabId);
     guest.onNewWindow((request) => this.route(workspaceId, tabId, request));
+    const refuse = (wish: RefusedWish) => owner.onWishRefused?.(workspaceId, tabId, wish);
     const subscriptions = new CleanUps();
     subscriptions.add(
       followGuest(workspaceId, tabId, guest, owner),
       guest.on('destroyed', () => this.clear(key, { tells: true })),
       guest.on('process-gone', () => this.lose(key)),
-      guest.on('download-refused', (url) => owner.onDownloadRefused?.(workspaceId, tabId, url)),
+      guest.on('download-refused', (url) => refuse({ kind: 'download', url })),
+      guest.on('recording-refused', () => refuse({ kind: 'recording' })),
       guest.on('input', ({ kind }) => {
         const type = INTERACTIONS[kind];
         if (type) owner.onGuestInteraction?.(workspaceId, tabId, type);
@@ -311,7 +314,7 @@ class Guests implements WorkspaceGuests {
     const { url } = normalizeAndValidateBrowserUrl(request.url);
     // What stands in such a window wants to speak with the page that opened it.
     if (hasPostBody || disposition === 'other') {
-      this.owner.onWindowRefused?.(workspaceId, tabId);
+      this.owner.onWishRefused?.(workspaceId, tabId, { kind: 'window' });
       return;
     }
     if (!url) return;

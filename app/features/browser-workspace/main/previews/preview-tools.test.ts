@@ -127,8 +127,11 @@ it('ends with the last chat that is not archived, which keeps its pages', async 
   await call('run', {}, 'one');
   const { workspaceId } = await look('other');
   await service.tabs.createTab(workspaceId, 'https://example.com/');
+  await look('draft:shop');
+  expect(await service.listBusyConversations()).toEqual(['one', 'other']);
   await service.restConversation('one');
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
+  expect(await service.listBusyConversations()).toEqual(['other']);
   await service.restConversation('other');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();
   expect((await look('other')).state.tabs).toMatchObject([{ url: 'https://example.com/' }]);

@@ -4,9 +4,9 @@ import { hasGitEntry, runGit, worktreeContainer } from '../../../../../base/node
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
-import type { ProjectConversationCalls } from '../host-actions/coding-place';
 import type { ConversationFolders } from '../workspace/conversation-folders';
 import { rejoinSubmodules } from '../workspace/worktrees/carry-changes';
+import type { ProjectConversationCalls } from '../workspace/worktrees/coding-place';
 
 export interface ProjectChats {
   conversations: ProjectConversationCalls;

@@ -15,7 +15,7 @@ import type {
 import type { CustodyProbeAnswer, CustodyProbeOptions } from '../../contract/custody';
 import { gatherCustodyProbe } from '../custody/custody-probe';
 import { decideCustodyRoute, requiresGitInit } from '../custody/custody-route';
-import { ensureProjectRepository } from '../custody/ensure-project-repository';
+import { ensureProjectRepository } from '../github-sync/ensure-project-repository';
 import { createGithubSyncHandler } from '../github-sync/github-sync';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
@@ -208,7 +208,9 @@ export function setupProjectCheckoutIpc(
       downloadSharedProject(request, services),
     ),
     channels.handle(registerPath, (_sender, path) => openToAgents(path, services, origins)),
-    channels.handle(pickFolder, () => pickProjectFolder(services, origins)),
+    channels.handle(pickFolder, (_sender, projectName) =>
+      pickProjectFolder(services, origins, projectName),
+    ),
     channels.handle(createFolder, (_sender, name, starter) =>
       createProjectFolder(name, starter, services, origins),
     ),

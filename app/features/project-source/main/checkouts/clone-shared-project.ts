@@ -2,16 +2,16 @@ import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
+import {
+  normalizeSharedProjectRepositoryFullName,
+  type RepositoryName,
+} from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import { clearDownloadMarker, createDownloadMarker, downloadMarkerOf } from './download-marker';
 import { type GitHubConnection, isManaged } from './github-connection';
-import {
-  normalizeSharedProjectRepositoryFullName,
-  type RepositoryName,
-} from './github-repository-name';
 import {
   inspectVerifiedSharedProjectCheckout,
   type SharedCheckoutAnswer,

@@ -186,7 +186,7 @@ describe('a project from a starter', () => {
 });
 
 describe('a picked folder', () => {
-  const pick = () => pickProjectFolder(desktop.services, desktop.origins);
+  const pick = (name?: string) => pickProjectFolder(desktop.services, desktop.origins, name);
 
   it('is trusted when it has a repository of its own', async () => {
     const own = await desktop.folder('own');
@@ -205,6 +205,17 @@ describe('a picked folder', () => {
     await mkdir(join(inner, '.git'));
     expect(await pick()).toMatchObject({ success: false, canceled: false });
     expect(desktop.registry.isRegistered(inner)).toBe(false);
+  });
+
+  it('is the one in the way of a new project, which need not be looked for', async () => {
+    await mkdir(folder, { recursive: true });
+    await makeRepository(folder);
+    expect(await create()).toMatchObject({ code: 'EEXIST' });
+    expect(await pick('Shop')).toMatchObject({ success: true, path: folder, hasGit: true });
+    expect(desktop.registry.isRegistered(folder)).toBe(true);
+    for (const name of ['..', '../own', 'Other']) {
+      expect([name, await pick(name)]).toMatchObject([name, { success: false, canceled: false }]);
+    }
   });
 
   it('gets a repository where the user wants one, and has none above that knows its files', async () => {

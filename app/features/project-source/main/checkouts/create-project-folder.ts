@@ -3,10 +3,7 @@ import { dirname, join } from 'node:path';
 import { hasGitEntry, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
-import {
-  normalizeProjectFolderName,
-  projectFolderNameError,
-} from '../../../../shared/project-folder-name';
+import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { PROJECT_STARTERS, type ProjectStarter } from '../../../../shared/project-starter';
 import { readGitPublishState } from '../publishing/publish-state';
 import { resumeStarterRepository } from '../starters/starter-baseline';
@@ -16,7 +13,7 @@ import { createStarterProject } from './create-starter-project';
 import { isEmptyFolder } from './pick-project-folder';
 import { initializeProjectGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
-import { makeProjectsFolder, refuse } from './projects-folder';
+import { makeProjectsFolder, newProjectFolder, refuse } from './projects-folder';
 
 /** A folder that nobody has put anything into, also when an earlier start was cut short in it. */
 async function isUntouched(folder: string): Promise<boolean> {
@@ -93,8 +90,7 @@ export async function createProjectFolder(
   if (nameError) return refuse('invalid_name', nameError);
   const chosen = starter ?? 'scratch';
   if (!isStarter(chosen)) return refuse('invalid_starter', 'Choose a supported project starter.');
-  const projects = join(services.homeFolder, 'vostrel-projects');
-  const folder = join(projects, normalizeProjectFolderName(String(name)));
+  const folder = newProjectFolder(services.homeFolder, String(name));
   return chosen === 'scratch'
     ? createEmptyProject(folder, generation, services, origins)
     : createStarterProject(chosen, folder, generation, services, origins);

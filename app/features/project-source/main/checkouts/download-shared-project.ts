@@ -2,7 +2,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { SharedProjectRequest } from '../../contract/checkouts';
-import { readProjectRoot } from '../roots/trusted-project-root';
+import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
 import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';

@@ -1,6 +1,7 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import { repositoryFingerprint } from './checkout-fingerprints';
@@ -56,9 +57,6 @@ function describeRepository(answer: unknown): GitHubRepositoryIdentity | null {
     canonical_clone_url_hash: repositoryFingerprint(host, fullName),
   };
 }
-
-export const isSameName = (one: string, other: string): boolean =>
-  one.toLowerCase() === other.toLowerCase();
 
 /** The repository that an answer of GitHub describes, when it is the expected one. */
 export function repositoryIdentityFromGithubApi(

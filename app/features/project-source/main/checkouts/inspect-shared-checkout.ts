@@ -1,12 +1,11 @@
 import { isAbsolute, join } from 'node:path';
+import { isSameName, type RepositoryName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
 import { clearDownloadMarker, downloadMarkerOf } from './download-marker';
 import { type GitHubConnection, isManaged } from './github-connection';
-import { isSameName } from './github-identity';
-import type { RepositoryName } from './github-repository-name';
 import { runTool } from './run-tool';
 import {
   detailsOf,

@@ -11,7 +11,7 @@ import type {
   CheckoutBinding,
   GitHubRepositoryIdentity,
 } from '../../contract/checkouts';
-import { readProjectRoot, type TrustedProjectRoot } from '../roots/trusted-project-root';
+import { readProjectRoot, type TrustedProjectRoot } from '../files/trusted-project-root';
 import { bringChatsAlong } from './bring-chats-along';
 import {
   type CheckoutRegistrationFacts,

@@ -3,10 +3,12 @@ import { createFence } from '../../../../../base/common/fence';
 import { hasImportableGitRepository } from '../../../../../base/node/git';
 import type { PickedFolder } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
-import { readProjectRoot } from '../roots/trusted-project-root';
+import { projectFolderNameError } from '../../../../shared/project-folder-name';
+import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { ACCESS_CHANGED } from './project-git';
 import type { ProjectOrigins } from './project-origins';
+import { newProjectFolder } from './projects-folder';
 
 const CANCELED: PickedFolder = { success: false, canceled: true, path: null };
 
@@ -19,20 +21,33 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
     () => false,
   );
 
-/** Lets the user bring a folder as a project. One with a repository is trusted by that choice. */
+function folderOf(projectName: unknown, homeFolder: string): string {
+  const error = projectFolderNameError(projectName, process.platform);
+  if (error) throw new Error(error);
+  return newProjectFolder(homeFolder, String(projectName));
+}
+
+/**
+ * Lets the user bring a folder as a project. One with a repository is trusted by that choice. Whoever
+ * wanted a new project and has its folder already need not look for it.
+ */
 export async function pickProjectFolder(
-  { dialogs, getMainWindow, getCheckoutLinkAuth, roots }: CheckoutServices,
+  { dialogs, getMainWindow, getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
   origins: ProjectOrigins,
+  projectName?: unknown,
 ): Promise<PickedFolder> {
   const generation = roots.registry.generation();
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
   const window = getMainWindow();
   if (!window) return CANCELED;
   try {
-    const path = await dialogs.chooseFolder(
-      { title: 'Select Project Folder', allowsNewFolder: true },
-      window,
-    );
+    const path =
+      projectName === undefined
+        ? await dialogs.chooseFolder(
+            { title: 'Select Project Folder', allowsNewFolder: true },
+            window,
+          )
+        : folderOf(projectName, homeFolder);
     if (!path) return CANCELED;
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');

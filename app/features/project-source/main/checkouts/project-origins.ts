@@ -1,5 +1,5 @@
 import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonical-path';
-import type { TrustedProjectRoot } from '../roots/trusted-project-root';
+import type { TrustedProjectRoot } from '../files/trusted-project-root';
 
 /** How projects came to this computer, as far as this run of the application has seen it. */
 export class ProjectOrigins {

@@ -1,5 +1,7 @@
 import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
+import { normalizeProjectFolderName } from '../../../../shared/project-folder-name';
 
 /** With the folder that the user can still open, if there is one. */
 export const refuse = (
@@ -7,6 +9,9 @@ export const refuse = (
   error: string,
   path: string | null = null,
 ): CreatedProjectFolder => ({ success: false, code, error, path });
+
+export const newProjectFolder = (homeFolder: string, name: string): string =>
+  join(homeFolder, 'vostrel-projects', normalizeProjectFolderName(name));
 
 /** The folder in which all new projects lie. */
 export async function makeProjectsFolder(folder: string): Promise<void> {

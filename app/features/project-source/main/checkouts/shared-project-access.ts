@@ -1,5 +1,6 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { messageOf } from '../../../../../base/common/message-of';
+import { normalizeSharedProjectRepositoryFullName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import { type GitHubConnection, isManaged } from './github-connection';
@@ -10,7 +11,6 @@ import {
   repositoryApiPath,
   repositoryIdentityFromGithubApi,
 } from './github-identity';
-import { normalizeSharedProjectRepositoryFullName } from './github-repository-name';
 import { runTool } from './run-tool';
 import {
   classifyAccessError,

@@ -41,7 +41,8 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
   'short-lived-token': { reason: 'mint', willRetry: true },
 
   setup: { reason: 'push', willRetry: true },
-  'history-of-user': { reason: 'push', willRetry: false },
+  // Left alone, as its user may have wished.
+  'history-of-user': null,
 
   'push-unreachable': { reason: 'offline', willRetry: true },
   'push-broken-host': { reason: 'push', willRetry: true },

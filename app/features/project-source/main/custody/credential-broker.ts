@@ -71,10 +71,10 @@ export class ForgeCredentialBroker {
     this.descriptor = join(options.userDataPath, 'forge-git', 'credential-broker');
   }
 
-  /** The value of git's `credential.helper`. */
+  /** The value of git's `credential.helper`. Nothing is kept that git could store or erase. */
   helperCommand(): string {
     const [program, descriptor] = [this.options.helperPath, this.descriptor].map(quoteForShell);
-    return `!f() { exec ${program} "$@" --broker ${descriptor}; }; f`;
+    return `!f() { [ "$1" = get ] || exit 0; exec ${program} "$@" --broker ${descriptor}; }; f`;
   }
 
   /** What a project's checkout has to know. */

@@ -260,7 +260,7 @@ describe('a failed backup', () => {
     [
       "the user's own history",
       () => ({ initializeCheckout: async () => Promise.reject(new UserHistoryError()) }),
-      { reason: 'push', willRetry: false },
+      { kind: 'idle' },
     ],
     [
       'a host that is larger than its disk',

@@ -10,9 +10,9 @@ import {
   openHostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import { readManagedCheckout } from './managed-checkout';
 import { manageCheckout } from './managed-checkout-fixture';
 import { fetchPinnedGitBranch } from './pinned-fetch';
-import { resolveManagedGitRemote } from './pinned-remote';
 
 let service: TestService;
 let project: HostedProject;
@@ -44,7 +44,11 @@ afterAll(async () => {
 });
 
 const known = () => git('rev-parse', 'refs/remotes/origin/main');
-const pinned = () => resolveManagedGitRemote(project.work, place.repository);
+async function pinned(authorizedUrl?: string) {
+  const managed = await readManagedCheckout(project.work, authorizedUrl);
+  if (!managed) throw new Error('The checkout is not managed.');
+  return managed.remote;
+}
 const fetchMain = async () => fetchPinnedGitBranch(project.work, await pinned(), 'main');
 
 describe('the pinned remote', () => {
@@ -65,12 +69,11 @@ describe('the pinned remote', () => {
   });
 
   it('is where the cloud service says', async () => {
-    const resolve = (url: string) => resolveManagedGitRemote(project.work, place.repository, url);
-    expect(await resolve(place.url.replace('https', 'HTTPS'))).toEqual({
+    expect(await pinned(place.url.replace('https', 'HTTPS'))).toEqual({
       name: 'origin',
       url: place.url,
     });
-    await expect(resolve('https://elsewhere.test/a.git')).rejects.toThrow('differs from');
+    await expect(pinned('https://elsewhere.test/a.git')).rejects.toThrow('differs from');
   });
 });
 

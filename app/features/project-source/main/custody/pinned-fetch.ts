@@ -1,14 +1,14 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { isSameName } from '../checkouts/github-identity';
-import { repositoryApplication } from '../host-actions/repository-application';
 import { freezeCheckout, type Git } from '../publishing/push';
-import { branchNameOf } from '../workspace/git-context';
+import { branchNameOf } from '../workspace/branch-names';
 import { managedGit, type PinnedRemote } from './pinned-remote';
+import { repositoryApplication } from './repository-application';
 
 interface PinnedFetchOptions {
   /** Where the remote has it: among its branches, or with its pull requests. */

@@ -1,5 +1,5 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { parseGitSettings, runGitCommand, settingOf } from '../../../../../base/node/git';
+import { type GitSetting, runGitCommand, settingOf } from '../../../../../base/node/git';
 
 /** Where Vostrel itself keeps the checkout's code. */
 export interface PinnedRemote {
@@ -30,21 +30,15 @@ function leadsTo(address: string, repository: string, isAuthorized: boolean): bo
   return path === repository || (isAuthorized && path.endsWith(`/${repository}`));
 }
 
-const PINNED = '^(vostrel\\.remote(url)?|remote\\..*\\.url)$';
-
 /**
  * The remote that was noted when Vostrel took the checkout in. It fails when the settings now lead
  * anywhere else.
  */
-export async function resolveManagedGitRemote(
-  root: string,
+export function pinnedRemoteIn(
+  settings: readonly GitSetting[],
   repository: string,
   authorizedUrl?: string,
-): Promise<PinnedRemote> {
-  const listing = await managedGit(root, ['config', '--null', '--get-regexp', PINNED]).catch(
-    () => '',
-  );
-  const settings = parseGitSettings(listing);
+): PinnedRemote {
   const valuesOf = (key: string) =>
     settings.filter((setting) => setting.key === key).map(({ value }) => value);
   const name = settingOf(settings, 'vostrel.remote');

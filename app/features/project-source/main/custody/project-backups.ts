@@ -2,13 +2,19 @@ import { createFence } from '../../../../../base/common/fence';
 import { isProjectId } from '../../../../../base/common/forge-remote';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
-import { lossOfCheckout, runGit } from '../../../../../base/node/git';
+import {
+  hasGitEntry,
+  lossOfCheckout,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { SourceStorageProvider } from '../../contract/custody';
-import type { ProjectConversationCalls } from '../host-actions/coding-place';
 import type { GitIdentity } from '../publishing/commit';
+import { releaseManagedRemote } from '../publishing/managed-remote';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import { listWorktrees } from '../workspace/worktrees/branches';
+import type { ProjectConversationCalls } from '../workspace/worktrees/coding-place';
 import type { ForgeCustodyService } from './custody-service';
 
 export interface ProjectBackupOptions {
@@ -55,6 +61,18 @@ export class ProjectBackups {
     if (!isProjectId(projectId) || !folder) return { success: false };
     return { success: await this.backUp(projectId, folder, conversationId) };
   }
+
+  /** The project was removed: git forgets in its folders how to reach Vostrel Git. It never fails. */
+  projectLost = async (projectId: string, folders: readonly string[]): Promise<void> => {
+    // A backup that is under way would bring all back.
+    await this.options.service.isAtRest(projectId);
+    // Worktrees share their settings.
+    for (const folder of folders.filter(hasGitEntry)) {
+      await withProjectGitLock(folder, () => releaseManagedRemote(folder, projectId)).catch(
+        (error) => console.error(`[custody] ${folder} keeps its git settings:`, error),
+      );
+    }
+  };
 
   /** An agent's turn is over, also in a chat that nobody looks at. It never fails. */
   async turnEnded(conversationId: string): Promise<void> {

@@ -66,11 +66,16 @@ case "$1" in
 esac
 `;
 
+/** The repository for this one push: git itself then notes what the host has taken. */
+const HOST = 'vostrel-backup-host';
+const USER = 'x-access-token';
+
 function forgePushEnvironment(
-  { pushBaseUrl, certificate, token }: CheckpointPushRequest,
+  { projectId, pushBaseUrl, certificate, token, ref }: CheckpointPushRequest,
   askpass: string,
 ): NodeJS.ProcessEnv {
   const base = pushBaseUrl.replace(/\/$/, '');
+  const login = Buffer.from(`${USER}:${token}`).toString('base64');
   const ofOwnHost: GitSetting[] = certificate
     ? [
         { key: `http.${base}/.sslCAInfo`, value: certificate },
@@ -82,13 +87,17 @@ function forgePushEnvironment(
     ...withGitSettings(isolatedFromInheritedRepository(), [
       { key: `credential.${base}.helper`, value: '' },
       { key: `http.${base}/.sslVerify`, value: 'true' },
+      // Else git is refused first, and then starts the program twice.
+      { key: `http.${base}/.extraHeader`, value: `Authorization: Basic ${login}` },
+      { key: `remote.${HOST}.url`, value: forgeRemoteUrl(pushBaseUrl, projectId) },
+      { key: `remote.${HOST}.fetch`, value: `+${ref}:${pushedRefOf(ref)}` },
       ...ofOwnHost,
     ]),
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: askpass,
     // A folder without certificates: git would read all of the system's first, and needs none.
     ...(certificate && { GIT_SSL_CAPATH: dirname(askpass) }),
-    VOSTREL_FORGE_USER: 'x-access-token',
+    VOSTREL_FORGE_USER: USER,
     VOSTREL_FORGE_TOKEN: token,
   };
 }
@@ -102,13 +111,12 @@ type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Pro
  */
 async function followLostHistory(
   git: StoreGit,
-  url: string,
   { sha, ref }: CheckpointPushRequest,
   signedIn: CheckpointGitOptions,
 ): Promise<string | null> {
   const read = async (...args: string[]) => (await git(args)).stdout.trim();
   if (await read('rev-parse', '--verify', '--quiet', pushedRefOf(ref))) return null;
-  const fetched = await git(['fetch', '--quiet', '--no-tags', url, ref], signedIn);
+  const fetched = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
   if (fetched.code !== 0) return null;
   const parent = ['-p', await read('rev-parse', 'FETCH_HEAD')];
   const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
@@ -123,10 +131,9 @@ export async function pushCheckpoint(
   request: CheckpointPushRequest,
   runGit: CheckpointGit = runCheckpointGit,
 ): Promise<CheckpointPushOutcome> {
-  const { repositoryPath, projectId, pushBaseUrl, ref } = request;
+  const { repositoryPath, pushBaseUrl, ref } = request;
   const isAddress = URL.canParse(pushBaseUrl) && /^https?:$/.test(new URL(pushBaseUrl).protocol);
   if (!isAddress) return { status: 'unreachable' };
-  const url = forgeRemoteUrl(pushBaseUrl, projectId);
   const git: StoreGit = (args, options) =>
     runGit(['--git-dir', repositoryPath, ...args], repositoryPath, options);
 
@@ -141,7 +148,7 @@ export async function pushCheckpoint(
     };
     const push = async (sha: string): Promise<CheckpointPushOutcome> => {
       const flags = ['--no-follow-tags', '--recurse-submodules=no'];
-      const result = await git(['push', ...flags, url, `${sha}:${ref}`], signedIn);
+      const result = await git(['push', ...flags, HOST, `${sha}:${ref}`], signedIn);
       if (result.code === 0) return { status: 'pushed', sha };
       console.error('[custody] a backup could not be sent:', result.stderr.trim());
       return { status: classifyPushFailure(result.stderr) };
@@ -149,11 +156,10 @@ export async function pushCheckpoint(
 
     let outcome = await push(request.sha);
     if (outcome.status === 'diverged') {
-      const successor = await followLostHistory(git, url, request, signedIn);
+      const successor = await followLostHistory(git, request, signedIn);
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
-    await git(['update-ref', pushedRefOf(ref), outcome.sha]);
     // Many small backups are many small files, which git puts together. One time in 16 is enough.
     if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
     return outcome;

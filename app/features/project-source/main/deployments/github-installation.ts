@@ -5,7 +5,7 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { installationPage } from '../custody/github/describe-status';
-import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { PublishPreparationError } from '../publishing/github-publish-state';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 
 export interface InstallationOptions {

@@ -5,9 +5,10 @@ import { readProjectCommands } from '../../../../../base/node/project/project-co
 import { filesIn, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { NO_APP, whatMakesApp } from '../../../../../base/node/project/what-makes-app';
 import type { PublishOutlook } from '../../contract/publishing';
-import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readGitPublishState } from '../publishing/publish-state';
-import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
+import { checkedOutBranch } from '../workspace/branch-names';
+import { detectDefaultBranch } from '../workspace/default-branch';
 
 const MOST_NAMES = 8;
 

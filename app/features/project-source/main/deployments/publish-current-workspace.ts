@@ -6,8 +6,8 @@ import { isMadeForConversation, lossOfCheckout, tellOfSecrets } from '../../../.
 import { refuse } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
-import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import { PublishPreparationError } from '../publishing/github-publish-state';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';

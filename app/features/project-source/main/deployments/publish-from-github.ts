@@ -1,21 +1,21 @@
 import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../../../../../base/common/repository-name';
 import {
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { isSameName } from '../checkouts/github-identity';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
+import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
+import { findMergedHead } from '../merged-work/merged-head';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
   PublishPreparationError,
   resolveGithubPublishState,
   TRUNKS,
-} from '../github-sync/github-publish-state';
-import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
-import { findMergedHead } from '../merged-work/merged-head';
+} from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
 import { publishSyncError } from '../publishing/push-failure';
 import type { Publishing, PublishSource } from './deployment-source';

@@ -1,11 +1,12 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
-import { PublishPreparationError } from '../github-sync/github-publish-state';
 import { findMergedHead } from '../merged-work/merged-head';
+import { PublishPreparationError } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
 import { publishSyncError } from '../publishing/push-failure';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
+import { checkedOutBranch } from '../workspace/branch-names';
+import { detectDefaultBranch } from '../workspace/default-branch';
 import type { Publishing, PublishSource } from './deployment-source';
 import { promoteCommit, WorktreePromotionError } from './promote-commit';
 import { preparePublishableCommit } from './publishable-commit';

@@ -1,7 +1,7 @@
 import { resolvedGitPath, runGit } from '../../../../../base/node/git';
-import { assertCleanWorkspace, PublishPreparationError } from '../github-sync/github-publish-state';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
 import { assertNoOpenSubmodule } from '../publishing/open-submodule';
 import { readGitPublishState } from '../publishing/publish-state';
 

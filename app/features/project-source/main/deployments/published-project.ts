@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { hasGitEntry } from '../../../../../base/node/git';
-import { readGitHubOrigin } from '../checkouts/github-repository-name';
-import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
+import { PublishPreparationError } from '../publishing/github-publish-state';
 import { listGitWorktrees } from '../roots/worktree-list';
 import { sendDeploymentRequest } from './deployment-request';
 import type { DeploymentPublisherOptions } from './publisher-options';

@@ -16,7 +16,6 @@ import {
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../project-fixture';
-import { readProjectRoot, type TrustedProjectRoot } from '../roots/trusted-project-root';
 import { withRevalidatedAllowedProjectDirectory } from './allowed-directory';
 import {
   copyOpenedFileToPath,
@@ -26,6 +25,7 @@ import {
 } from './allowed-file';
 import { readAllowedProjectSymlink, readSymlinkFromVerifiedParent } from './allowed-symlink';
 import { overwriteOpenedFile } from './overwrite-file';
+import { readProjectRoot, type TrustedProjectRoot } from './trusted-project-root';
 
 let folder: string;
 let project: string;

@@ -5,7 +5,7 @@ import {
   OPEN_AS_IT_IS,
   sameFileIdentity,
 } from '../../../../../base/node/file-identity';
-import type { TrustedProjectRoot } from '../roots/trusted-project-root';
+import type { TrustedProjectRoot } from './trusted-project-root';
 
 /** A folder whose files may be used: one that was trusted as it was then, or just a path. */
 export type AllowedRoot = TrustedProjectRoot | string;

@@ -1,15 +1,16 @@
 import { execFile } from 'node:child_process';
-import { mkdir, readdir, readFile, realpath, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { fileChannels } from '../../../../shared/channels/files';
+import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
-import { makeFolder } from '../project-fixture';
+import { makeFolder, makeRepository } from '../project-fixture';
 import { setupFilePreviewIpc } from './file-preview';
 import { setupProjectShellIpc } from './project-shell';
 import { readProjectFileBytesWithRetry } from './read-with-retry';
-import { prepareOpenFilename, safeFilename } from './safe-filename';
 
 const execute = promisify(execFile);
 
@@ -80,18 +81,27 @@ describe('the window reads, saves and opens files', () => {
     expect(await save()).toMatchObject({ error: 'Application window is unavailable' });
   });
 
-  it('in other programs, which get a copy and never something that runs', async () => {
+  it('in other programs, where they lie, and never something that runs', async () => {
     const open = (path: string) => shell.call(fileChannels.openProjectFileDefault, path);
-    expect(await open(await makeFile('report.pdf'))).toEqual({ success: true });
-    await open(await makeFile('report.exe.pdf'));
-    await shell.call(fileChannels.openBytesDefault, Buffer.from('x'), '../../x.txt');
-    expect(shell.opener.openedPaths.map((path) => basename(path))).toEqual(['report.pdf']);
-    expect(shell.opener.revealedPaths.map((path) => basename(path))).toEqual([
-      'report.exe.pdf',
-      'x.txt',
-    ]);
-    const [copy = ''] = shell.opener.openedPaths;
-    expect(await readFile(copy, 'utf8')).toBe('report.pdf');
+    const report = await makeFile('report.pdf');
+    const program = await makeFile('report.exe.pdf');
+    expect(await open(report)).toEqual({ success: true });
+    expect(await open(program)).toEqual({ success: true });
+    expect(shell.opener.openedPaths).toEqual([await realpath(report)]);
+    expect(shell.opener.revealedPaths).toEqual([await realpath(program)]);
+    expect(await readdir(tempRoot)).toEqual([]);
+
+    const openBytes = (name: string) =>
+      shell.call(fileChannels.openBytesDefault, Buffer.from('x'), name);
+    expect(await openBytes('x.txt')).toEqual({ success: true });
+    expect(await openBytes('../../y.txt')).toEqual({ success: true });
+    const copies = [shell.opener.openedPaths[1] ?? '', shell.opener.revealedPaths[1] ?? ''];
+    expect(copies.map((path) => basename(path))).toEqual(['x.txt', 'y.txt']);
+    for (const copy of copies) {
+      expect(await readFile(copy, 'utf8')).toBe('x');
+      // Whoever writes into a copy learns at once that it goes nowhere.
+      expect((await stat(copy)).mode & 0o777).toBe(0o444);
+    }
     shell.opener.failure = new Error('No program for this.');
     expect(await open(join(project, 'report.pdf'))).toEqual({
       success: false,
@@ -103,6 +113,15 @@ describe('the window reads, saves and opens files', () => {
     });
     await dispose();
     expect(await readdir(tempRoot)).toEqual([]);
+  });
+
+  it('without committing what other programs lay beside them', async () => {
+    await makeRepository(project);
+    const report = await makeFile('report.odt');
+    await shell.call(fileChannels.openProjectFileDefault, report);
+    await makeFile('.~lock.report.odt#');
+    await makeFile('~$report.docx');
+    expect(await runGit(['status', '--porcelain'], project)).toBe('?? report.odt');
   });
 
   it('and leaves no copies of a run that ended badly', async () => {

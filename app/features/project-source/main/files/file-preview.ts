@@ -1,11 +1,13 @@
 import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
+import { excludeFromGit, hasGitEntry, topLevelOf } from '../../../../../base/node/git';
 import { fileChannels, type SaveAnswer } from '../../../../shared/channels/files';
 import type { IpcResult } from '../../../../shared/ipc-result';
+import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
 import type { DesktopShell, ShellWindow } from '../../../../shell';
 import {
   type AllowedProjectFile,
@@ -18,7 +20,6 @@ import {
 import type { AllowedRoot } from './allowed-roots';
 import { OpenWithFolders } from './open-with-folders';
 import { readProjectFileBytesWithRetry } from './read-with-retry';
-import { prepareOpenFilename, safeFilename } from './safe-filename';
 
 export interface FilePreviewOptions {
   shell: Pick<DesktopShell, 'channels' | 'dialogs' | 'opener'>;
@@ -56,6 +57,15 @@ function checkedBytes(data: unknown): Uint8Array {
 
 const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined;
+
+/** Programs lay these beside a file for as long as they have it open. */
+const LOCK_FILES = ['.~lock.*#', '~$*'];
+
+/** Keeps what other programs need for themselves out of the chat's work. */
+async function excludeLockFiles(folder: string): Promise<void> {
+  const root = topLevelOf(folder);
+  if (hasGitEntry(root)) await excludeFromGit(root, LOCK_FILES);
+}
 
 /** The window's way to the files of trusted projects, and from its bytes to other programs. */
 export function setupFilePreviewIpc({
@@ -97,11 +107,8 @@ export function setupFilePreviewIpc({
     }
   }
 
-  /** Other programs get a copy, under a name that cannot make them run it. */
-  async function open(rawName: string, write: (path: string) => Promise<void>): Promise<IpcResult> {
-    const { name, opensByDefault } = prepareOpenFilename(rawName);
-    const path = join(await folders.create(), name);
-    await write(path);
+  /** Only what cannot run by itself is opened; everything else is shown where it lies. */
+  async function handOver(path: string, opensByDefault: boolean): Promise<IpcResult> {
     if (!opensByDefault) return reveal(path);
     try {
       await opener.openPath(path);
@@ -109,6 +116,14 @@ export function setupFilePreviewIpc({
     } catch (error) {
       return reveal(path, error);
     }
+  }
+
+  /** What has no place on this computer: a copy would not bring back what somebody writes into it. */
+  async function openCopy(bytes: Uint8Array, rawName: string): Promise<IpcResult> {
+    const { name, opensByDefault } = prepareOpenFilename(rawName);
+    const path = join(await folders.create(), name);
+    await writeFile(path, bytes, { flag: 'wx', mode: 0o444 });
+    return handOver(path, opensByDefault);
   }
 
   const cleanUps = new CleanUps();
@@ -140,9 +155,12 @@ export function setupFilePreviewIpc({
     ),
     channels.handle(fileChannels.openProjectFileDefault, (_sender, path) =>
       answer(() =>
-        withFile(path, (file) =>
-          open(basename(file.path), (copy) => copyOpenedFileToPath(file, copy)),
-        ),
+        withFile(path, async (file) => {
+          await excludeLockFiles(dirname(file.path)).catch((error) =>
+            logger.warn('[files] lock files may be committed:', error),
+          );
+          return handOver(file.path, prepareOpenFilename(basename(file.path)).opensByDefault);
+        }),
       ),
     ),
     channels.handle(fileChannels.saveBytesAs, (_sender, data, suggestedName) =>
@@ -154,10 +172,7 @@ export function setupFilePreviewIpc({
       }),
     ),
     channels.handle(fileChannels.openBytesDefault, (_sender, data, suggestedName) =>
-      answer(async () => {
-        const bytes = checkedBytes(data);
-        return open(textOf(suggestedName) ?? '', (path) => writeFile(path, bytes, { flag: 'wx' }));
-      }),
+      answer(async () => openCopy(checkedBytes(data), textOf(suggestedName) ?? '')),
     ),
   );
   return async () => {

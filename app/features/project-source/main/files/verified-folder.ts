@@ -1,6 +1,34 @@
-import { stat } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { type FileIdentity, sameFileIdentity } from '../../../../../base/node/file-identity';
 import { type RunOptions, type RunResult, runProgram } from '../../../../../base/node/run-program';
+
+type Command = readonly [program: string, ...parameters: string[]];
+
+const OTHER_FOLDER: RunResult = {
+  code: 86,
+  stdout: Buffer.alloc(0),
+  stderr: 'Project directory identity mismatch\n',
+  failure: null,
+  reason: null,
+};
+
+/** The open folder itself is the program's, wherever its path leads by then. */
+async function runInOpenFolder(
+  folder: string,
+  identity: FileIdentity,
+  [program, ...parameters]: Command,
+  options: RunOptions,
+): Promise<RunResult> {
+  const handle = await open(folder, constants.O_RDONLY | constants.O_DIRECTORY).catch(() => null);
+  if (!handle) return OTHER_FOLDER;
+  try {
+    if (!sameFileIdentity(await handle.stat(), identity)) return OTHER_FOLDER;
+    return await runProgram(program, parameters, { ...options, cwd: `/proc/self/fd/${handle.fd}` });
+  } finally {
+    await handle.close();
+  }
+}
 
 /** GNU's `stat`, or that of macOS. */
 const IDENTITY_OF_FOLDER = `stat -Lc '%d %i' . 2>/dev/null || stat -Lf '%d %i' .`;
@@ -18,18 +46,20 @@ async function writeOut(folder: string, identity: FileIdentity): Promise<string>
   return isSame ? `${dev} ${ino}` : `${identity.dev} ${identity.ino}`;
 }
 
-/**
- * Runs a program in exactly the folder that was authorised. The check is made from within, by the
- * process whose folder is already set: what takes the place of the path later changes nothing.
- */
-export const runInVerifiedFolder = async (
+/** The check is made from within, by the process whose folder is already set. */
+const checkAndRun = async (
   folder: string,
   identity: FileIdentity,
-  [program, ...parameters]: readonly [program: string, ...parameters: string[]],
+  command: Command,
   options: RunOptions,
 ): Promise<RunResult> =>
-  runProgram(
-    '/bin/sh',
-    ['-c', CHECK_AND_RUN, await writeOut(folder, identity), program, ...parameters],
-    { ...options, cwd: folder },
-  );
+  runProgram('/bin/sh', ['-c', CHECK_AND_RUN, await writeOut(folder, identity), ...command], {
+    ...options,
+    cwd: folder,
+  });
+
+/**
+ * Runs a program in exactly the folder that was authorised: what takes the place of the path, before
+ * or later, changes nothing.
+ */
+export const runInVerifiedFolder = process.platform === 'linux' ? runInOpenFolder : checkAndRun;

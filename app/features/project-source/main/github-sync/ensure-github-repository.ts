@@ -3,10 +3,10 @@ import { resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { isManaged } from '../checkouts/github-connection';
-import { isSameName } from '../checkouts/github-identity';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import {
   atGitHub,

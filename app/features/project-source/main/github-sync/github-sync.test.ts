@@ -8,11 +8,11 @@ import { GitHub, hasGh, type User } from '../../../../../tests/github/github';
 import { resolveProjectCheckoutRegistration } from '../checkouts/checkout-registration';
 import { TestDesktop } from '../checkouts/desktop-fixture';
 import type { GitHubAccess } from '../checkouts/github-connection';
-import { ensureProjectRepository } from '../custody/ensure-project-repository';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
 import { openGitHubHome } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { ensureProjectRepository } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
 import { registerProjectAnew } from './register-project-repository';
 

@@ -1,6 +1,6 @@
 import { GIT_HOOK_TIMEOUT_MS, type GitRunOptions, runGit } from '../../../../../base/node/git';
 import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
-import type { GithubPublishState } from './github-publish-state';
+import type { GithubPublishState } from '../publishing/github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
   /** In which git reaches the branch on GitHub. */

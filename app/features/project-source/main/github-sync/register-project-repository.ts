@@ -1,6 +1,6 @@
+import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import type { GitHubAccess } from '../checkouts/github-connection';
-import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { registerGithubSyncRepository } from './register-synced-repository';
 import { GitHubSyncError } from './sync-github-repository';

@@ -1,10 +1,10 @@
 import { isRecord } from '../../../../../base/common/is-record';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import {
   type CheckoutDevice,
   resolveProjectCheckoutRegistration,
 } from '../checkouts/checkout-registration';
-import { isSameName } from '../checkouts/github-identity';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { GitHubSyncError } from './sync-github-repository';
 

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../../../../../base/common/repository-name';
 import {
   GIT_HOOK_TIMEOUT_MS,
   resolvedGitPath,
@@ -7,21 +8,24 @@ import {
   tellOfSecrets,
   withProjectGitLock,
 } from '../../../../../base/node/git';
+import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
-import { isSameName } from '../checkouts/github-identity';
-import { readGitHubOrigin } from '../checkouts/github-repository-name';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
 import { createGitCommit } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import {
+  type GithubPublishState,
+  resolveGithubPublishState,
+  TRUNKS,
+} from '../publishing/github-publish-state';
 import { readGitPublishState } from '../publishing/publish-state';
 import { pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
-import { type GithubPublishState, resolveGithubPublishState, TRUNKS } from './github-publish-state';
 import { mergeNewerCommits } from './merge-newer-commits';
 
 interface GitHubSyncOptions {

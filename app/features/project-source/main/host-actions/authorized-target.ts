@@ -1,10 +1,9 @@
-import { isRepositoryName } from '../../../../../base/common/repository-name';
+import { isRepositoryName, isSameName } from '../../../../../base/common/repository-name';
 import { runGit } from '../../../../../base/node/git';
+import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { GitPublishState } from '../../contract/publish-state';
-import { isSameName } from '../checkouts/github-identity';
-import { readGitHubOrigin } from '../checkouts/github-repository-name';
+import { readManagedCheckout } from '../custody/managed-checkout';
 import type { GitPushTarget } from '../publishing/push';
-import { readManagedCheckout } from '../pull-requests/managed-checkout';
 import { type HostPayload, trimmedText } from './host-operation';
 
 /**

@@ -23,15 +23,18 @@ import {
   bindWorktree,
   type ConversationBinding,
 } from '../workspace/worktrees/bind-worktree';
+import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
+import {
+  findCodingPlace,
+  type ProjectConversationCalls,
+} from '../workspace/worktrees/coding-place';
 import {
   createOrRepairWorktree,
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { type Checkout, findCheckout } from './checkout';
 import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
-import { findCodingPlace, type ProjectConversationCalls } from './coding-place';
 import {
   type HostOperation,
   HostOperationError,
@@ -144,10 +147,13 @@ const bindingOf = (
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
 ): ConversationBinding => ({
-  persist: async ({ repoRoot, resolvedProjectPath, baseBranch }) => {
-    const made = await findCheckout(repoRoot, resolvedProjectPath);
-    return selectCheckout(conversation, made, services, baseBranch);
-  },
+  persist: ({ repoRoot, resolvedProjectPath: path, branch, baseBranch }) =>
+    selectCheckout(
+      conversation,
+      { mode: 'worktree', repoRoot, path, branch },
+      services,
+      baseBranch,
+    ),
   readBack: () =>
     fetchConversationForWorktreeReconciliation(services.conversations, conversation.id ?? ''),
 });

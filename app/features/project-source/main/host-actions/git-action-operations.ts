@@ -75,7 +75,8 @@ export function createActionOperations(services: GitActionServices): Record<stri
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: textOf(payload, 'prHeadSha') || null,
-          mergeTarget: { ...mergeTargetOf(payload), isForGuest: guest !== undefined },
+          mergeTarget: mergeTargetOf(payload),
+          guest,
         },
         services,
       );

@@ -123,7 +123,7 @@ export function createGitOperations(
     });
   };
 
-  const commit: HostOperation = ({ root, payload, request }) =>
+  const commit: HostOperation = ({ root, payload, request, guest }) =>
     withProjectGitLock(root, async () => {
       const expected = trimmedText(payload, 'expectedBranch');
       await leaveOutSecrets(root);
@@ -141,7 +141,7 @@ export function createGitOperations(
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
         if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
-        return createGitCommit(root, message, { changedFiles, resolveIdentity });
+        return createGitCommit(root, message, { changedFiles, resolveIdentity, guest });
       };
       const draft = () =>
         draftGitCommitMessageForProject(
@@ -153,11 +153,13 @@ export function createGitOperations(
             funding_conversation_id: request.conversationId,
           },
           services,
+          { guest },
         );
       const draftAndWrite = async () => {
         const obstacle = await findCommitObstacle(root, { resolveIdentity });
         if (obstacle) throw new Error(obstacle);
-        return commitWithDraft(root, initial, () => draftForStillChanges(root, draft), write);
+        const draftOnce = () => draftForStillChanges(root, draft);
+        return commitWithDraft(root, initial, draftOnce, write, { guest });
       };
       const result = await (given ? write(given) : draftAndWrite());
       if (!result.success) throw new Error(result.error || 'Commit failed.');

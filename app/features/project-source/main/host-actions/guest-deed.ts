@@ -5,6 +5,8 @@ import {
 import type { GuestDeed } from '../../../../../base/common/guest-rights';
 import { textOf } from './host-operation';
 
+export type CommitExtent = 'all' | 'staged';
+
 const DEEDS = new Map<string, GuestDeed>(
   Object.entries({
     'git.status': 'read',
@@ -43,6 +45,15 @@ const DEEDS = new Map<string, GuestDeed>(
 export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestDeed {
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
   return DEEDS.get(operationName + action) ?? 'other';
+}
+
+/** What an operation commits before anything else; null for nothing. */
+export function commitOf({ operationName, payload = {} }: HostActionRequest): CommitExtent | null {
+  if (operationName === 'git.commit' || operationName === 'github.pr.create') return 'all';
+  if (operationName !== 'git.action') return null;
+  const action = textOf(payload, 'operation');
+  if (action === 'commit-staged') return 'staged';
+  return ['commit', 'push', 'create-pr'].includes(action) ? 'all' : null;
 }
 
 /**

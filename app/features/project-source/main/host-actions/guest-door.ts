@@ -9,10 +9,13 @@ import {
   isHiddenFromGuest,
   rulingForGuest,
 } from '../../../../../base/common/guest-rights';
-import { deedOf, guestOf } from './guest-deed';
+import type { HidingRule } from '../../../../../base/node/hidden-file';
+import type { GuestView } from '../publishing/guest-view';
+import { listFilesShownByCommit } from './files-shown-by-commit';
+import { commitOf, deedOf, guestOf } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
 import { type AskHost, describeOperation } from './guest-question';
-import { type GuestView, HostOperationError, staleState } from './host-operation';
+import { HostOperationError, staleState } from './host-operation';
 
 /** A little less than the service waits, so that whoever asked learns how it ended. */
 const ANSWER_WITHIN_MS = 175_000;
@@ -36,9 +39,15 @@ function refusalOf(deed: GuestDeed, place: GuestPlace): HostOperationError {
   );
 }
 
+const hidingRuleFor =
+  (place: GuestPlace): HidingRule =>
+  (path, isIgnored) =>
+    isHiddenFromGuest(path, place, isIgnored);
+
 /** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
 export class GuestDoor {
-  private readonly allowed = new WeakSet<HostActionRequest>();
+  /** With the hidden files that may be committed. */
+  private readonly allowed = new WeakMap<HostActionRequest, ReadonlySet<string>>();
 
   constructor(
     private readonly services: GuestPlaceServices,
@@ -51,25 +60,30 @@ export class GuestDoor {
     if (ruling === 'ask' && !this.allowed.has(request)) {
       throw refusal('The host has not allowed this.');
     }
-    return {
-      root,
-      guest: { hides: (path, isIgnored) => isHiddenFromGuest(path, place, isIgnored) },
-    };
+    const hides = hidingRuleFor(place);
+    const mayCommit = (path: string) =>
+      !hides(path) || this.allowed.get(request)?.has(path) === true;
+    return { root, guest: { hides, mayCommit } };
   }
 
   /** Whether the host may have to be asked. That takes long, so it must keep no other operation waiting. */
   mayAsk = (request: HostActionRequest): boolean =>
-    guestOf(request) !== null && rulingForGuest(deedOf(request), 'chat_worktree') === 'ask';
+    guestOf(request) !== null &&
+    (rulingForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
 
   /** Ends when the host has allowed the operation, and fails when it is not to be. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
-    const { ruling, root } = await this.judge(request);
-    if (ruling !== 'ask' || !root) return;
+    const { ruling, place, root } = await this.judge(request);
+    if (!root) return;
+    const listShown = () => listFilesShownByCommit(request, root, hidingRuleFor(place));
+    const shown = await listShown();
+    if (ruling !== 'ask' && shown.length === 0) return;
     const { conversationId, deadline, operationName } = request;
     const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
     const late = AbortSignal.timeout(Math.max(0, Math.min(left, ANSWER_WITHIN_MS)));
-    const describe = () => describeOperation(request, root, this.services.getAllowedProjectRoots());
-    const words = await describe();
+    const describe = (files: readonly string[]) =>
+      describeOperation(request, root, this.services.getAllowedProjectRoots(), files);
+    const words = await describe(shown);
     const question = {
       ...{ conversationId, operationName, projectPath: root, target: '', reason: '', patch: '' },
       guestId: guestOf(request) ?? '',
@@ -83,10 +97,10 @@ export class GuestDoor {
     );
     if (!isAllowed && late.aborted) throw refusal('The host did not answer. Nothing was done.');
     if (!isAllowed) throw refusal('The host did not allow this.');
-    if (!isDeepStrictEqual(await describe(), words)) {
+    if (!isDeepStrictEqual(await describe(await listShown()), words)) {
       throw staleState('The files have changed since the host was asked. Try again.');
     }
-    this.allowed.add(request);
+    this.allowed.set(request, new Set(shown));
   }
 
   private async judge(request: HostActionRequest) {

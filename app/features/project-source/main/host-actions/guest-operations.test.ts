@@ -9,6 +9,7 @@ import {
 import { isGuestWorktree, runGit } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import type { GuestQuestion } from './guest-question';
 import { HostOperationRouter } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
@@ -17,10 +18,12 @@ let project: string;
 let stored: ConversationRecord;
 let router: HostOperationRouter;
 const askHost = vi.fn(async (_question: GuestQuestion, _signal: AbortSignal) => true);
+const drafted = vi.fn<GenerateCommitDraft>();
 const write = (folder: string, name: string, text = name) => writeFile(join(folder, name), text);
 
 beforeEach(async () => {
   askHost.mockClear();
+  drafted.mockReset().mockResolvedValue({ message: 'Drafted' });
   project = join(await makeFolder(onTestFinished), 'shop');
   await mkdir(project);
   await makeRepository(project);
@@ -30,6 +33,7 @@ beforeEach(async () => {
   stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
   const services = createHostServices({
     registered: new Set([project]),
+    generateCommitDraft: drafted,
     read: () => stored,
     write: (next) => {
       stored = next;
@@ -188,6 +192,51 @@ describe("in the worktree of the host's chat", () => {
       target: 'draft.txt',
       patch: expect.stringMatching(/^-changed\n(.*\n)?^\+/m),
     });
+  });
+
+  it('the host is asked before a guest commits what is hidden from him', async () => {
+    for (const name of ['.envrc', 'secrets.txt']) await write(worktree, name, 'KEY=3');
+    await write(worktree, 'notes.txt');
+    const committed = async () =>
+      (await runGit(['ls-tree', '-r', '--name-only', 'HEAD'], worktree)).split('\n');
+    const before = await committed();
+    for (const [name, payload, target] of [
+      ['git.commit', {}, /^\.envrc\nsecrets\.txt$/],
+      ['git.action', { operation: 'commit' }, /^\.envrc\nsecrets\.txt$/],
+      ['git.action', { operation: 'push' }, / at \w+\n\.envrc\nsecrets\.txt$/],
+      ['git.action', { operation: 'create-pr' }, / at \w+\n\.envrc\nsecrets\.txt$/],
+    ] as const) {
+      askHost.mockResolvedValueOnce(false);
+      expect(await byGuest(name, payload), name).toMatchObject(FORBIDDEN);
+      expect(askHost.mock.lastCall?.[0]).toMatchObject({
+        description: expect.stringContaining('with files that are hidden from others'),
+        target: expect.stringMatching(target),
+      });
+    }
+    expect(await committed()).toEqual(before);
+
+    await runGit(['add', 'draft.txt'], worktree);
+    askHost.mockClear();
+    expect(await byGuest('git.action', { operation: 'commit-staged' })).toMatchObject({
+      success: true,
+    });
+    expect(askHost).not.toHaveBeenCalled();
+
+    // What has come since the host was asked is not what he allowed.
+    drafted.mockImplementationOnce(async ({ diff }) => {
+      expect(diff).not.toContain('KEY');
+      await write(worktree, 'more.env', 'KEY=4');
+      return { message: 'Drafted' };
+    });
+    const commit = () => byGuest('git.action', { operation: 'commit' });
+    expect(await commit()).toMatchObject({ success: false, error: expect.stringMatching(/host/) });
+    expect(await commit()).toMatchObject({ success: true });
+    expect(askHost.mock.lastCall?.[0].target).toBe('.envrc\nmore.env\nsecrets.txt');
+    expect(await committed()).toEqual(expect.arrayContaining(['.envrc', 'secrets.txt']));
+    await write(worktree, '.envrc', 'KEY=5');
+    askHost.mockClear();
+    expect(await byHost('git.action', { operation: 'commit' })).toMatchObject({ success: true });
+    expect(askHost).not.toHaveBeenCalled();
   });
 
   it('nothing happens when the host does not answer in time', async () => {

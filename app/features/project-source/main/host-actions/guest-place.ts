@@ -7,7 +7,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
 import type { ConversationGitCalls } from '../workspace/git-context';
-import { findCheckout } from './checkout';
+import { findCheckout } from '../workspace/worktrees/checkout';
 import { textOf } from './host-operation';
 
 export interface GuestPlaceServices {

@@ -2,9 +2,10 @@ import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/
 import { RULES_FILE } from '../../../../../base/common/rules-file';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
+import { checkedOutBranch, validateBranchName } from '../workspace/branch-names';
 import { PLAIN_DIFF } from '../workspace/diffs/committed-range';
 import { readGitDiffFile } from '../workspace/diffs/git-diffs';
-import { checkedOutBranch, run, validateBranchName } from '../workspace/git-context';
+import { run } from '../workspace/run';
 import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
 import { revertMode } from './git-operations';
 import { filePathOf, invalidArgument, trimmedText } from './host-operation';
@@ -120,6 +121,10 @@ async function describeSwitch({ payload = {} }: HostActionRequest, root: string)
 
 async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<Words> {
   switch (payload.operation) {
+    case 'commit':
+      return { description: 'Commit all changes' };
+    case 'commit-staged':
+      return { description: 'Commit the staged changes' };
     case 'push':
       return { description: 'Commit all changes and push the branch', target: await pushed(root) };
     case 'push-base':
@@ -136,8 +141,7 @@ async function describeAction({ payload = {} }: HostActionRequest, root: string)
   }
 }
 
-/** An operation in the host's words. */
-export async function describeOperation(
+async function describeDeed(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
@@ -148,6 +152,8 @@ export async function describeOperation(
       return describeRevert(request, root, roots);
     case 'git.switch_branch':
       return describeSwitch(request, root);
+    case 'git.commit':
+      return { description: 'Commit all changes' };
     case 'git.push':
       return { description: 'Push the branch', target: await pushed(root) };
     case 'git.fetch':
@@ -162,4 +168,21 @@ export async function describeOperation(
     default:
       return { description: `Host operation: ${operationName}` };
   }
+}
+
+/** An operation in the host's words, with the files that it shows to those from whom they were hidden. */
+export async function describeOperation(
+  request: HostActionRequest,
+  root: string,
+  roots: Iterable<AllowedRoot>,
+  shown: readonly string[],
+): Promise<Words> {
+  const words = await describeDeed(request, root, roots);
+  if (shown.length === 0) return words;
+  return {
+    ...words,
+    description: `${words.description}, with files that are hidden from others`,
+    target: [words.target, ...shown].filter(Boolean).join('\n'),
+    reason: 'Whoever gets this work can then read these files.',
+  };
 }

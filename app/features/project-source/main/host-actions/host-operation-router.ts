@@ -8,8 +8,12 @@ import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-a
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
+import {
+  isPullRequestRead,
+  withRepositoryApplicationRequest,
+} from '../custody/repository-application';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
-import { findCheckout } from './checkout';
+import { findCheckout } from '../workspace/worktrees/checkout';
 import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
 import { fileOperations } from './file-operations';
 import { createActionOperations, type GitActionServices } from './git-action-operations';
@@ -21,7 +25,6 @@ import { type HostOperation, HostOperationError, type HostPayload, textOf } from
 import { createPostCodeOperation } from './post-code-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import { createPullRequestOperations } from './pull-request-operations';
-import { isPullRequestRead, withRepositoryApplicationRequest } from './repository-application';
 
 export type HostOperationServices = GitActionServices & WorktreeOperationServices;
 

@@ -4,16 +4,11 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text';
-import type { HidingRule } from '../../../../../base/node/hidden-file';
+import type { GuestView } from '../publishing/guest-view';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 
 /** What the caller sent along; nothing in it is certain. */
 export type HostPayload = Readonly<Record<string, unknown>>;
-
-/** What a guest of this computer sees of a checkout. */
-export interface GuestView {
-  hides: HidingRule;
-}
 
 export interface HostOperationCall {
   /** The conversation's checkout on this computer. */

@@ -1,5 +1,6 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { readProjectRoot } from '../roots/trusted-project-root';
+import { readProjectRoot } from '../files/trusted-project-root';
+import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { GitContextService } from '../workspace/observation/git-context-service';
 import type { PullRequests } from '../workspace/observation/pull-requests';
@@ -11,6 +12,7 @@ interface HostedChat {
   read: () => ConversationRecord;
   write: (next: ConversationRecord) => void;
   pullRequests?: PullRequests;
+  generateCommitDraft?: GenerateCommitDraft;
 }
 
 /** What host operations find in the application, with one chat that the test keeps. */
@@ -19,6 +21,7 @@ export function createHostServices({
   read,
   write,
   pullRequests,
+  generateCommitDraft = async () => ({ message: 'Drafted' }),
 }: HostedChat): HostOperationServices {
   const isProjectRootRegistered = (path: string) => registered.has(path);
   return {
@@ -28,7 +31,7 @@ export function createHostServices({
     registerProjectRoot: async (path) => registered.add(path),
     unregisterProjectRoot: async (path) => registered.delete(path),
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
-    generateCommitDraft: async () => ({ message: 'Drafted' }),
+    generateCommitDraft,
     folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: async () => read(),

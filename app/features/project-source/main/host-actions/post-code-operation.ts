@@ -1,6 +1,6 @@
-import { readManagedCheckout } from '../pull-requests/managed-checkout';
-import type { Checkpoint } from '../review-checkpoints/checkpoint';
+import { readManagedCheckout } from '../custody/managed-checkout';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
+import type { Checkpoint } from '../workspace/observation/checkpoint';
 import { storePullRequest } from './git-action-operations';
 import {
   type HostOperation,

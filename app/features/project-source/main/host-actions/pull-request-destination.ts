@@ -1,5 +1,5 @@
-import { readManagedCheckout } from '../pull-requests/managed-checkout';
-import { findPullRequestCustody } from '../pull-requests/pull-request-custody';
+import { readManagedCheckout } from '../custody/managed-checkout';
+import { findPullRequestCustody } from '../custody/pull-request-custody';
 import { type HostPayload, textOf } from './host-operation';
 
 const CREATIONS = ['github.pr.create', 'git.action:create-pr'];

@@ -82,11 +82,12 @@ export function createPullRequestOperations({
     'github.pr.merge_state': ({ root, payload }) =>
       pullRequests.readMergeState(root, { number: numberOf(payload), ...branchOf(payload) }),
 
-    'github.pr.create': async ({ root, payload, request }) => {
+    'github.pr.create': async ({ root, payload, request, guest }) => {
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      const created = await pullRequests.create(root, creationOf(payload, request, conversation));
+      const wanted = creationOf(payload, request, conversation);
+      const created = await pullRequests.create(root, { ...wanted, guest });
       gitContextService.invalidate(root);
       return created;
     },

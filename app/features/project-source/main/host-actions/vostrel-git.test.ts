@@ -16,9 +16,9 @@ import {
   type TestCaller,
   type TestService,
 } from '../../../../../local/cloud/test-service';
+import { closeRepositoryApplications } from '../custody/repository-application';
+import { desktopRepositoryApplicationResolver } from '../custody/repository-session';
 import { configureManagedRemote } from '../publishing/managed-remote';
-import { closeRepositoryApplications } from './repository-application';
-import { desktopRepositoryApplicationResolver } from './repository-session';
 
 let service: TestService;
 let owner: TestCaller;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { gitFolderOf } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
-import { findCheckout } from '../host-actions/checkout';
+import { findCheckout } from '../workspace/worktrees/checkout';
 
 const inGitFolder = (projectFolder: string, name: string): string | null => {
   const gitFolder = gitFolderOf(projectFolder);

@@ -1,7 +1,8 @@
 import { parseArgs } from 'node:util';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
-import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
+import { checkedOutBranch } from '../workspace/branch-names';
+import { detectDefaultBranch } from '../workspace/default-branch';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { noteDueUpdate } from './due-updates';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';

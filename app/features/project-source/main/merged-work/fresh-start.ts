@@ -1,16 +1,16 @@
 import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
-import { isSameName } from '../checkouts/github-identity';
-import { type Checkout, findCheckout } from '../host-actions/checkout';
-import { sendBaseBranch } from '../pull-requests/send-base-branch';
+import { sendBaseBranch } from '../custody/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import { detectDefaultBranch } from '../workspace/git-context';
+import { detectDefaultBranch } from '../workspace/default-branch';
+import { hasWorkOf } from '../workspace/has-work-of';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { listWorktrees } from '../workspace/worktrees/branches';
-import { hasWorkOf } from './has-work-of';
+import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 import { findMergedHead } from './merged-head';
 

@@ -1,8 +1,8 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { runGit } from '../../../../../base/node/git';
+import { readManagedCheckout } from '../custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { readManagedCheckout } from '../pull-requests/managed-checkout';
 
 export interface MergeRemote extends PinnedRemote {
   /** Null where Vostrel doesn't keep the code. */

@@ -11,6 +11,7 @@ import {
   readablePath,
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
+import { hasWorkOf } from '../workspace/has-work-of';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { readCarriedChanges } from '../workspace/worktrees/carried-changes';
 import {
@@ -20,7 +21,6 @@ import {
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
 import { foldersOf } from './follow-branch';
-import { hasWorkOf } from './has-work-of';
 
 /** The mode of a submodule. */
 const SUBMODULE = '160000';

@@ -6,6 +6,7 @@ import {
   topLevelOf,
 } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
+import type { GuestView } from './guest-view';
 import { findInnerRepository } from './inner-repository';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
@@ -30,6 +31,8 @@ export interface GitCommitOptions extends GitRunOptions {
   /** Asked when git does not know its user; null when nobody else does. */
   resolveIdentity?: (checkout: string) => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
+  /** Set when somebody else commits than this computer's user. */
+  guest?: GuestView;
 }
 
 export type GitCommitResult = { success: true; commit: string } | { success: false; error: string };
@@ -84,7 +87,8 @@ export async function commitWorkspaceChanges(
   message: string,
   options: GitCommitOptions = {},
 ): Promise<GitCommitResult> {
-  const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, ...run } = options;
+  const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, guest, ...run } =
+    options;
   const checkout = topLevelOf(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...run, ...LONG_LISTS });
   const identity = await findMissingIdentity(checkout, { ...run, resolveIdentity });

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
@@ -17,6 +17,7 @@ let host: string;
 const git = (...args: string[]) => runGit(args, project);
 const onHost = (...args: string[]) => runGit(['--git-dir', host, ...args], folder);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
+const log = async () => (await git('log', '--format=%s')).split('\n');
 const read = (name: string) => readFile(join(project, name), 'utf8');
 
 beforeEach(async () => {
@@ -71,9 +72,17 @@ describe('the first backup of a new project', () => {
     expect(await git('status', '--porcelain')).toContain('M a.txt');
   });
 
+  it('adds nothing to a history that has all files', async () => {
+    await makeProject();
+    await backUp();
+    expect(await log()).toEqual(['Initialize project starter']);
+    expect(await onHost('log', '--format=%s', 'main')).toBe('Initialize project starter');
+  });
+
   it('begins the history of a folder without one', async () => {
     await write('a.txt');
     const main = await backUp();
+    expect(await log()).toEqual(["Save the project's files"]);
     expect(await onHost('show', `${main}:a.txt`)).toBe('a.txt');
     expect(await git('status', '--porcelain')).toBe('');
   });
@@ -85,7 +94,7 @@ describe('the first backup of a new project', () => {
     await expect(backUp()).rejects.toThrow('does not appear to be a git repository');
     const first = await git('rev-parse', 'HEAD');
     await expect(backUp()).rejects.toThrow();
-    expect(await git('log', '--format=%s')).not.toContain('Reconcile');
+    expect(await log()).toEqual(["Save the project's files", 'Initialize project starter']);
 
     await commitFile(project, 'b.txt', 'mine');
     const own = await git('rev-parse', 'HEAD');
@@ -99,6 +108,56 @@ describe('the first backup of a new project', () => {
     await git('merge-base', '--is-ancestor', own, String(main));
     expect(await onHost('show', 'main:a.txt')).toBe('two');
     expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('brings the upstream back where the project was removed and opened again', async () => {
+    await makeProject();
+    await write('a.txt');
+    await backUp();
+    const part = join(project, 'part');
+    await mkdir(part);
+    await makeRepository(part);
+    await runGit(['clone', '-q', '--bare', part, `${folder}/part.git`], folder);
+    await runGit(['remote', 'add', 'origin', `${folder}/part.git`], part);
+    await commitFile(part, 'b.txt', 'unfinished');
+    await git('submodule', 'add', '-q', `${folder}/part.git`, 'part');
+    await git('commit', '-qm', 'part');
+    // Git would push the submodule, too, or fail.
+    await git('config', 'submodule.recurse', 'true');
+    await git('remote', 'remove', 'origin');
+    await rename(host, `${host}.former`);
+    vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+    await backUp();
+    await runGit(['init', '-q', '--bare', '-b', 'main', host], folder);
+    await backUp();
+    await git('pull', '-q');
+    expect(await onHost('ls-tree', '--name-only', 'main', 'part')).toBe('part');
+  });
+
+  it('does so also where the removal could not reach the folder', async () => {
+    await makeProject();
+    await write('a.txt');
+    await backUp();
+    host = join(folder, 'next.git');
+    vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+    await backUp();
+    await runGit(['init', '-q', '--bare', '-b', 'main', host], folder);
+    await git('switch', '-qc', 'other');
+    await backUp();
+    await git('switch', '-q', 'main');
+    await git('pull', '-q');
+    expect(await onHost('show', 'main:a.txt')).toBe('a.txt');
+  });
+
+  it('leaves a user alone who has an origin of his own by now', async () => {
+    await makeProject();
+    await write('a.txt');
+    await backUp();
+    await git('remote', 'remove', 'origin');
+    await git('remote', 'add', 'origin', 'https://github.com/me/shop.git');
+    await backUp();
+    expect(await git('remote')).toBe('origin\nvostrel');
+    await expect(git('rev-parse', '@{upstream}')).rejects.toThrow('no upstream');
   });
 
   it('takes in what another computer has sent before', async () => {

@@ -19,6 +19,8 @@ import type { GitIdentity } from './commit';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
   configureManagedRemote,
+  followRemote,
+  formerUrl,
   type ManagedGitConnection,
   readCheckoutSettings,
 } from './managed-remote';
@@ -44,6 +46,8 @@ export class UserHistoryError extends Error {
 
 const TIMEOUT_MS = 30_000;
 const MAIN = 'refs/heads/main';
+/** Whatever the user has set: submodules have homes of their own. */
+const ALONE = ['--quiet', '--no-recurse-submodules'];
 const SETUP_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'setup@vostrel.invalid' };
 const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
   '-c',
@@ -86,11 +90,12 @@ const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}
 
 /** What main becomes, so that it holds both its own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
-  if (await isAncestor(git, head, checkpoint)) return checkpoint;
+  const hasItsFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
+  if (await isAncestor(git, head, checkpoint)) return hasItsFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
   if ((await ask(git, 'config', '--get', 'vostrel.setupCheckpoint')) === head) {
     if (await isOwnWork(git, head, checkpoint)) return checkpoint;
-    if ((await treeOf(git, head)) === (await treeOf(git, checkpoint))) return head;
+    if (hasItsFiles) return head;
   }
   const parents = ['-p', head, '-p', checkpoint];
   const message = 'Reconcile managed setup retry';
@@ -113,7 +118,7 @@ async function setUpMain(
   head: string,
   { checkpointRepository, checkpointSha }: ManagedCheckout,
 ): Promise<string> {
-  await git(['fetch', '--quiet', '--no-tags', checkpointRepository, checkpointSha]);
+  await git(['fetch', ...ALONE, '--no-tags', checkpointRepository, checkpointSha]);
   if ((await git(['rev-parse', 'FETCH_HEAD'])) !== checkpointSha) {
     throw new Error('Managed Git setup could not verify the initial checkpoint.');
   }
@@ -136,7 +141,7 @@ async function mergeHostMain(git: Git, main: string, remote: string, url: string
   const there = await readHostMain(git, url);
   if (!there || there === main || (await isAncestor(git, there, main))) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
-  await git(['fetch', '--quiet', '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  await git(['fetch', ...ALONE, '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const isRelated = await succeeds(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
@@ -165,12 +170,29 @@ async function pushMain(
   { projectId, connection: { remoteUrl } }: ManagedCheckout,
 ): Promise<void> {
   // It carries the whole project.
-  await git(['push', '--quiet', remote, `${main}:${MAIN}`], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  await git(['push', ...ALONE, remote, `${main}:${MAIN}`], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   if ((await readHostMain(git, remoteUrl)) !== main) {
     throw new Error(`Managed repository ${projectId} did not confirm its initial main branch.`);
   }
-  await git(['config', 'branch.main.remote', remote]);
-  await git(['config', 'branch.main.merge', MAIN]);
+  await followRemote(git, remote, 'main');
+}
+
+/**
+ * A project that was removed, and is opened again, has a new repository. Where that does not get its main
+ * now, the backup goes on, and the next one tries again.
+ */
+async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
+  const main = await ask(git, 'rev-parse', '--verify', '--quiet', MAIN);
+  if (!main) return;
+  try {
+    if (await readHostMain(git, checkout.connection.remoteUrl)) {
+      await followRemote(git, remote, 'main');
+    } else if (!(await holdsSecrets(git, main, remote))) {
+      await pushMain(git, main, remote, checkout);
+    }
+  } catch (error) {
+    console.warn(`Git can't pull in ${checkout.root} yet:`, error);
+  }
 }
 
 interface Setup {
@@ -179,15 +201,18 @@ interface Setup {
   remote: string;
   /** The commit that the host is to have as its main; null when there is nothing to send. */
   main: string | null;
+  /** The user's own `git pull` finds no remote, and he has no origin of his own. */
+  isCutOff?: boolean;
 }
 
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
   const { connection, gitPath } = checkout;
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);
-  const settings = hasRepository ? await readCheckoutSettings(root, gitPath) : [];
+  const [settings, head] = hasRepository
+    ? await Promise.all([readCheckoutSettings(root, gitPath), headOf(git)])
+    : [[], ''];
   const setting = (name: string) => settingOf(settings, name);
-  const head = hasRepository ? await headOf(git) : '';
   const isManaged = setting('vostrel.managed') === 'true';
   // Of the user's own commits none is there yet, or Vostrel may go on with them.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
@@ -195,8 +220,12 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   }
   if (head && setting('vostrel.initialized') === 'true') {
     const remote = await configureManagedRemote(root, connection, gitPath, settings);
-    if (setting('core.hookspath')) await removeLegacyManagedHooks(root, gitPath);
-    return { head, remote, main: null };
+    // Git is also told by the application to leave all hooks alone.
+    const hasHooks = settings.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
+    if (hasHooks) await removeLegacyManagedHooks(root, gitPath);
+    const isNext = formerUrl(settings, connection.remoteUrl) !== null;
+    const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
+    return { head, remote, main: null, isCutOff };
   }
 
   await ensureProjectGitRepository(root, gitPath);
@@ -232,6 +261,7 @@ export async function initializeManagedCheckout(checkout: ManagedCheckout): Prom
     });
   return withoutGitHooks(async () => {
     const setup = await setups.run(canonicalPathKey(root), () => setUp(checkout, root, git));
+    if (setup?.isCutOff) await sendMainAgain(git, setup.remote, checkout);
     if (!setup?.main) return setup?.head || null;
     const { remoteUrl } = checkout.connection;
     const main = await mergeHostMain(git, setup.main, setup.remote, remoteUrl);

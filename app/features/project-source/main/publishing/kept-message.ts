@@ -1,6 +1,6 @@
 import { GIT_MUTATION_COMMAND_TIMEOUT_MS, listWithGit } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import type { GitCommitResult } from './commit';
+import type { GitCommitOptions, GitCommitResult } from './commit';
 
 interface KeptMessage {
   /** What the commit was to hold, and to follow. */
@@ -30,10 +30,11 @@ export async function commitWithDraft(
   { branch, localHeadSha }: GitPublishState,
   draft: () => Promise<string>,
   commit: (message: string) => Promise<GitCommitResult>,
-  { stagedOnly = false } = {},
+  { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
 ): Promise<GitCommitResult> {
   const files = await listFiles(checkout, stagedOnly);
-  const about = [stagedOnly, branch, localHeadSha, ...files].join('\0');
+  // Others may read less of the changes than the user, and so of what was said of them.
+  const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
   const before = kept.get(checkout);
   const message = before?.about === about ? before.message : await draft();
   kept.set(checkout, { about, message });

@@ -4,9 +4,10 @@ import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
+import { readManagedCheckout } from '../custody/managed-checkout';
+import { findPullRequestCustody } from '../custody/pull-request-custody';
 import { makeFolder, makeRepository } from '../project-fixture';
-import { findPullRequestCustody } from '../pull-requests/pull-request-custody';
-import { configureManagedRemote } from './managed-remote';
+import { configureManagedRemote, releaseManagedRemote } from './managed-remote';
 
 const remoteUrl = 'https://127.0.0.1:4711/01/proj_0123456789ab.git';
 const connection = { remoteUrl, credentialHelper: '!helper', certificate: '/home/ada/ca.pem' };
@@ -68,6 +69,22 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await configureManagedRemote(root, moved)).toBe('origin');
     expect(await git('remote', 'get-url', 'origin')).toBe(next);
     expect(await git('config', '--list')).not.toContain(remoteUrl);
+  });
+
+  it('goes with its project, and leaves all else as it was', async () => {
+    await git('remote', 'add', 'origin', 'https://example.com/a');
+    await git('config', 'credential.https://example.com.helper', 'store');
+    const settings = async () => (await git('config', '--local', '--list')).split('\n').sort();
+    const before = await settings();
+    await configure();
+    const whole = await settings();
+    await releaseManagedRemote(root, 'proj_ba9876543210');
+    expect(await settings()).toEqual(whole);
+    for (const _time of ['first', 'second']) {
+      await releaseManagedRemote(root, 'proj_0123456789ab');
+      expect(await settings()).toEqual([...before, 'vostrel.managed=true'].sort());
+    }
+    expect(await readManagedCheckout(root)).toBeNull();
   });
 
   it("is never taken for the user's own, wherever its setup was cut off", async () => {

@@ -1,4 +1,4 @@
-import { sameRemote } from '../../../../../base/common/forge-remote';
+import { forgeRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
 import {
   type GitSetting,
   parseGitSettings,
@@ -38,7 +38,7 @@ export async function readCheckoutSettings(
 }
 
 /** The repository that the checkout had before: its project was removed, or the host has moved. */
-function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
+export function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
   const url = settingOf(settings, 'vostrel.remoteurl');
   return url && !sameRemote(url, remoteUrl) ? url : null;
 }
@@ -107,6 +107,46 @@ export async function configureManagedRemote(
     for (const value of others) await git('config', '--local', '--add', key, value);
   }
   const former = formerUrl(present, connection.remoteUrl);
-  if (former) await git('config', '--remove-section', `credential.${former}`).catch(() => {});
+  if (former) {
+    await git('config', '--remove-section', `credential.${former}`).catch(() => {});
+    // The next repository may have no main yet, which the user's own `git pull` would ask for.
+    if (settingOf(present, 'branch.main.remote') === remote) {
+      await git('config', '--unset-all', 'branch.main.remote');
+    }
+  }
   return remote;
+}
+
+/** Lets the user's own `git pull` bring in what is merged, unless he has set the branch up himself. */
+export async function followRemote(
+  git: (args: readonly string[]) => Promise<string>,
+  remote: string,
+  branch: string,
+): Promise<void> {
+  if (await git(['config', '--get', `branch.${branch}.remote`]).catch(() => '')) return;
+  await git(['config', `branch.${branch}.merge`, `refs/heads/${branch}`]);
+  await git(['config', `branch.${branch}.remote`, remote]);
+}
+
+/**
+ * Takes the address, the certificate and the sign-in of a project's repository out of its checkout,
+ * which stays one that is backed up when it is opened again. The caller holds its git lock.
+ */
+export async function releaseManagedRemote(root: string, projectId: string): Promise<void> {
+  const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
+  const setting = (name: string) => settingOf(settings, name);
+  const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
+  // The folder may be another project's by now.
+  const isOurs = `${setting('vostrel.repository')}.git` === forgeRepositoryPath(projectId);
+  if (!isOurs || !remote || !url) return;
+  const git = (...args: string[]) => runGit(args, root);
+  const has = (section: string) => settings.some(({ key }) => key.startsWith(`${section}.`));
+  if (sameRemote(setting(`remote.${remote}.url`) ?? '', url)) await git('remote', 'remove', remote);
+  for (const section of [`credential.${url}`, `http.${new URL(url).origin}/`]) {
+    if (has(section)) await git('config', '--local', '--remove-section', section);
+  }
+  // Last: until then they tell whose the others are.
+  for (const name of ['remoteUrl', 'remote', 'repository']) {
+    await git('config', '--local', '--unset-all', `vostrel.${name}`);
+  }
 }

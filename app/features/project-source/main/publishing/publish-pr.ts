@@ -7,6 +7,8 @@ interface PublishPullRequest<Result> {
   branch: string;
   /** Where the branch has to be already; absent: "origin". */
   remote?: string;
+  /** The commit that the branch was just seen to have there. */
+  sent: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
   draft: () => Promise<PullRequestText>;
@@ -18,22 +20,23 @@ interface PublishPullRequest<Result> {
 export async function publishPrWithDraft<Result>({
   branch,
   remote = 'origin',
+  sent,
   git,
   readCheckout,
   draft,
   prepareWrite,
 }: PublishPullRequest<Result>): Promise<Result> {
   /** The commit that is checked out, proposed and sent; null when these are not one and the same. */
-  const readHead = async (): Promise<string | null> => {
-    const [state, sent] = await Promise.all([readCheckout(), readRemoteHead(git, remote, branch)]);
+  const readHead = async (remoteHead: string | Promise<string>): Promise<string | null> => {
+    const [state, there] = await Promise.all([readCheckout(), remoteHead]);
     const head = state.localHeadSha;
-    return head === sent && !state.hasChanges && state.branch === branch ? head : null;
+    return head === there && !state.hasChanges && state.branch === branch ? head : null;
   };
 
-  const head = await readHead();
+  const head = await readHead(sent);
   if (!head) throw new Error('Commit and push this branch before opening the PR.');
   const write = await prepareWrite(await draft(), head);
-  if ((await readHead()) !== head) {
+  if ((await readHead(readRemoteHead(git, remote, branch))) !== head) {
     throw new Error('The branch moved while PR text was drafted. Refresh Git state and try again.');
   }
   return write();

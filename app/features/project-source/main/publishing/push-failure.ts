@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { PublishPreparationError } from '../github-sync/github-publish-state';
+import { PublishPreparationError } from './github-publish-state';
 import { GitBranchSyncError } from './push';
 
 /** How git says that the other side has newer commits, that it has rules, or that it is out of reach. */

@@ -17,7 +17,6 @@ import {
 } from './frozen-transport';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
-import { readRemoteHead } from './remote-head';
 
 /** One commit for one branch of one address, and the local branch that it must come from. */
 export interface GitPushTarget {
@@ -66,17 +65,13 @@ export async function freezeCheckout(
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
 ): Promise<{ listing: string; frozen: FrozenGitTransport }> {
   const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const pathOf = (name: string) =>
-    git(['rev-parse', '--path-format=absolute', '--git-path', name], { env });
-  const [listing, objects, hooks, index, shallow, refs, topLevel] = await Promise.all([
+  const names = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
+  const [listing, paths, refs] = await Promise.all([
     git(['config', '--list', '--null'], whole),
-    pathOf('objects'),
-    pathOf('hooks'),
-    pathOf('index'),
-    pathOf('shallow'),
+    git(['rev-parse', '--path-format=absolute', ...names, '--show-toplevel'], { env }),
     git(['for-each-ref', '--format=%(refname) %(objectname)'], whole),
-    git(['rev-parse', '--show-toplevel'], { env }),
   ]);
+  const [objects = '', hooks = '', index = '', shallow = '', topLevel = ''] = paths.split('\n');
   const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
@@ -100,16 +95,12 @@ async function verifyArrival(
   { target, strictRemoteUrl }: { target: GitPushTarget; strictRemoteUrl: boolean },
 ): Promise<void> {
   const { branch, remote, sha } = target;
-  if ((await readRemoteHead((args) => git(args, { env }), pinned, branch)) !== sha) {
-    throw new Error('The managed remote did not confirm the pushed commit.');
-  }
   const tracking = `refs/remotes/${remote}/${branch}`;
   await git(['fetch', '--no-tags', '--', pinned, `+refs/heads/${branch}:${tracking}`], { env });
-  if (!strictRemoteUrl) return;
   if ((await git(['rev-parse', tracking], { env })) !== sha) {
-    throw new Error('The managed remote branch moved during verification.');
+    throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  await git(['update-ref', tracking, sha]);
+  if (strictRemoteUrl) await git(['update-ref', tracking, sha]);
 }
 
 /** Pushes exactly the target, and answers only when the remote has shown it. */

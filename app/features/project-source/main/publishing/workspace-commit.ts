@@ -43,7 +43,8 @@ export class WorkspaceCommit {
     private readonly identity: readonly string[],
     private readonly options: GitCommitOptions,
   ) {
-    const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, ...run } = options;
+    const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, guest, ...run } =
+      options;
     this.run = run;
   }
 
@@ -109,9 +110,18 @@ export class WorkspaceCommit {
     }
     if (staged.length === 0 && !allowEmpty) return null;
     if (scope) assertExactCommitScope(scope, staged);
+    await this.assertGuestMayCommit();
     if (beforeCommit) await beforeCommit(await this.git('write-tree'));
     await this.commitIndex(this.message);
     return staged;
+  }
+
+  private async assertGuestMayCommit(): Promise<void> {
+    const { guest } = this.options;
+    if (!guest) return;
+    const kept = ['diff', '--cached', '--no-renames', '--diff-filter=d', '--name-only'];
+    if ((await this.listPaths(...kept)).every(guest.mayCommit)) return;
+    throw new Error('Files that only the host can see have changed meanwhile. Try again.');
   }
 
   private async commitIndex(message: string): Promise<void> {

@@ -4,11 +4,11 @@ import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/reposi
 import { isRecord } from '../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { PullRequestInfo } from '../../contract/pull-requests';
+import type { ManagedCheckout } from '../custody/managed-checkout';
 import {
   repositoryApplication,
   repositoryApplicationSignal,
-} from '../host-actions/repository-application';
-import type { ManagedCheckout } from './managed-checkout';
+} from '../custody/repository-application';
 import { infoOfManagedPr, matchesPr, type PullRequestTarget } from './managed-pull-request';
 
 export interface ManagedHostOptions {

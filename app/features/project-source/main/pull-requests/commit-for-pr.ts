@@ -11,6 +11,7 @@ import { readGitPublishState } from '../publishing/publish-state';
 import {
   draftGitCommitMessageForProject,
   type GenerateCommitDraft,
+  PLAIN_MESSAGE,
 } from '../workspace/actions/draft-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { GeneratePullRequestDraft } from './pull-request-drafts';
@@ -37,26 +38,27 @@ export async function commitForPr(
   request: CreatePullRequest,
   { resolveIdentity, ...drafts }: PullRequestWriting,
 ): Promise<void> {
+  const { guest } = request;
   const obstacle = await findCommitObstacle(root, { resolveIdentity });
   if (obstacle) throw new Error(obstacle);
-  const commit = (message: string) => createGitCommit(root, message, { resolveIdentity });
+  const commit = (message: string) => createGitCommit(root, message, { resolveIdentity, guest });
   const about = {
     branch: request.branch,
     conversation_title: request.conversationTitle,
     model_selection: request.model_selection,
   };
   // Without a model the work has to come home, too.
-  const plain = { message: request.conversationTitle?.trim() || 'Update project' };
+  const plain = { message: request.conversationTitle?.trim() || PLAIN_MESSAGE };
   const generateCommitDraft: GenerateCommitDraft = (changes) =>
     drafts.generateCommitDraft(changes).catch(() => plain);
   const draft = () =>
     draftForStillChanges(root, () =>
-      draftGitCommitMessageForProject(root, about, { ...drafts, generateCommitDraft }),
+      draftGitCommitMessageForProject(root, about, { ...drafts, generateCommitDraft }, { guest }),
     );
   const message = request.commitMessage?.trim();
   const result = await (message
     ? commit(message)
-    : commitWithDraft(root, state, draft, commit)
+    : commitWithDraft(root, state, draft, commit, { guest })
   ).catch((error) => refuse(messageOf(error)));
   if (!result.success) throw new Error(result.error);
 }

@@ -33,7 +33,7 @@ export async function createManagedPr(
   const { repository, root } = checkout;
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
-  await prepareManagedPr(checkout, request, writing, async () => {
+  const sent = await prepareManagedPr(checkout, request, writing, async () => {
     const merged = await host.findMerged(target);
     if (!merged) return;
     const isNews = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
@@ -76,6 +76,7 @@ export async function createManagedPr(
   return publishPrWithDraft<CreatedPullRequest>({
     branch,
     remote: checkout.remote.url,
+    sent,
     git: (args) => managedGit(root, args),
     readCheckout: () => readGitPublishState(root),
     draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),

@@ -3,19 +3,19 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
-import { repositoryApplicationSignal } from '../host-actions/repository-application';
+import { readExpectedBranch, readManagedCheckout } from '../custody/managed-checkout';
+import { repositoryApplicationSignal } from '../custody/repository-application';
+import { sendBaseBranch } from '../custody/send-base-branch';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { runManagedCheckpoint } from '../review-checkpoints/managed-checkpoint';
 import type { BranchPullRequest, PullRequests } from '../workspace/observation/pull-requests';
 import { type ManagedHostOptions, ManagedHostQuestions } from './ask-managed-host';
 import type { PullRequestWriting } from './commit-for-pr';
 import { createManagedPr } from './create-managed-pr';
-import { readExpectedBranch, readManagedCheckout } from './managed-checkout';
+import { runManagedCheckpoint } from './managed-checkpoint';
 import { infoOfManagedPr, mergeObstacle } from './managed-pull-request';
 import { mergeManagedPr } from './merge-managed-pr';
 import { filesOf, readDetails, readSummaries } from './pull-request-reads';
-import { sendBaseBranch } from './send-base-branch';
 
 interface ManagedPullRequestsOptions extends ManagedHostOptions {
   writing: PullRequestWriting;

@@ -1,10 +1,10 @@
 import { assertNoGitOperationInProgress } from '../../../../../base/node/git';
+import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { pushGitBranch } from '../publishing/push';
 import { readRemoteHead } from '../publishing/remote-head';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
-import { type ManagedCheckout, readExpectedBranch } from './managed-checkout';
 
 export const COMMIT_FIRST = 'Commit and push this branch before opening the PR.';
 
@@ -16,14 +16,14 @@ async function assertBranches(root: string, branch: string, base: string): Promi
   if (branch === base) throw new Error('Create a feature branch before opening a PR.');
 }
 
-/** Commits and pushes what the pull request is to propose. */
+/** Commits and pushes what the pull request is to propose. Answers the commit that the remote has then. */
 export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
   request: CreatePullRequest,
   writing: PullRequestWriting,
   /** For a branch that may have had a pull request before, once all is committed. */
   joinMerged: () => Promise<void>,
-): Promise<void> {
+): Promise<string> {
   const { branch, baseBranch, requireAlreadyPushed } = request;
   const git = (args: readonly string[]) => managedGit(root, args);
   const unfinished = 'Finish the in-progress Git operation before creating a PR.';
@@ -41,8 +41,9 @@ export async function prepareManagedPr(
   if (!requireAlreadyPushed) await joinMerged();
   await readExpectedBranch(root, branch);
   const sha = await git(['rev-parse', 'HEAD']);
-  if (sha === remoteHead) return;
+  if (sha === remoteHead) return sha;
   const target = { url: remote.url, remote: remote.name, branch, sha, localBranch: branch };
   const pushed = await pushGitBranch(root, { target, strictRemoteUrl: true, env: process.env });
   if (!pushed.success) throw new Error(pushed.error);
+  return sha;
 }

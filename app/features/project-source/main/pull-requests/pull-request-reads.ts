@@ -34,6 +34,7 @@ const summaryOf = (pr: ProviderRecord): RepositoryPullRequestSummary => ({
   state: stateOf(pr),
   updatedAt: text(pr.updated_at),
   author: authorOf(pr),
+  authorEmail: textOrNull(within(pr.user, 'email')),
   avatarUrl: textOrNull(within(pr.user, 'avatar_url')),
 });
 
@@ -42,6 +43,7 @@ const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => ({
   body: text(pr.body),
   state: stateOf(pr),
   author: authorOf(pr) ?? 'Unknown author',
+  authorEmail: textOrNull(within(pr.user, 'email')),
   avatarUrl: textOrNull(within(pr.user, 'avatar_url')),
   additions: count(pr.additions),
   deletions: count(pr.deletions),

@@ -1,8 +1,8 @@
 import { refuse } from '../../../../shared/ipc-failure';
+import { findPullRequestCustody } from '../custody/pull-request-custody';
 import { noteDueUpdate } from '../merged-work/due-updates';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
-import { findPullRequestCustody } from './pull-request-custody';
 
 /** Nobody here hears of it then. */
 const PULL_LATER = 'Once it is merged, run git pull in your project folder.';

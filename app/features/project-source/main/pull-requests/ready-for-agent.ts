@@ -1,11 +1,12 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
+import { readManagedCheckout } from '../custody/managed-checkout';
+import { findPullRequestCustody } from '../custody/pull-request-custody';
+import { sendBaseBranch } from '../custody/send-base-branch';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { checkedOutBranch, detectDefaultBranch } from '../workspace/git-context';
-import { readManagedCheckout } from './managed-checkout';
-import { findPullRequestCustody } from './pull-request-custody';
-import { sendBaseBranch } from './send-base-branch';
+import { checkedOutBranch } from '../workspace/branch-names';
+import { detectDefaultBranch } from '../workspace/default-branch';
 
 interface ReadyForAgentServices {
   /** Null for a folder of no project. */

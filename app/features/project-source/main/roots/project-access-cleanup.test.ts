@@ -57,11 +57,13 @@ const trusted = () => [...registry.values()];
 
 it("withdraws a lost project's folders, and lets nothing be trusted meanwhile", async () => {
   const generation = registry.generation();
+  cleanup.onProjectLost = vi.fn();
   const running = cleanup.request('lost');
   expect(cleanup.isRegistrationAllowed()).toBe(false);
   expect(registry.generation()).toBeGreaterThan(generation);
   expect(await running).toEqual({ success: true });
   expect(trusted()).toEqual([kept]);
+  expect(cleanup.onProjectLost).toHaveBeenCalledExactlyOnceWith('lost', [lost]);
   expect(replacePaths).toHaveBeenCalledWith([kept]);
   expect(cleanup.isRegistrationAllowed()).toBe(true);
 });

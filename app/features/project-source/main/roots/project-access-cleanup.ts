@@ -58,6 +58,8 @@ export class ProjectAccessCleanup {
   private retryTimer: NodeJS.Timeout | null = null;
   private reconciliationTimer: NodeJS.Timeout | null = null;
   private isDisposed = false;
+  /** Hears which folders were trusted until then. */
+  onProjectLost: (projectId: string, folders: string[]) => void = () => {};
 
   constructor(private readonly options: ProjectAccessCleanupOptions) {}
 
@@ -145,6 +147,11 @@ export class ProjectAccessCleanup {
     registry.retain(
       projects.flatMap(({ path }) => registry.knownProjectPaths(path)),
       candidates,
+    );
+    const left = new Set(registry.values());
+    this.onProjectLost(
+      projectId,
+      candidates.filter((path) => !left.has(path)),
     );
     const results = await Promise.allSettled([
       teardownProject?.({ projectId }),

@@ -1,8 +1,8 @@
 import { realpathSync, type Stats, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
+import type { ProjectRootApproval, TrustedProjectRoot } from '../files/trusted-project-root';
 import { removeLegacyVostrelWorkspaceExclusion } from './legacy-exclusion';
-import type { ProjectRootApproval, TrustedProjectRoot } from './trusted-project-root';
 import { listGitWorktrees, worktreesOfRepository } from './worktree-list';
 
 export interface ProjectRootRegistryOptions {

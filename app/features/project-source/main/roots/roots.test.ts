@@ -2,6 +2,7 @@ import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promise
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { readProjectRoot } from '../files/trusted-project-root';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { createAccountFolders } from './account-folders';
 import {
@@ -11,7 +12,6 @@ import {
 } from './project-root-authorization';
 import { createProjectRootRegistry, type ProjectRootRegistry } from './project-root-registry';
 import { rememberProjectRootUnderCleanupGuard } from './trust-fence';
-import { readProjectRoot } from './trusted-project-root';
 import { ProjectFolderMissingError } from './worktree-list';
 
 let folder: string;

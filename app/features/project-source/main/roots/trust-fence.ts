@@ -1,6 +1,6 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
+import { readProjectRoot } from '../files/trusted-project-root';
 import type { ProjectRootRegistry, RememberOptions } from './project-root-registry';
-import { readProjectRoot } from './trusted-project-root';
 
 export interface TrustConditions {
   registry: ProjectRootRegistry;

@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
-import { linkedGitFolder, runGitCommand } from '../../../../../base/node/git';
+import { join } from 'node:path';
+import { commonFolderOf, linkedGitFolder, runGitCommand } from '../../../../../base/node/git';
 import { isNothingThere } from '../../../../../base/node/status-of';
 
 const WORKTREE_DISCOVERY_TIMEOUT_MS = 10_000;
@@ -54,8 +54,7 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
     const isLink = (await stat(entry)).isFile();
     const gitFolder = isLink ? linkedGitFolder(checkout, await readFile(entry, 'utf8')) : entry;
     if (!gitFolder) return null;
-    const common = await readFile(join(gitFolder, 'commondir'), 'utf8').catch(() => '.');
-    return await realpath(resolve(gitFolder, common.trim()));
+    return await realpath(await commonFolderOf(gitFolder));
   } catch {
     return null;
   }

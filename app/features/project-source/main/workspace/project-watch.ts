@@ -10,13 +10,13 @@ import { normaliseWatchPath } from '../../contract/project-watch';
 import { watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
 import { asGitPath } from './diffs/relative-git-path';
-import { validateRegisteredProject } from './git-context';
 import {
   findLeftOutOfCheckout,
   isGitRelevantPath,
   isLeftOutOfGitFolder,
   resolveGitDirectoryForWatch,
 } from './git-paths';
+import { validateRegisteredProject } from './project-admission';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
 /** With another content, folders that were ignored may count. */

@@ -7,14 +7,14 @@ import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { validateBranchName } from './branch-names';
 import {
   buildLocalContext,
   contextToMetadata,
   conversationMatchesWorktreeContext,
-  validateBranchName,
-  validateRegisteredProject,
 } from './git-context';
 import { isGitRelevantPath } from './git-paths';
+import { validateRegisteredProject } from './project-admission';
 import { setupProjectWatchIpc, watchProject } from './project-watch';
 
 let folder: string;

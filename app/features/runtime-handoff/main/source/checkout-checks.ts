@@ -1,11 +1,11 @@
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
 import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { statusOf } from '../../../../../base/node/status-of';
-import { isSameName } from '../../../project-source/main/checkouts/github-identity';
 import { refuse } from './handoff-error';
 import { gitWithPaths, type HandoffWorkspace } from './workspace';
 

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isSameName } from '../../../../../base/common/repository-name';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   ensureProjectGitRepository,
@@ -7,7 +8,7 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { isSameName, readGhToken } from '../../../project-source/main/checkouts/github-identity';
+import { readGhToken } from '../../../project-source/main/checkouts/github-identity';
 import { githubCommitIdentity } from '../../../project-source/main/custody/github/commit-identity';
 import type { GitHubCommands } from '../../../project-source/main/custody/github/github-commands';
 import { ensureGithubRepository } from '../../../project-source/main/github-sync/ensure-github-repository';

@@ -2,6 +2,7 @@ import { memo, type ReactNode, useEffect, useState } from 'react';
 import type { RepositoryPullRequestFile } from '../../../../features/project-source/contract/pull-requests';
 import { ErrorBanner, PanelSkeleton } from '../../../kit';
 import { FileDiffSection } from '../../../transcript/files/diff-viewer';
+import { digitsOfPatches } from '../../../transcript/files/read-hunks';
 import { counted } from '../../panel/counted';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
@@ -39,8 +40,9 @@ const FileOfPullRequest = memo(FileDiffSection);
 function FileList({ files }: { files: readonly RepositoryPullRequestFile[] }) {
   const drawn = useFilesDrawn(files.length);
   const [open] = useState(() => Math.min(countOpenFiles(files), OPEN_FILES));
+  const [digits] = useState(() => digitsOfPatches(files.map(({ patch }) => patch)));
   return (
-    <div className="diff-viewer">
+    <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>
       {files.slice(0, drawn).map((file, place) => (
         <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={place < open} />
       ))}
@@ -78,7 +80,7 @@ export function PullRequestFilesChanged({
       {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
       {/* Another commit is another list. */}
       {files.length > 0 && <FileList key={headSha} files={files} />}
-      {children}
+      {!isLoading && children}
     </section>
   );
 }

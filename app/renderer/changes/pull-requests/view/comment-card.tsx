@@ -7,6 +7,7 @@ import { MarkdownContent } from '../../../transcript/markdown/markdown-content';
 interface CommentCardProps {
   id?: string;
   author: string;
+  authorEmail: string | null;
   avatarUrl: string | null;
   time: string;
   badges?: ReactNode;
@@ -20,7 +21,7 @@ const withoutHiddenNotes = (body: string) => body.replace(/<!--[\s\S]*?-->/g, ''
 
 /** What somebody has written, under their name, which folds it. */
 export function PullRequestCommentCard(props: CommentCardProps) {
-  const { id, author, avatarUrl, time, badges, body, children } = props;
+  const { id, author, authorEmail, avatarUrl, time, badges, body, children } = props;
   const [isExpanded, setIsExpanded] = useState(true);
   const bodyId = useId();
   return (
@@ -32,7 +33,7 @@ export function PullRequestCommentCard(props: CommentCardProps) {
         aria-controls={bodyId}
         onClick={() => setIsExpanded(!isExpanded)}
       >
-        <PersonAvatar name={author} src={avatarUrl} size="sm" />
+        <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />
         <b>{author}</b>
         {time && <small>{time}</small>}
         {badges}

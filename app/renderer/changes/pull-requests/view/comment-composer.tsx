@@ -8,6 +8,7 @@ const LONGEST_COMMENT = 65_536;
 /** Whoever is signed in. */
 export interface Commenter {
   name: string;
+  seed?: string;
   picture?: string;
 }
 
@@ -53,7 +54,14 @@ export function PullRequestCommentComposer({
         onPost();
       }}
     >
-      {commenter && <PersonAvatar name={commenter.name} src={commenter.picture} size="sm" />}
+      {commenter && (
+        <PersonAvatar
+          name={commenter.name}
+          seed={commenter.seed}
+          src={commenter.picture}
+          size="sm"
+        />
+      )}
       <label htmlFor={fieldId} className="visually-hidden">
         {placeholder}
       </label>

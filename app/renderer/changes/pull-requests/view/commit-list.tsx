@@ -1,4 +1,4 @@
-import { PersonAvatar } from '../../../identity/person-avatar';
+import { ownSeedOf, PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
 import { countOf } from '../../panel/counted';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
@@ -7,13 +7,19 @@ import { ageText } from './age-text';
 const SHORT_ID = 8;
 
 function CommitRow({ commit }: { commit: PullRequestCommit }) {
-  const { sha, author, avatarUrl, createdAt } = commit;
+  const { sha, author, authorEmail, avatarUrl, createdAt } = commit;
   const [title = '', ...more] = commit.message.split('\n');
   const body = more.join('\n').trim();
   const age = ageText(createdAt);
   return (
     <li className="commit-row">
-      <PersonAvatar name={author} src={avatarUrl} size="sm" />
+      <PersonAvatar
+        name={author}
+        // Git may know its user by another address than the account's.
+        seed={ownSeedOf(author) ?? authorEmail}
+        src={avatarUrl}
+        size="sm"
+      />
       <p className="commit-row__title">
         {title.trim() || 'Untitled commit'}
         <code title={sha}>{sha.slice(0, SHORT_ID)}</code>

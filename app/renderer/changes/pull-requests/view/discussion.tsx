@@ -65,6 +65,7 @@ export function PullRequestDiscussion({
         <>
           <PullRequestCommentCard
             author={details.author}
+            authorEmail={details.authorEmail}
             avatarUrl={details.avatarUrl}
             time="opened this pull request"
             badges={author}
@@ -86,6 +87,7 @@ export function PullRequestDiscussion({
           key={comment.id}
           id={`pull-request-comment-${comment.id}`}
           author={comment.author}
+          authorEmail={comment.authorEmail}
           avatarUrl={comment.avatarUrl}
           time={ageText(comment.createdAt)}
           badges={
@@ -133,7 +135,7 @@ export function PullRequestDiscussion({
       {activity?.commentsHasMore && (
         <ErrorBanner tone="info" title="Showing the first 50 comments." />
       )}
-      {canComment && replyTo === null && (
+      {canComment && !isLoading && replyTo === null && (
         <PullRequestCommentComposer {...composer} focusRequest={0} />
       )}
     </section>

@@ -1,18 +1,33 @@
 import { ExternalLink } from 'lucide-react';
 import { PersonAvatar } from '../../../identity/person-avatar';
 import { Icon, ShortcutTooltip } from '../../../kit';
+import type { PullRequestState } from '../linked-pull-requests';
 import type { PullRequestDetails } from '../use-pull-request';
 import { pullRequestStateClass, pullRequestStateIcon } from './pull-request-state-icon';
+
+function Branches({ details }: { details: PullRequestDetails }) {
+  const { author, authorEmail, avatarUrl, baseBranch, headBranch } = details;
+  return (
+    <p className="request-header__branches">
+      <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />
+      {author} wants to merge into {baseBranch ? <code>{baseBranch}</code> : 'the target branch'}{' '}
+      from {headBranch ? <code>{headBranch}</code> : 'the source branch'}
+    </p>
+  );
+}
 
 interface PullRequestHeaderProps {
   number: number;
   /** Null for one that is not on GitHub. */
   githubUrl: string | null;
-  details: PullRequestDetails;
+  state: PullRequestState;
+  title: string;
+  /** Null until it is loaded. */
+  details: PullRequestDetails | null;
 }
 
-export function PullRequestHeader({ number, githubUrl, details }: PullRequestHeaderProps) {
-  const { state, title, author, avatarUrl, baseBranch, headBranch } = details;
+export function PullRequestHeader(props: PullRequestHeaderProps) {
+  const { number, githubUrl, state, title, details } = props;
   return (
     <header className="request-header">
       <div className={`request-header__state ${pullRequestStateClass(state)}`}>
@@ -34,11 +49,7 @@ export function PullRequestHeader({ number, githubUrl, details }: PullRequestHea
         )}
       </div>
       <h2 className="request__title">{title}</h2>
-      <p className="request-header__branches">
-        <PersonAvatar name={author} src={avatarUrl} size="sm" />
-        {author} wants to merge into {baseBranch ? <code>{baseBranch}</code> : 'the target branch'}{' '}
-        from {headBranch ? <code>{headBranch}</code> : 'the source branch'}
-      </p>
+      {details && <Branches details={details} />}
     </header>
   );
 }

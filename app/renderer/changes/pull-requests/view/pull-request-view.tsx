@@ -55,7 +55,7 @@ function ViewTab({
     <TabsTrigger value={value}>
       <Icon icon={icon} size={14} />
       {label}
-      {count && <small>{count}</small>}
+      <small>{count}</small>
     </TabsTrigger>
   );
 }
@@ -89,11 +89,18 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
       if (text) onAddSelectedTextPill({ text, ...place });
     });
   const talk = { discussion, details, draft, commenter, onAddToChat: addToChat };
-  const compact = canComment && <PullRequestDiscussion {...talk} isCompact />;
+  const compact = canComment && !discussion.isLoading && (
+    <PullRequestDiscussion {...talk} isCompact />
+  );
 
   return (
     <div className="request">
-      <PullRequestHeader number={number} githubUrl={props.githubUrl} details={details} />
+      <PullRequestHeader
+        {...{ number, details }}
+        githubUrl={props.githubUrl}
+        state={details.state}
+        title={details.title}
+      />
       {notices && <div className="request__notices">{notices}</div>}
       <Tabs value={view} onValueChange={(next) => setView(next as View)} className="request__views">
         <div className="request__tabs">

@@ -1,6 +1,7 @@
 import { keptTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
 import { deleteHere } from '../deleted-here';
+import { withIdempotencyKey } from '../idempotency-key';
 import {
   apiPath,
   read,
@@ -46,6 +47,14 @@ const ARCHIVED_CHANGED = 'Archived chats changed while loading. Please try again
 
 const pathOf = (id: string) => apiPath`/chat/conversations/${id}`;
 
+/** Null for one that the user does not have, or no longer. */
+async function findStatus(id: string): Promise<ConversationStatus | null> {
+  const response = await apiFetch(pathOf(id));
+  if (response.ok) return ((await response.json()) as Conversation).status;
+  if (response.status === 403 || response.status === 404) return null;
+  return withStatus('Failed to reconcile conversation access')(response);
+}
+
 const listConversations = ({
   limit = 20,
   offset = 0,
@@ -68,12 +77,13 @@ const listConversations = ({
   );
 
 export const conversationRequests = {
-  createConversation: (request: object) =>
-    read<Conversation>(
-      '/chat/conversations',
-      withDetails('Failed to create conversation'),
-      jsonRequest('POST', request),
-    ),
+  createConversation(request: object) {
+    const { headers, ...post } = jsonRequest('POST', request);
+    return read<Conversation>('/chat/conversations', withDetails('Failed to create conversation'), {
+      ...post,
+      headers: { ...headers, ...withIdempotencyKey('conversation') },
+    });
+  },
 
   listConversations,
 
@@ -145,12 +155,10 @@ export const conversationRequests = {
     }
   },
 
-  async hasConversationAccess(id: string): Promise<boolean> {
-    const response = await apiFetch(pathOf(id));
-    if (response.ok) return true;
-    if (response.status === 403 || response.status === 404) return false;
-    return withStatus('Failed to reconcile conversation access')(response);
-  },
+  hasConversationAccess: async (id: string): Promise<boolean> => (await findStatus(id)) !== null,
+
+  /** False for one that is archived or gone. */
+  isConversationActive: async (id: string): Promise<boolean> => (await findStatus(id)) === 'active',
 
   deleteConversation: (id: string): Promise<void> =>
     deleteHere(id, async () => {

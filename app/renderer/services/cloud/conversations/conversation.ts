@@ -45,6 +45,7 @@ export interface Conversation {
   /** Whose computer does the work, where others see the chat too. */
   host_profile?: {
     user_id?: string | null;
+    email?: string | null;
     display_name?: string | null;
     avatar_url?: string | null;
   } | null;

@@ -1,11 +1,13 @@
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
 import { apiPath, read, withQuery, withSentence } from '../request';
+import type { ConversationStatus } from './conversation';
 
 type Answer = Record<string, unknown>;
 
 export interface ConversationSearchResult {
   conversation_id: string;
   title: string | null;
+  status?: ConversationStatus;
   project_id: string | null;
   updated_at: string;
   match: {

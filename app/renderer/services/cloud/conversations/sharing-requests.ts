@@ -1,5 +1,5 @@
 import { jsonRequest } from '../../session/api-fetch';
-import { newPrefixedId } from '../new-prefixed-id';
+import { withIdempotencyKey } from '../idempotency-key';
 import { apiPath, read, withDetails, withMessage } from '../request';
 
 type Answer = Record<string, unknown>;
@@ -32,14 +32,13 @@ export interface ConversationParticipant {
 export interface InvitePreview {
   title: string;
   host_display_name: string | null;
+  /** Only for those who are invited. */
+  host_email?: string | null;
   /** "active"; any other value for a link that no longer works. */
   status: string;
 }
 
 const pathOf = (id: string) => apiPath`/chat/conversations/${id}`;
-
-/** A repeated request with one key invites only once. */
-const withIdempotencyKey = (prefix: string) => ({ 'Idempotency-Key': newPrefixedId(prefix) });
 
 export const sharingRequests = {
   getConversationParticipants: (id: string) =>

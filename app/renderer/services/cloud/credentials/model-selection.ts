@@ -111,6 +111,8 @@ export function isEntryUsable(
   if (entry.available === false) return false;
   const isOffered = entry.user_selectable !== false && isModelEnabled(entry, availability);
   if (!ignoreSelectability && !isOffered) return false;
+  // What comes with the application needs nobody's credentials.
+  if (entry.is_ai === false) return true;
   const runsOnSubscription =
     entry.provider === 'openai' &&
     entry.codex_subscription_supported === true &&
@@ -120,6 +122,17 @@ export function isEntryUsable(
     isProviderAvailable(entry.personal_credential_provider ?? entry.provider, availability)
   );
 }
+
+/** Those that may stand for all new chats. */
+export const withoutRehearsal = (availability: ProviderAvailability): ProviderAvailability => ({
+  ...availability,
+  model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
+});
+
+/** Whether the selection only stands in for an AI, as there is none to choose. */
+export const isStandIn = (selection: ModelSelection, availability: ProviderAvailability): boolean =>
+  findCatalogModel(selection, availability)?.is_ai === false &&
+  !withoutRehearsal(availability).model_catalog.some((entry) => isEntryUsable(entry, availability));
 
 export function isModelUsable(
   selection: ModelSelection,

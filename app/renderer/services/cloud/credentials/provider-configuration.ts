@@ -35,6 +35,13 @@ export interface CredentialReadiness extends ProviderConfiguration {
   available_connection_methods?: string[];
 }
 
+export const offersChatGpt = (readiness: CredentialReadiness | null | undefined): boolean =>
+  readiness?.available_connection_methods?.includes('chatgpt') ?? false;
+
+/** The accounts that agents can work with, without a key. */
+export const offeredAccounts = (readiness: CredentialReadiness | null | undefined): string =>
+  offersChatGpt(readiness) ? 'ChatGPT or OpenRouter' : 'OpenRouter';
+
 export const hasWorkingKey = (configuration: ProviderConfiguration, provider?: string): boolean =>
   configuration.providers.some(
     (entry) =>

@@ -1,5 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { SERVICE_AWAY } from '../../../../shared/sentences';
 import { readChatApiError, throwBackendError } from './chat-api-error';
+import { failureText } from './failure-text';
 import { classifySubmissionError } from './submission-failure';
 
 const refusal = (body: unknown, statusText = '') =>
@@ -27,6 +29,11 @@ describe('what the service says of a refusal', () => {
       throwBackendError(refusal({ detail: { retryable: true } }), 'Fallback'),
     ).rejects.toMatchObject({ message: 'Fallback', retryable: true });
   });
+});
+
+it('says in words that the service was silent', () => {
+  const error = new DOMException('signal timed out', 'TimeoutError');
+  expect(failureText(error, 'Fallback')).toBe(SERVICE_AWAY);
 });
 
 describe('a send that failed', () => {

@@ -20,6 +20,7 @@ export interface ProjectInvitation {
   invitation_id: string;
   project_name: string;
   invited_by: string | null;
+  invited_by_email?: string | null;
   invited_email: string;
   status: 'pending' | 'accepted' | 'declined';
   created_at: string;

@@ -8,7 +8,7 @@ import { Button, Icon, ThemeRoot } from '../../../kit';
 import { ChatViewportLatestButton } from '../chat-latest-button';
 import { ChatMessageList } from '../chat-message-list';
 import { ConversationMinimap } from '../conversation-minimap';
-import { useChatViewport } from '../use-chat-viewport';
+import { useChatViewport, useViewportReady } from '../use-chat-viewport';
 import { useFindViewport } from '../use-find-viewport';
 import '../../../styles/index.css';
 import './page.css';
@@ -45,6 +45,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
     hasMoreOlder: older.has,
     loadOlder: older.load,
   });
+  const isViewportReady = useViewportReady(chat.viewport);
   const findViewport = useFindViewport(chat.viewport, chat.messagesContainerRef, {
     rows,
     liveRows: rows,
@@ -61,7 +62,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
       <section
         ref={chat.messagesContainerRef}
         className="chat-thread-scroll"
-        data-viewport-ready={chat.isViewportReady}
+        data-viewport-ready={isViewportReady}
         aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
@@ -78,7 +79,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
       />
       <ChatViewportLatestButton
         scrollState={chat.scrollState}
-        enabled={chat.isViewportReady}
+        enabled={isViewportReady}
         aria-label="Scroll to bottom"
         onClick={() => chat.followLatest('smooth')}
       >

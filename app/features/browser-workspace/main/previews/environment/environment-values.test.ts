@@ -315,12 +315,15 @@ describe('a preview', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // It reads the environment as it reads files.
-    writeFileSync(join(worktree, 'package.json'), '{ "dependencies": { "next": "16" } }');
-    const print = ['-e', 'console.log(process.env.PRICE); process.exit(1)'];
+    // Next.js reads the environment as it reads the files of its package, from wherever it is started.
+    mkdirSync(join(worktree, 'web'));
+    writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
+    await ask([{ name: 'SALT', secret: false }], 'web/.env');
+    await answer({ SALT: 'c$d' });
+    const print = ['-e', 'console.log(process.env.PRICE, process.env.SALT); process.exit(1)'];
     await service.previews.updatePreviewConfig(id, { ...config, args: print });
     const { previewRuntime } = await service.previews.runPreview(id);
-    expect(previewRuntime.logsTail).toEqual(['pa\\$word1']);
+    expect(previewRuntime.logsTail).toEqual(['pa$word1 c\\$d']);
   });
 
   it('does not start while its secrets can not be told from its log', async () => {

@@ -9,6 +9,7 @@ import type {
   EnvRequestDismissal,
   EnvRequestSubmission,
   PendingEnvResumption,
+  WaitingChat,
 } from '../../../contract/env-requests';
 import type { SavedEnvRecords } from '../../browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
@@ -69,6 +70,16 @@ export class EnvironmentValues {
   getPendingEnvRequest = async (conversationId: string): Promise<AskedEnvRequest | null> => {
     await this.state.ready;
     return this.requests.get(conversationId);
+  };
+
+  /** Nobody is reminded of an archived chat. */
+  listWaiting = async (): Promise<WaitingChat[]> => {
+    await this.state.ready;
+    return this.requests.toRecords().pendingEnvRequests.flatMap(({ conversationId }) => {
+      const projectPath = this.workspaceOf(conversationId)?.canonicalProjectPath;
+      const isSeen = projectPath && !this.state.conversations.isResting(conversationId);
+      return isSeen ? { conversationId, projectPath } : [];
+    });
   };
 
   getPendingEnvResumption = async (
@@ -157,7 +168,7 @@ export class EnvironmentValues {
       ({ canonicalProjectPath: folder }) => folder && isPathInsideRoot(folder, path),
     );
 
-  private async tellRequest(conversationId: string): Promise<void> {
+  async tellRequest(conversationId: string): Promise<void> {
     const request = await this.requests.get(conversationId);
     this.options.send(BROWSER_WORKSPACE_IPC.envRequestChanged, { conversationId, request });
   }

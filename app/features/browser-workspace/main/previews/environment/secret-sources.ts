@@ -126,15 +126,16 @@ export class SecretSources {
         const source = this.sources.get(path);
         const typed = new Set([...(source?.secretNames ?? []), ...(source?.otherNames ?? [])]);
         for (const [name, value] of await readKnownValues([{ root: projectRoot, path }])) {
-          if (typed.has(name) && value.includes('$')) literals.set(name, value);
-          else literals.delete(name);
+          if (typed.has(name) && value.includes('$')) {
+            literals.set(
+              name,
+              (await isNextProject(folder)) ? value.replaceAll('$', '\\$') : value,
+            );
+          } else literals.delete(name);
         }
       }
     }
-    const isNext = literals.size > 0 && (await isNextProject(cwd));
-    return Object.fromEntries(
-      [...literals].map(([name, value]) => [name, isNext ? value.replaceAll('$', '\\$') : value]),
-    );
+    return Object.fromEntries(literals);
   }
 
   within = (folder: string): PreviewSecretSource[] =>
@@ -154,7 +155,10 @@ function checked(source: Record<string, unknown>): PreviewSecretSource {
   return { version, workspaceId, envFilePath, secretNames, otherNames };
 }
 
-/** Next.js looks for variables in the environment's values as well, and takes the escapes away. */
+/**
+ * Where a file of its own folder has the name, too, Next.js looks for variables in the environment's value
+ * as well, and takes the escapes away. In a repository of several packages others may start it.
+ */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(filesIn(folder));
   const lists = [manifest?.dependencies, manifest?.devDependencies];

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
-import { setRepositoryApplicationResolver } from '../../host-actions/repository-application';
+import { setRepositoryApplicationResolver } from '../repository-application';
 import { githubCommitIdentity } from './commit-identity';
 
 it("commits as the account of the checkout's own session", async () => {

@@ -1,8 +1,8 @@
 import { withAbortSignal } from '../../../../../../base/common/deadline';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { hasText } from '../../../../../../base/common/non-empty-text';
-import { repositoryApplication } from '../../host-actions/repository-application';
 import type { GitIdentity } from '../../publishing/commit';
+import { repositoryApplication } from '../repository-application';
 import { isGitHubAccountId, isGitHubLogin, noReplyAddress } from './github-account';
 import { readGithubApi } from './read-github-api';
 

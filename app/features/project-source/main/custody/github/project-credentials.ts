@@ -1,8 +1,8 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { isRecord } from '../../../../../../base/common/is-record';
+import { isSameName } from '../../../../../../base/common/repository-name';
 import { runGitCommand } from '../../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
-import { isSameName } from '../../checkouts/github-identity';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
 import { type AppConnectionStatus, readAppConnectionStatus } from './app-connection';
 import { type CloudProject, describeCheckout, findCheckoutProject } from './checkout-project';

@@ -4,9 +4,9 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
 import type { GitHubCommandCredential } from '../../custody/github/github-integration';
-import { findCheckout } from '../../host-actions/checkout';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
 import type { PullRequests } from '../../workspace/observation/pull-requests';
+import { findCheckout } from '../../workspace/worktrees/checkout';
 import { createPullRequests } from '../pull-requests';
 import { openGitHubProject } from './github-project-fixture';
 

@@ -1,7 +1,7 @@
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
+import { isSameName } from '../../../../../../base/common/repository-name';
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
-import { isSameName } from '../../checkouts/github-identity';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
@@ -61,9 +61,9 @@ export async function createGitHubPr(
 
   const state = await readStateForPr(root);
   assertBound(state, branch);
-  const remoteHead = await readRemoteHead(git, 'origin', branch);
+  let sent = await readRemoteHead(git, 'origin', branch);
   if (requireAlreadyPushed) {
-    if (state.hasChanges || remoteHead !== state.localHeadSha) throw new Error(COMMIT_FIRST);
+    if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
   } else {
     const listed = await host.list(branch);
     const open = listed.find(isOpen);
@@ -82,7 +82,8 @@ export async function createGitHubPr(
       ...{ repositoryFullName: repository, remoteUrl: host.url, remoteName: 'origin' },
       ...{ branch, localBranch: branch, expectedSha },
     };
-    if (expectedSha !== remoteHead) await pushToGitHub(root, target, host.options);
+    if (expectedSha !== sent) await pushToGitHub(root, target, host.options);
+    sent = expectedSha;
   }
 
   const readChanges = () => readBranchSummary(root, base, writing.getAllowedProjectRoots());
@@ -100,7 +101,7 @@ export async function createGitHubPr(
   };
 
   return publishPrWithDraft<CreatedPullRequest>({
-    ...{ branch, git },
+    ...{ branch, git, sent },
     readCheckout: () => readGitPublishState(root),
     draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),
     async prepareWrite(text) {

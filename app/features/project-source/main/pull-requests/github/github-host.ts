@@ -4,10 +4,8 @@ import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/reposi
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
-import {
-  normalizeSharedProjectRepositoryFullName,
-  readGitHubOrigin,
-} from '../../checkouts/github-repository-name';
+import { normalizeSharedProjectRepositoryFullName } from '../../../../../../base/common/repository-name';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import {
   atGitHub,
   type GitHubCommands,
@@ -18,7 +16,7 @@ import { withGhSignIn } from '../../custody/github/token-environment';
 import {
   repositoryApplicationFor,
   repositoryApplicationSignal,
-} from '../../host-actions/repository-application';
+} from '../../custody/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
 import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
 import { type ListedPullRequest, readListed } from './github-pull-request';

@@ -1,6 +1,7 @@
 import { splitList } from '../../../../../../base/node/git';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { AllowedRoot } from '../../files/allowed-roots';
+import type { GuestView } from '../../publishing/guest-view';
 import { draftPublicationCommit } from '../../publishing/publication-drafts';
 import { runGitForAllowedProject } from '../diffs/allowed-git';
 import { readGitDiff } from '../diffs/git-diffs';
@@ -16,6 +17,9 @@ interface CommitDraftRequest {
 }
 
 export type GenerateCommitDraft = (request: CommitDraftRequest) => Promise<{ message: string }>;
+
+/** Where no model can say more. */
+export const PLAIN_MESSAGE = 'Update project';
 
 const MAX_DRAFT_DIFF_CHARS = 190_000;
 
@@ -36,16 +40,17 @@ export async function draftGitCommitMessageForProject(
     getAllowedProjectRoots: () => Iterable<AllowedRoot>;
     generateCommitDraft: GenerateCommitDraft;
   },
-  { stagedOnly = false } = {},
+  { stagedOnly = false, guest }: { stagedOnly?: boolean; guest?: GuestView } = {},
 ): Promise<string> {
   const roots = [...getAllowedProjectRoots()];
+  const isHidden = guest?.hides;
   const nothing = { diff: '', untrackedPaths: [] };
   const [staged, unstaged] = await Promise.all([
-    readGitDiff(checkout, 'staged', roots).catch(() => nothing),
+    readGitDiff(checkout, 'staged', roots, { isHidden }).catch(() => nothing),
     stagedOnly
       ? nothing
       : readGitDiff(checkout, 'unstaged', roots, {
-          wantedCharacters: MAX_DRAFT_DIFF_CHARS,
+          ...{ wantedCharacters: MAX_DRAFT_DIFF_CHARS, isHidden },
         }).catch(() => nothing),
   ]);
   const names = ['--no-renames', '--name-only', '-z'];
@@ -55,10 +60,14 @@ export async function draftGitCommitMessageForProject(
   ]);
   const changed_files = [
     ...new Set([...splitList(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
-  ];
+  ].filter((path) => !isHidden?.(path));
   // The names have to do for a diff that is too long to be read.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
-  if (!diff.trim()) throw new Error('Enter a commit message or make changes before committing.');
+  if (!diff.trim()) {
+    // All that has changed is hidden from whoever commits.
+    if (guest) return PLAIN_MESSAGE;
+    throw new Error('Enter a commit message or make changes before committing.');
+  }
   console.info('[git-draft]', {
     checkout,
     branch: about.branch,

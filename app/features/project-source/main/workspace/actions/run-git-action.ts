@@ -20,6 +20,7 @@ import {
   findCommitObstacle,
   type GitCommitOptions,
 } from '../../publishing/commit';
+import type { GuestView } from '../../publishing/guest-view';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
@@ -48,7 +49,9 @@ export interface GitActionRunRequest {
   /** The commit of the pull request that the user has seen. */
   prHeadSha?: string | null;
   /** Where a pull request may be merged. */
-  mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly' | 'isForGuest'>;
+  mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
+  /** Set when somebody else asks than this computer's user. */
+  guest?: GuestView;
 }
 
 export interface GitActionRunServices {
@@ -146,10 +149,10 @@ class GitActionRun {
 
   /** Null when it is done. */
   private async commit(state: GitPublishState): Promise<GitActionResult | null> {
-    const { commitMessage, conversationTitle, modelSelection, operation } = this.request;
+    const { commitMessage, conversationTitle, guest, modelSelection, operation } = this.request;
     const { ensureStarterBaseline, resolveIdentity } = this.services;
     const stagedOnly = operation === 'commit-staged';
-    const options = { stagedOnly, resolveIdentity };
+    const options = { stagedOnly, resolveIdentity, guest };
     const obstacle = await findCommitObstacle(this.checkout, options);
     if (obstacle) return refuse(obstacle);
     const about = {
@@ -162,11 +165,11 @@ class GitActionRun {
       return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
     };
     const draft = () =>
-      draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly });
+      draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly, guest });
     const own = commitMessage?.trim();
     const result = await (own
       ? commit(own)
-      : commitWithDraft(this.checkout, state, draft, commit, { stagedOnly }));
+      : commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest }));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return null;
@@ -201,9 +204,12 @@ class GitActionRun {
   private async merge(pullRequests: PullRequests): Promise<GitActionResult> {
     const number = validPrNumber(this.request.prNumber);
     if (!number) return refuse('PR number is required to merge.');
-    const { mergeTarget, prHeadSha } = this.request;
+    const { guest, mergeTarget, prHeadSha } = this.request;
     const expectedHead = prHeadSha || undefined;
-    const request = { number, method: 'squash' as const, expectedHead, ...mergeTarget };
+    const request = {
+      ...{ number, method: 'squash' as const, expectedHead, ...mergeTarget },
+      ...(guest && { isForGuest: true }),
+    };
     const result = await pullRequests.merge(this.checkout, request);
     if (!result.success) return result;
     this.forgetWhatWasSeen();
@@ -219,12 +225,13 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
-    const { baseBranch = null, commitMessage = null, projectId = null } = this.request;
+    const { baseBranch = null, commitMessage = null, guest, projectId = null } = this.request;
     const result = await pullRequests.create(this.checkout, {
       ...{ title: null, body: null, commitMessage, branch, projectId },
       baseBranch: baseBranch || usual || 'main',
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,
+      guest,
     });
     if (!result.success) return result;
     this.forgetWhatWasSeen();

@@ -2,6 +2,7 @@ import { chmod, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isThere } from '../../../../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../../../../base/node/private-file';
+import { BASELINE_KEY } from '../../starters/starter-baseline';
 import {
   answerOf,
   type CheckpointGit,
@@ -55,4 +56,20 @@ export async function readCheckpointTip(
   if (result.code === 1 && !result.spawnError) return null;
   const why = `Could not read the checkpoint history (git exited ${result.code}).`;
   throw new Error(describeGitFailure(result, why));
+}
+
+/**
+ * The first commit of a new project, which Vostrel has made: the checkpoints go on from there, as the
+ * project's own history does. Null where there is none.
+ */
+export async function takeOverBaseline(
+  repository: string,
+  project: string,
+  git: CheckpointGit,
+): Promise<string | null> {
+  const baseline = (await git(['config', '--get', BASELINE_KEY], project)).stdout.trim();
+  if (!baseline) return null;
+  const fetch = ['--git-dir', repository, 'fetch', '--quiet', '--no-tags', project];
+  const { code } = await git([...fetch, `${baseline}:${CHECKPOINT_REF}`], project);
+  return code === 0 ? baseline : null;
 }

@@ -11,7 +11,7 @@ import {
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import type { GitIdentity } from '../../publishing/commit';
 import { answerOf, type CheckpointGit, runCheckpointGit } from './checkpoint-git';
-import { CHECKPOINT_REF, readCheckpointTip } from './checkpoint-repository';
+import { CHECKPOINT_REF, readCheckpointTip, takeOverBaseline } from './checkpoint-repository';
 import { readProjectExcludes } from './project-excludes';
 import { type ExcludedPath, type Staged, type Staging, stageProject } from './stage-project';
 import { acquireStoreLock, WORK_PREFIX } from './store-lock';
@@ -39,12 +39,23 @@ export interface CheckpointResult {
 }
 
 const INDEX_OF_CHAT = 'index-';
+const FIRST_MESSAGE = "Save the project's files";
 const UNUSED_MS = 30 * 24 * 60 * 60_000;
 
 const checkpoints = new InTurn();
 
+/**
+ * Takes a ref, the commit that it has, if any, and a message. It is one start in place of three, each of
+ * which holds this process up. The ref moves only when nobody else has moved it.
+ */
+const RECORD = `!f() {
+  tree=$(git write-tree) &&
+  commit=$(git commit-tree "$tree" \${2:+-p "$2"} -m "$3") &&
+  git update-ref "$1" "$commit" "$2" &&
+  echo "$tree $commit"
+}; f`;
+
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
-  ...isolatedFromInheritedRepository(),
   GIT_AUTHOR_NAME: name,
   GIT_AUTHOR_EMAIL: email,
   GIT_COMMITTER_NAME: name,
@@ -94,17 +105,21 @@ async function recordCheckpoint(
   const { ref = CHECKPOINT_REF } = request;
   await removeLeftovers(repository, ref);
   const excludesFile = join(repository, 'info/exclude');
-  const [rules, parent, unmerged] = await Promise.all([
+  const [rules, tip] = await Promise.all([
     readProjectExcludes(project, git),
     readCheckpointTip(repository, project, ref, git),
-    git(['ls-files', '-u'], project),
   ]);
+  const isOfProject = ref === CHECKPOINT_REF;
+  const parent = tip ?? (isOfProject ? await takeOverBaseline(repository, project, git) : null);
   await writeExcludes(excludesFile, rules);
   const workFolder = await mkdtemp(join(repository, WORK_PREFIX));
   const index = join(workFolder, 'index');
-  const kept = join(repository, ref === CHECKPOINT_REF ? 'index' : INDEX_OF_CHAT + basename(ref));
-  const inRepository = (args: readonly string[], env?: NodeJS.ProcessEnv) =>
-    git(['--git-dir', repository, ...args], project, { env });
+  const kept = join(repository, isOfProject ? 'index' : INDEX_OF_CHAT + basename(ref));
+  const env = {
+    ...isolatedFromInheritedRepository(),
+    ...identityEnvironment(identity),
+    GIT_INDEX_FILE: index,
+  };
   const staging: Staging = {
     project,
     excludesFile,
@@ -112,20 +127,20 @@ async function recordCheckpoint(
     inStore: (args, options) =>
       git(['--git-dir', repository, '--work-tree', project, ...args], project, {
         ...options,
-        env: { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: index },
+        env,
       }),
   };
   try {
     begun();
     const staged = await stageFromLast(staging, parent, kept, index);
-    const tree = (await answerOf(staging.inStore(['write-tree']))).trim();
-    const parents = parent ? ['-p', parent] : [];
-    const text = ['-m', message ?? 'Vostrel checkpoint'];
-    const make = ['commit-tree', tree, ...parents, ...text];
-    const commit = (await answerOf(inRepository(make, identityEnvironment(identity)))).trim();
-    // Only when nobody else has moved it.
-    const advance = ['update-ref', ref, commit, parent ?? ''];
-    await answerOf(inRepository(advance), 'Could not record the checkpoint.');
+    // It may become the first of the project's own commits.
+    const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
+    const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
+    const [answer, unmerged] = await Promise.all([
+      answerOf(staging.inStore(record), 'Could not record the checkpoint.'),
+      git(['ls-files', '-u'], project),
+    ]);
+    const [tree = '', commit = ''] = answer.trim().split(' ');
     await rename(index, kept).catch(() => {});
 
     const { excluded, mustPrune } = staged;

@@ -18,9 +18,7 @@ function refuse(result: CommandResult, otherwise: string): never {
 }
 
 /** The file that the project's own settings name; a worktree's setting comes before the common one. */
-async function findOwnExcludesFile(project: string, git: CheckpointGit): Promise<string | null> {
-  const list = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  const result = await git(list, project);
+function findOwnExcludesFile(project: string, result: CommandResult): string | null {
   // One means that nothing is set.
   if (result.spawnError || result.code > 1) {
     refuse(result, "Could not read the project's core.excludesFile setting.");
@@ -36,7 +34,11 @@ async function findOwnExcludesFile(project: string, git: CheckpointGit): Promise
 
 /** What is ignored in this project besides its `.gitignore` files; never what the user ignores everywhere. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
-  const result = await git(['rev-parse', '--git-common-dir', '--show-prefix'], project);
+  const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
+  const [result, ownFiles] = await Promise.all([
+    git(['rev-parse', '--git-common-dir', '--show-prefix'], project),
+    git(listOwn, project),
+  ]);
   if (result.code === 128 && result.stderr.startsWith('fatal: not a git repository')) return '';
   if (result.code !== 0) {
     refuse(result, 'Could not read the project repository exclusion rules.');
@@ -46,7 +48,7 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
   if (!commonFolder || prefix) return '';
   const path = resolve(project, commonFolder, 'info/exclude');
   const rules = await readRules(path, 'local exclude rules');
-  const ownFile = await findOwnExcludesFile(project, git);
+  const ownFile = findOwnExcludesFile(project, ownFiles);
   const ownRules = ownFile ? await readRules(ownFile, 'core.excludesFile') : '';
   return ownRules ? `${ownRules}\n${rules}` : rules;
 }

@@ -78,12 +78,28 @@ const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
   );
 };
 
-/** Answers what could not be read; it stays as it was staged before. */
-async function add(staging: Staging, flags: readonly string[], pathspecs: readonly string[]) {
-  const quiet = ['-c', 'advice.addEmbeddedRepo=false'];
+/** Takes a tree and a command, and lists what differs from the tree then: one start in place of two. */
+const STAGE = `!f() {
+  base=$1; shift
+  git "$@"; code=$?
+  git diff-index --cached --raw -z --no-renames --diff-filter=d "$base" || exit 128
+  exit $code
+}; f`;
+
+/**
+ * Answers how the index differs from the tree now, and what could not be read; that stays as it was
+ * staged before.
+ */
+async function add(
+  { inStore }: Staging,
+  base: string,
+  flags: readonly string[],
+  pathspecs: readonly string[],
+) {
+  const stage = ['-c', 'advice.addEmbeddedRepo=false', '-c', `alias.stage-all=${STAGE}`];
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
-  const result = await staging.inStore(
-    [...quiet, 'add', ...flags, '--ignore-errors', ...fromInput],
+  const result = await inStore(
+    [...stage, 'stage-all', base, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
       stdin: pathInput(pathspecs),
       // A first checkpoint reads every file of the project.
@@ -97,15 +113,11 @@ async function add(staging: Staging, flags: readonly string[], pathspecs: readon
   if (STORE_FAULT.test(result.stderr) || (result.code !== 0 && !isPartial)) {
     throw new Error(describeGitFailure(result, UNREADABLE));
   }
-  return unread;
+  return { changes: splitList(result.stdout), unread };
 }
 
 /** What came between the look at the project and its staging, or was hidden in a changed entry. */
-async function findForbiddenEntries({ inStore }: Staging, tip: string | null) {
-  const base =
-    tip ?? (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' })));
-  const compare = ['diff-index', '--cached', '--raw', '-z', '--no-renames', '--diff-filter=d'];
-  const fields = splitList(await answerOf(inStore([...compare, base.trim()])));
+function findForbiddenEntries(fields: readonly string[]) {
   const paths = fields.flatMap((field, place) => {
     if (place % 2 === 0) return [];
     const isNested = fields[place - 1]?.split(' ')[1] === NESTED_MODE;
@@ -140,12 +152,19 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     staleEntries.filter((path) => !isTracked.has(path)),
   );
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
-  const unread = await add(staging, ['-A'], ['.', ...exceptions]);
+  const base =
+    tip ??
+    (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))).trim();
+  let { changes, unread } = await add(staging, base, ['-A'], ['.', ...exceptions]);
   const forced = tracked.filter((path) => !isLeftOut.has(path));
-  const ofForced = forced.map((path) => `:(literal)${path}`);
-  if (forced.length > 0) unread.push(...(await add(staging, ['-f'], ofForced)));
+  if (forced.length > 0) {
+    const ofForced = forced.map((path) => `:(literal)${path}`);
+    const after = await add(staging, base, ['-f'], ofForced);
+    changes = after.changes;
+    unread = [...unread, ...after.unread];
+  }
 
-  const forbidden = await findForbiddenEntries(staging, tip);
+  const forbidden = await findForbiddenEntries(changes);
   await unstage(
     staging,
     forbidden.map(({ path }) => path),

@@ -1,14 +1,11 @@
-import { createHash } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
+import { createHash, type Hash } from 'node:crypto';
+import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { someAtOnce } from '../../../../../../base/common/some-at-once';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { splitList } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import type { AllowedProject } from './allowed-git';
 import { committedDiff, resolveCommittedGitRange } from './committed-range';
-
-/** Thousands at once would keep everything else waiting. */
-const FILES_AT_ONCE = 16;
 
 const STATUS_OF_CODE: Record<string, GitFileStatus> = {
   '?': 'added',
@@ -19,31 +16,29 @@ const STATUS_OF_CODE: Record<string, GitFileStatus> = {
 
 export const statusFromCode = (code = ''): GitFileStatus => STATUS_OF_CODE[code] ?? 'modified';
 
-/** Reads the short form of `git status`, whose records end with a zero byte. */
-export function parseStatusRecords(
-  output: string,
-  mode: 'staged' | 'unstaged',
-): GitDiffFileEntry[] {
-  const records = splitList(output);
+/** So many fields stand before the path in each kind of record. */
+const FIELDS_BEFORE_PATH: Record<string, number> = { '?': 1, '1': 8, '2': 9, u: 10 };
+
+/** Reads the long form of `git status`, whose records end with a zero byte. */
+function parseStatusRecords(output: string, mode: 'staged' | 'unstaged'): GitDiffFileEntry[] {
   const isStaged = mode === 'staged';
   const files: GitDiffFileEntry[] = [];
-  for (let place = 0; place < records.length; place += 1) {
-    const record = records[place] ?? '';
-    const [ofIndex = ' ', ofFile = ' '] = record;
-    const path = record.slice(3);
-    const oldPath = /[RC]/.test(ofIndex) ? records[place + 1] : undefined;
-    if (oldPath !== undefined) {
-      place += 1;
-      if (isStaged) files.push({ path, oldPath, status: 'renamed' });
-      else if (ofFile !== ' ') files.push({ path, status: statusFromCode(ofFile) });
-    } else if (record.startsWith('?? ')) {
-      if (!isStaged) files.push({ path, status: 'untracked' });
-    } else if (/U|^(?:AA|DD)/.test(ofIndex + ofFile)) {
-      if (!isStaged) files.push({ path, status: 'conflicted' });
-    } else {
-      const code = isStaged ? ofIndex : ofFile;
-      if (code !== ' ') files.push({ path, status: statusFromCode(code) });
+  const records = splitList(output).values();
+  for (const record of records) {
+    const fields = record.split(' ');
+    const [kind = '', codes = ''] = fields;
+    const before = FIELDS_BEFORE_PATH[kind];
+    if (before === undefined) continue;
+    const path = fields.slice(before).join(' ');
+    // A record of its own, whichever side has moved the file.
+    const oldPath = kind === '2' ? records.next().value : undefined;
+    if (kind === '?' || kind === 'u') {
+      if (!isStaged) files.push({ path, status: kind === '?' ? 'untracked' : 'conflicted' });
+      continue;
     }
+    const code = codes[isStaged ? 0 : 1] ?? '.';
+    if (/[RC]/.test(code)) files.push({ path, oldPath, status: 'renamed' });
+    else if (code !== '.') files.push({ path, status: statusFromCode(code) });
   }
   return files;
 }
@@ -65,12 +60,20 @@ export function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] 
 }
 
 /** When the file was last written, or touched in any other way. */
-async function timesOf(path: string): Promise<string> {
+function timesOf(path: string): string {
   try {
-    const { size, mtimeNs, ctimeNs } = await lstat(path, { bigint: true });
+    const { size, mtimeNs, ctimeNs } = lstatSync(path, { bigint: true });
     return `${size}:${mtimeNs}:${ctimeNs}`;
   } catch {
     return 'missing';
+  }
+}
+
+/** One by one, as handing each look to a thread would take longer than the look itself. */
+function* addTimes(hash: Hash, folder: string, files: readonly GitDiffFileEntry[]): Pieces<void> {
+  for (const { path } of files) {
+    hash.update(`${path}\0${timesOf(join(folder, path))}\0`);
+    yield undefined;
   }
 }
 
@@ -94,23 +97,18 @@ export async function readChangeList(
 ): Promise<GitDiffList> {
   if (mode === 'committed') return readCommittedList(project);
   const { git, topLevel } = project;
-  const raw = ['--raw', '--no-abbrev', '-z', '--no-ext-diff', '--no-textconv', '--'];
-  const [head, status, index] = await Promise.all([
-    git('rev-parse', '--verify', '--quiet', 'HEAD').catch(() => 'unborn'),
-    git('status', '--porcelain=v1', '-z', '--untracked-files=all'),
-    git('diff', '--cached', ...raw),
-  ]);
+  const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
+  const status = await git('status', ...flags);
+  // It names the commit, and what the index has of each file; other branches may move meanwhile.
+  const state = splitList(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
   const begin = (listed: 'staged' | 'unstaged') => ({
     files: parseStatusRecords(status, listed),
-    hash: createHash('sha256').update([listed, head.trim(), status].join('\0')).update(index),
+    hash: createHash('sha256').update([listed, ...state].join('\0')),
   });
   const inIndex = begin('staged');
   const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
   if (mode === 'staged') return staged;
   const { files, hash } = begin('unstaged');
-  const times = await someAtOnce(FILES_AT_ONCE, files, ({ path }) => timesOf(join(topLevel, path)));
-  files.forEach(({ path }, place) => {
-    hash.update(`${path}\0${times[place]}\0`);
-  });
+  await inPieces(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged };
 }

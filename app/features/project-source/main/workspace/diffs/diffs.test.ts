@@ -5,6 +5,7 @@ import {
   readdir,
   readFile,
   rename,
+  rm,
   symlink,
   utimes,
   writeFile,
@@ -15,10 +16,9 @@ import { beginCommit } from '../../../../../../base/node/git/open-commit-fixture
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
+import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
-import { readProjectRoot, type TrustedProjectRoot } from '../../roots/trusted-project-root';
 import { runGitForAllowedProject } from './allowed-git';
-import { parseStatusRecords } from './change-list';
 import { setupGitActionsIpc, setupGitDiffIpc } from './diff-channels';
 import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from './git-diffs';
 import { normaliseRelativeGitPath } from './relative-git-path';
@@ -86,18 +86,32 @@ describe('changed files', () => {
     expect(await readGitDiffStatus(project, 'b.txt', 'staged', roots)).toEqual({ changed: false });
   });
 
-  it.each([
-    ['UU a\0', [{ path: 'a', status: 'conflicted' }], []],
-    ['AA a\0', [{ path: 'a', status: 'conflicted' }], []],
-    [
-      'RM b\0a\0',
-      [{ path: 'b', status: 'modified' }],
-      [{ path: 'b', oldPath: 'a', status: 'renamed' }],
-    ],
-    ['AD a\0', [{ path: 'a', status: 'deleted' }], [{ path: 'a', status: 'added' }]],
-  ])('%j is read', (output, unstaged, staged) => {
-    expect(parseStatusRecords(output, 'unstaged')).toEqual(unstaged);
-    expect(parseStatusRecords(output, 'staged')).toEqual(staged);
+  it('are told apart by what the index and the folder have of them', async () => {
+    const lines = 'one\ntwo\nthree\n';
+    for (const name of ['both.txt', 'far.txt', 'here.txt']) await commitFile(project, name, lines);
+    await git('checkout', '-qb', 'other');
+    for (const name of ['new.txt', 'both.txt']) await commitFile(project, name, 'theirs');
+    await git('checkout', '-q', 'main');
+    for (const name of ['new.txt', 'both.txt']) await commitFile(project, name, 'ours');
+    await expect(git('merge', '-q', 'other')).rejects.toThrow();
+    await git('mv', 'far.txt', 'a far.txt');
+    await write('a far.txt', `${lines}four`);
+    await write('gone.txt');
+    await git('add', 'gone.txt');
+    await rm(join(project, 'gone.txt'));
+    await rename(join(project, 'here.txt'), join(project, 'there.txt'));
+    await git('add', '--intent-to-add', 'there.txt');
+    expect(await list('staged')).toEqual([
+      { path: 'a far.txt', oldPath: 'far.txt', status: 'renamed' },
+      { path: 'gone.txt', status: 'added' },
+    ]);
+    expect(await list('unstaged')).toEqual([
+      { path: 'a far.txt', status: 'modified' },
+      { path: 'gone.txt', status: 'deleted' },
+      { path: 'there.txt', oldPath: 'here.txt', status: 'renamed' },
+      { path: 'both.txt', status: 'conflicted' },
+      { path: 'new.txt', status: 'conflicted' },
+    ]);
   });
 
   it('of the branch are counted from where it began', async () => {

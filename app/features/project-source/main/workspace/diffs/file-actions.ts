@@ -47,10 +47,21 @@ async function hasStagedContent(root: string, path: string): Promise<boolean> {
   return result.code !== 0 || result.stdout !== '';
 }
 
+/** Whether git has only been told that the file is there, by `git add --intent-to-add`. */
+async function isOnlyNamed(root: string, path: string): Promise<boolean> {
+  const added = ['diff', '--name-only', '--no-renames', '--diff-filter=A'];
+  const result = await runGitCommand(
+    ['--literal-pathspecs', ...added, '--', path],
+    topLevelOf(root),
+  );
+  return result.stdout !== '';
+}
+
 export async function revertProjectFile(root: string, filePath: string, mode?: GitRevertMode) {
   const path = normaliseRelativeGitPath(filePath);
   if (mode === 'staged') return runOnFile(root, ['restore', '--staged'], path);
   if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);
+  if (await isOnlyNamed(root, path)) return runOnFile(root, ['rm', '--quiet', '--force'], path);
   const source = (await hasStagedContent(root, path)) ? [] : ['--source=HEAD'];
   return runOnFile(root, ['restore', '--worktree', ...source], path);
 }

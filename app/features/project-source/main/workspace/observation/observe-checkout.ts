@@ -11,7 +11,8 @@ import type {
   PullRequestMergeState,
 } from '../../../contract/pull-requests';
 import { readGitPublishState } from '../../publishing/publish-state';
-import { buildLocalContext, contextToMetadata, validateRegisteredProject } from '../git-context';
+import { buildLocalContext, contextToMetadata } from '../git-context';
+import { validateRegisteredProject } from '../project-admission';
 import { mergeLiveGitMetadata } from './git-metadata';
 import { type ObservationTimes, prPromptContext } from './prompt-git-context';
 import type { PullRequests } from './pull-requests';

@@ -8,8 +8,9 @@ import type {
   RepositoryPullRequestFile,
   RepositoryPullRequestSummary,
 } from '../../../contract/pull-requests';
+import type { GuestView } from '../../publishing/guest-view';
 import type { SuppliedText } from '../../publishing/pull-request-text';
-import type { Checkpoint, CheckpointResult } from '../../review-checkpoints/checkpoint';
+import type { Checkpoint, CheckpointResult } from './checkpoint';
 
 /** What is left empty is drafted. */
 export interface CreatePullRequest extends SuppliedText {
@@ -27,6 +28,8 @@ export interface CreatePullRequest extends SuppliedText {
   conversationTitle: string | null;
   latestUserText: string | null;
   model_selection: ModelSelection | null;
+  /** Set when somebody else asks than the user of this computer. */
+  guest?: GuestView;
 }
 
 export interface MergePullRequest {

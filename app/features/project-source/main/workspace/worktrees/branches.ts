@@ -14,7 +14,9 @@ import type {
   GitBranchSwitchRequest,
 } from '../../../contract/branches';
 import type { GitContext } from '../../../contract/git-context';
-import { branchNameOf, buildLocalContext, run, validateBranchName } from '../git-context';
+import { branchNameOf, validateBranchName } from '../branch-names';
+import { buildLocalContext } from '../git-context';
+import { run } from '../run';
 
 const LOCAL = 'refs/heads/';
 

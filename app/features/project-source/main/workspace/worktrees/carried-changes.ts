@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
-import { run } from '../git-context';
+import { run } from '../run';
 import { type FileVersions, readOpenVersions } from './file-versions';
 
 /** In no ref: those would be pushed with all others. */

@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
-import { copyFile, mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
@@ -10,7 +11,7 @@ import {
 } from '../../../../../../base/node/git';
 import { isNothingThere, statusOf } from '../../../../../../base/node/status-of';
 import { parseNameStatus } from '../diffs/change-list';
-import { run } from '../git-context';
+import { run } from '../run';
 
 const READ_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
@@ -33,12 +34,19 @@ const pathIn = (folder: string, name: string) =>
   Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
+/** A link goes, and not where it leads; so does a folder, with all that is in it. */
+async function removeEntry(path: Buffer): Promise<void> {
+  // Nearly always there is one file, for which this is enough.
+  const isGone = await succeeds(unlink(path));
+  if (!isGone) await rm(path, { recursive: true, force: true });
+}
+
 /** Links stay links. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
+  await removeEntry(target);
   // On one side a folder may be what is a file on the other: then nothing is at the path.
   const status = await statusOf(source);
   if (!status) return;
-  await rm(target, { recursive: true, force: true });
   await mkdir(folderOf(target), { recursive: true });
   try {
     if (status.isSymbolicLink()) await symlink(await readlink(source, 'buffer'), target);
@@ -49,11 +57,11 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   }
 }
 
-/** The files of a worktree's commit; of what they replace nothing is kept. */
+/** The files of a worktree's commit; of what they replace nothing is kept. Git uses all processors. */
 export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string> =>
   run(
     'git',
-    ['reset', '--hard', '--quiet', '--no-recurse-submodules', commit],
+    ['-c', 'checkout.workers=0', 'reset', '--hard', '--quiet', '--no-recurse-submodules', commit],
     worktree,
     // It may fetch large files.
     GIT_HOOK_TIMEOUT_MS,
@@ -67,16 +75,23 @@ interface IndexEntry {
   isConflicted: boolean;
 }
 
-const listIndex = async (folder: string): Promise<IndexEntry[]> =>
-  (await listOf(folder, 'ls-files', '-z', '--stage')).map((entry) => {
+const SUBMODULE_MODE = '160000';
+
+/** The submodules and conflicts of an index, which may have very many files besides. */
+async function listSpecial(folder: string): Promise<IndexEntry[]> {
+  const entries = await listOf(folder, 'ls-files', '-z', '--stage');
+  const isSpecial = (entry: string) =>
+    entry.startsWith(SUBMODULE_MODE) || entry[entry.indexOf('\t') - 1] !== '0';
+  return entries.filter(isSpecial).map((entry) => {
     const [mode, commit = '', stage] = entry.slice(0, entry.indexOf('\t')).split(' ');
     return {
       name: entry.slice(entry.indexOf('\t') + 1),
       commit,
-      isSubmodule: mode === '160000',
+      isSubmodule: mode === SUBMODULE_MODE,
       isConflicted: stage !== '0',
     };
   });
+}
 
 /**
  * A submodule arrives as a worktree of the copy that the other checkout has: that needs no network,
@@ -85,6 +100,10 @@ const listIndex = async (folder: string): Promise<IndexEntry[]> =>
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
+  // All worktrees share this setting, and `git submodule update` in one would lead the others there.
+  // Git finds each without it; the option lets it work where that has happened.
+  const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
+  await run('git', unset, source).catch(() => {});
   try {
     await run('git', add, source);
   } catch (error) {
@@ -97,7 +116,7 @@ async function addSubmodule(source: string, target: string, commit: string): Pro
 
 /** The submodules of a fresh worktree, with the commits that its own commit names. */
 export async function addSubmodules(source: string, worktree: string): Promise<void> {
-  for (const { name, commit, isSubmodule } of await listIndex(worktree)) {
+  for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
     if (!isSubmodule) continue;
     const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
     if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
@@ -106,7 +125,7 @@ export async function addSubmodules(source: string, worktree: string): Promise<v
 
 /** Lets the submodules of a worktree find their repositories again, which went along with the project. */
 export async function rejoinSubmodules(source: string, worktree: string): Promise<void> {
-  for (const { name, isSubmodule } of await listIndex(worktree)) {
+  for (const { name, isSubmodule } of await listSpecial(worktree)) {
     const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
     if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
     await run('git', ['worktree', 'repair', to], from);
@@ -138,7 +157,7 @@ export async function copyWorktreeFiles(source: string, worktree: string): Promi
   const [differing, index, others] = await Promise.all([
     // Else git writes its list of files, whatever is said of locks.
     listOf(source, '-c', 'diff.autoRefreshIndex=false', 'diff', ...names, start, '--'),
-    listIndex(source),
+    listSpecial(source),
     listOf(source, 'ls-files', '-z', '--others', '--exclude-standard'),
   ]);
   const conflicted = new Set(index.flatMap((entry) => (entry.isConflicted ? entry.name : [])));
@@ -147,9 +166,9 @@ export async function copyWorktreeFiles(source: string, worktree: string): Promi
     ...changed.filter(({ status }) => status !== 'deleted').map(({ path }) => path),
     ...others.filter((path) => !path.endsWith('/')),
   ]);
-  await someAtOnce(FILES_AT_ONCE, changed, ({ path }) =>
-    rm(pathIn(worktree, path), { recursive: true, force: true }),
-  );
+  // First: a folder may come where a file was.
+  const gone = changed.filter(({ status }) => status === 'deleted');
+  await someAtOnce(FILES_AT_ONCE, gone, ({ path }) => removeEntry(pathIn(worktree, path)));
   await someAtOnce(FILES_AT_ONCE, [...toCopy], (path) =>
     copyEntry(pathIn(source, path), pathIn(worktree, path)),
   );

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
+  commonFolderOf,
+  gitFolderOf,
   isMadeForConversation,
   lossOfCheckout,
   withProjectGitLock,
@@ -15,22 +16,22 @@ import type { GitContext } from '../../../contract/git-context';
 import { followDueMerges } from '../../merged-work/follow-due-merges';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
-import { makeFirstCommit } from '../../starters/first-commit';
 import { owesStarterBaseline } from '../../starters/starter-baseline';
+import { validateBranchName } from '../branch-names';
+import { detectDefaultBranch } from '../default-branch';
 import {
   canonicalFilesystemPath,
-  checkedOutBranch,
-  detectDefaultBranch,
   type ProjectAdmission,
-  run,
-  validateBranchName,
   validateRegisteredProject,
-} from '../git-context';
+} from '../project-admission';
+import { run } from '../run';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
 import { addSubmodules, checkOutFiles } from './carry-changes';
+import { readFolders } from './checkout';
 import { runCheckoutHook } from './checkout-hook';
+import { makeFirstCommit } from './first-commit';
 import { forgetWorktree } from './forget-worktree';
-import { readHead, takeOverState } from './take-over-state';
+import { type CheckoutHead, readHead, takeOverState } from './take-over-state';
 import {
   buildRandomWorktreeBranchName,
   type PickIndex,
@@ -130,8 +131,6 @@ async function addWithNewBranch(
     drawn.add(branch);
     const path = uniqueWorktreePath(folder, branch);
     Object.assign(made, { branch, path });
-    const exists = () => succeeds(git('show-ref', '--verify', `refs/heads/${branch}`));
-    const existed = await exists();
     // Without tracking: a later push must not go to the branch that this one starts from.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
@@ -140,7 +139,12 @@ async function addWithNewBranch(
       return;
     } catch (error) {
       if (/branch.*already exists|already registered worktree/is.test(messageOf(error))) continue;
-      made.hasMadeBranch = !existed && (await exists());
+      // Nobody loses anything by a branch that is still where it began.
+      const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
+      made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
+        ([tip, start]) => tip === start,
+        () => false,
+      );
       made.hasMadeWorktree = existsSync(path);
       throw error;
     }
@@ -160,27 +164,26 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
   }
 }
 
-/** The repository's own top level, once it is certain that the new folder belongs to it. */
-async function verifyWorktree(folder: string, { path, branch }: Made): Promise<string> {
-  const pathFrom = async (from: string, question: string) =>
-    canonicalFilesystemPath(resolve(from, await run('git', ['rev-parse', question], from)));
-
-  const topLevel = await pathFrom(folder, '--show-toplevel');
-  if (!isSameFolder(topLevel, folder)) {
+/**
+ * The repository's own top level, once it is certain that the new folder belongs to it, and the commit
+ * that is checked out there.
+ */
+async function verifyWorktree(folder: string, { path, branch }: Made) {
+  const [original, own, head] = await Promise.all([
+    readFolders(folder),
+    readFolders(path),
+    readHead(path),
+  ]);
+  if (!isSameFolder(original.topLevel, folder)) {
     throw new Error('Original repository top-level path changed during worktree creation.');
   }
-  const isItself = isSameFolder(await pathFrom(path, '--show-toplevel'), path);
-  if (!isItself || (await checkedOutBranch(path)) !== branch) {
+  if (!isSameFolder(own.topLevel, path) || head.branch !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
-  const [own, common] = [
-    await pathFrom(path, '--git-common-dir'),
-    await pathFrom(folder, '--git-common-dir'),
-  ];
-  if (!isSameFolder(own, common)) {
+  if (!isSameFolder(own.common, original.common)) {
     throw new Error('Created worktree does not belong to the original repository.');
   }
-  return topLevel;
+  return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
 }
 
 /** Git lets nobody else have it then. */
@@ -230,7 +233,7 @@ async function addWorktree(
   };
   const getsItsBranch = isThere && !isWithUser;
   const start = getsItsBranch ? ref : await findStart();
-  const common = resolve(folder, await git('rev-parse', '--git-common-dir'));
+  const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
   await mkdir(worktreeContainer(folder), { recursive: true });
   await withProjectGitLock(common, () =>
     getsItsBranch
@@ -240,21 +243,22 @@ async function addWorktree(
   return head.branch;
 }
 
-/** Gives the worktree its files. Answers the branch whose state it has taken over, if any. */
+/** Gives the worktree its files. Answers what was checked out where it has taken them over, if anywhere. */
 async function fillWorktree(
   folder: string,
   worktree: string,
+  commit: string | null,
   { carryFrom, noCopy }: WorktreeRequest,
-): Promise<string | null> {
-  let branch: string | null = null;
+): Promise<CheckoutHead> {
+  let head: CheckoutHead = { commit, branch: null };
   if (carryFrom && !noCopy) {
-    branch = (await takeOverState(carryFrom, worktree)).branch;
+    head = await takeOverState(carryFrom, worktree);
   } else {
     await checkOutFiles(worktree);
     await addSubmodules(folder, worktree);
   }
-  await runCheckoutHook(worktree);
-  return branch;
+  await runCheckoutHook(worktree, head.commit);
+  return head;
 }
 
 /**
@@ -289,19 +293,18 @@ export async function createOrRepairWorktree(
     const begunAt = await addWorktree(folder, git, made, request, services.pickIndex);
     made.path = canonicalFilesystemPath(made.path);
     const { path, branch } = made;
-    const repoRoot = await verifyWorktree(folder, made);
+    const { repoRoot, commit } = await verifyWorktree(folder, made);
     made.hasRegistered = !isProjectRootRegistered(path);
     await registerProjectRoot(path);
-    const takenOver = await fillWorktree(folder, path, request);
+    const head = await fillWorktree(folder, path, commit, request);
     const baseBranch =
-      request.baseBranch || (takenOver ?? begunAt) || (await detectDefaultBranch(folder));
-    const { commit: headSha } = await readHead(path);
+      request.baseBranch || (head.branch ?? begunAt) || (await detectDefaultBranch(folder));
     const context: GitContext = {
       mode: 'worktree',
       originalProjectPath: folder,
       resolvedProjectPath: path,
       worktreePath: path,
-      ...{ branch, baseBranch, repoRoot, headSha },
+      ...{ branch, baseBranch, repoRoot, headSha: head.commit },
     };
     return { success: true, context, rollback };
   } catch (error) {

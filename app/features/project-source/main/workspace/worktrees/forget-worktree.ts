@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { run } from '../git-context';
+import { run } from '../run';
 
 /**
  * Lets git forget one worktree that is lost, so that its branch can have another folder. What lies in

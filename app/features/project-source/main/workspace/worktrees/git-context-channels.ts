@@ -4,7 +4,8 @@ import { withProjectGitLock } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
-import { buildLocalContext, validateRegisteredProject } from '../git-context';
+import { buildLocalContext } from '../git-context';
+import { validateRegisteredProject } from '../project-admission';
 import {
   listGitBranchesForProject,
   summariseGitBranch,
@@ -16,6 +17,7 @@ import {
   moveConversationToWorktree,
 } from './move-conversation';
 import { prepareExecutionWorkspace } from './prepare-workspace';
+import { findUnmergedWork } from './unmerged-work';
 
 const failed = (error: unknown) => ({ success: false as const, error: messageOf(error) });
 
@@ -59,6 +61,9 @@ export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServ
     ),
     channels.handle(ipc.gitBranchSummary, (_sender, path, baseBranch) =>
       inProject(path, (folder) => summariseGitBranch(folder, baseBranch)),
+    ),
+    channels.handle(ipc.gitUnmergedWork, (_sender, path, baseBranch, mergedHead) =>
+      inProject(path, (folder) => findUnmergedWork(folder, baseBranch, mergedHead)),
     ),
     channels.handle(ipc.moveConversationToWorktree, (_sender, request) =>
       moveConversationToWorktree(request, services).catch(failed),

@@ -10,8 +10,8 @@ import {
   type ConversationGitCalls,
   fetchConversationForWorktreeReconciliation,
   persistConversationGitMetadata,
-  validateRegisteredProject,
 } from '../git-context';
+import { validateRegisteredProject } from '../project-admission';
 import { activateConversationWorktree } from './activate-worktree';
 import { bindWorktree, type ConversationBinding } from './bind-worktree';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';

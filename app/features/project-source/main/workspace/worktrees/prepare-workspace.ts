@@ -5,12 +5,9 @@ import { hasGitEntry, lossOfCheckout, withProjectGitLock } from '../../../../../
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PrepareExecutionWorkspaceRequest } from '../../../contract/checkouts';
 import type { ConversationGitMetadata, GitContext } from '../../../contract/git-context';
-import {
-  buildLocalContext,
-  contextToMetadata,
-  run,
-  validateRegisteredProject,
-} from '../git-context';
+import { buildLocalContext, contextToMetadata } from '../git-context';
+import { validateRegisteredProject } from '../project-admission';
+import { run } from '../run';
 import { ensureSafeCheckout, listWorktrees } from './branches';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 

@@ -81,6 +81,10 @@ it('has the submodules of the project, and none of the repositories that only li
   expect(await statusOf(worktree)).toBe('M lib/inner');
   await expect(git('worktree', 'remove', worktree)).rejects.toThrow('submodules');
 
+  // As agents do whom a project's own notes tell to.
+  await runGit(['submodule', '--quiet', 'update', '--init'], worktree);
+  expect(await statusOf(project)).toBe('M lib/inner\n?? unlisted/');
+
   await commitFile(inner, 'work.txt', 'done');
   const commit = await runGit(['rev-parse', 'HEAD'], inner);
   await removeFolder(worktree);

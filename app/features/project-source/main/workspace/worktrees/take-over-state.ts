@@ -2,7 +2,8 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { lockHolder, removeDeadLock } from '../../../../../../base/node/git';
-import { checkedOutBranch, run } from '../git-context';
+import { branchNameOf, checkedOutBranch } from '../branch-names';
+import { run } from '../run';
 import { noteCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyWorktreeFiles } from './carry-changes';
 
@@ -11,17 +12,20 @@ const PATIENCE_MS = 60_000;
 const PAUSE_MS = 100;
 
 /** What a checkout has checked out. */
-interface CheckoutHead {
+export interface CheckoutHead {
   /** Null before the first commit. */
   commit: string | null;
   /** Null while none is checked out. */
   branch: string | null;
 }
 
-export const readHead = async (folder: string): Promise<CheckoutHead> => ({
-  branch: await checkedOutBranch(folder),
-  commit: await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => null),
-});
+export async function readHead(folder: string): Promise<CheckoutHead> {
+  const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
+  const [commit, ref] = (await run('git', read, folder).catch(() => '')).split('\n');
+  if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
+  // Before the first commit, or where something else is called HEAD, too.
+  return { commit: commit || null, branch: await checkedOutBranch(folder) };
+}
 
 /** Git writes its list of files anew whenever it has changed them. */
 const versionOf = (index: string): Promise<string> =>

@@ -10,7 +10,7 @@ import { removeFolder } from '../../../../../../base/node/remove-folder-fixture'
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
-import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { ConversationFolders } from '../conversation-folders';
 import { buildLocalContext } from '../git-context';
 import { listGitBranchesForProject } from './branches';
@@ -228,6 +228,21 @@ describe('a conversation', () => {
     });
     expect(back).toMatchObject({ success: true, context: { mode: 'local', branch: 'main' } });
     expect(await isThere(worktree)).toBe(true);
+  });
+
+  it('has work that its base branch lacks, until that has come there', async () => {
+    const worktree = await moved();
+    const look = () => shell.call(ipc.gitUnmergedWork, worktree, 'main');
+    const branch = await runGit(['branch', '--show-current'], worktree);
+    expect(await look()).toEqual({ success: true, branch, commitCount: 0, changedFileCount: 0 });
+    await setGitIdentity(project);
+    await commitFile(worktree, 'a', 'a');
+    await commitFile(worktree, 'b', 'b');
+    await writeFile(join(worktree, 'c'), 'c');
+    expect(await look()).toMatchObject({ commitCount: 2, changedFileCount: 1 });
+    await git('merge', '--squash', branch);
+    await git('commit', '-qm', 'All at once');
+    expect(await look()).toMatchObject({ commitCount: 0, changedFileCount: 1 });
   });
 
   it('carries a first state, too', async () => {

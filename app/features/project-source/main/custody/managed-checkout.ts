@@ -1,0 +1,39 @@
+import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
+import { parseGitSettings, settingOf } from '../../../../../base/node/git';
+import { branchNameOf } from '../workspace/branch-names';
+import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
+
+/** A checkout whose code Vostrel keeps. */
+export interface ManagedCheckout {
+  root: string;
+  /** Such as "01/proj_0123456789ab". */
+  repository: string;
+  projectId: string;
+  remote: PinnedRemote;
+}
+
+const FACTS = '^(vostrel\\.(managed|repository|remote(url)?)|remote\\..*\\.url)$';
+
+/** Null for a checkout that is kept elsewhere, or nowhere. */
+export async function readManagedCheckout(
+  root: string,
+  authorizedUrl?: string,
+): Promise<ManagedCheckout | null> {
+  const read = ['config', '--null', '--get-regexp', FACTS];
+  const settings = parseGitSettings(await managedGit(root, read).catch(() => ''));
+  const repository = settingOf(settings, 'vostrel.repository');
+  // Without one it is to be set up anew: its project was removed, or it comes from a backup.
+  if (settingOf(settings, 'vostrel.managed') !== 'true' || !repository) return null;
+  if (!isManagedRepository(repository)) {
+    throw new Error('The managed repository identity is invalid.');
+  }
+  const remote = pinnedRemoteIn(settings, repository, authorizedUrl);
+  return { root, repository, projectId: repository.slice(3), remote };
+}
+
+/** The branch that is checked out, which has to be the one that the caller saw. */
+export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
+  const branch = branchNameOf(await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
+  if (!expected || branch === expected) return branch;
+  throw new Error('The checked-out branch changed. Refresh Git state and try again.');
+}

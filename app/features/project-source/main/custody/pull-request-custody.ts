@@ -1,0 +1,24 @@
+import { sameRemote } from '../../../../../base/common/forge-remote';
+import { parseGitSettings, runGit, settingOf } from '../../../../../base/node/git';
+import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
+
+/**
+ * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
+ * other place for them.
+ */
+type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
+
+const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url)$';
+
+export async function findPullRequestCustody(checkout: string): Promise<PullRequestCustody> {
+  const read = ['config', '--null', '--get-regexp', FACTS];
+  const listing = await runGit(read, checkout, { preserveOutput: true }).catch(() => '');
+  const settings = parseGitSettings(listing);
+  const setting = (key: string) => settingOf(settings, key);
+  const origin = setting('remote.origin.url');
+  const own = setting('vostrel.remoteurl');
+  // Also while the checkout is still being set up, or when that was cut off.
+  if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
+  if (!(await readGitHubOrigin(checkout)).repository) return 'elsewhere';
+  return own && setting('vostrel.managed') === 'true' ? 'vostrel' : 'github';
+}

@@ -1,0 +1,115 @@
+import type { RepositoryRuntimeProofResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
+import type {
+  RepositoryApplicationOptions,
+  RepositoryTarget,
+} from 'vostrel-sidecar-runtime/repository/repository-application';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout';
+import { runGitCommand } from '../../../../../base/node/git';
+import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
+import {
+  openRepositoryApplications,
+  type RepositoryApplicationResolver,
+  type RepositoryApplicationScope,
+  repositoryApplicationScope,
+} from './repository-application';
+
+export interface RepositorySessionOptions extends GitHubBackend {
+  /** Null while the agent runtime is not ready: nobody waits for it here. */
+  getRuntimeProof: () => Promise<RepositoryRuntimeProofResponse | null>;
+  /** Null for a folder of no project. */
+  projectId: (root: string) => Promise<string | null>;
+  connectRepositoryApplication: (
+    options: RepositoryApplicationOptions,
+  ) => Promise<RepositoryClient>;
+  host: Omit<RepositoryApplicationOptions['host'], 'runGit'>;
+}
+
+const SESSION_LIFETIME_MS = 300_000;
+const GIT_TIMEOUT_MS = 15_000;
+
+/** Git as long as the host operation still has time. */
+const gitWithin =
+  (scope: RepositoryApplicationScope | undefined): RunGit =>
+  async (folder, args) => {
+    const signal = scope?.read?.signal;
+    signal?.throwIfAborted();
+    const timeLeft = signal && scope?.deadline ? scope.deadline.getTime() - Date.now() : Infinity;
+    const timeoutMs = Math.max(1, Math.min(GIT_TIMEOUT_MS, timeLeft));
+    const { code, stdout, stderr } = await runGitCommand(args, folder, { timeoutMs });
+    signal?.throwIfAborted();
+    if (code !== 0) throw new Error(stderr.trim() || 'Git did not complete.');
+    return stdout;
+  };
+
+/** Without an App, or for a repository that it does not reach, the other ways to sign in have to do. */
+const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | null> =>
+  session.catch((error) => {
+    const { code } = error as { code?: unknown };
+    if (code === 'CONNECTION_REQUIRED' || code === 'REPOSITORY_UNAVAILABLE') return null;
+    throw error;
+  });
+
+/** Ends the session after its lifetime at the latest, also when somebody still holds it. */
+function withLifetime(session: RepositoryClient): RepositoryClient {
+  const close = async () => {
+    clearTimeout(timer);
+    openRepositoryApplications.delete(limited);
+    await session.close();
+  };
+  const limited: RepositoryClient = Object.create(session, { close: { value: close } });
+  const timer = setTimeout(() => void close().catch(() => {}), SESSION_LIFETIME_MS);
+  timer.unref();
+  openRepositoryApplications.add(limited);
+  return limited;
+}
+
+/** Opens sessions for the repositories of the account's own projects and conversations. */
+export function desktopRepositoryApplicationResolver(
+  options: RepositorySessionOptions,
+): RepositoryApplicationResolver {
+  const { connectRepositoryApplication, getAccountId, getRuntimeProof, projectId } = options;
+
+  async function targetOf(
+    root: string,
+    scope: RepositoryApplicationScope | undefined,
+  ): Promise<RepositoryTarget | null> {
+    if (scope?.conversationId) {
+      return { kind: 'conversation', conversation_id: scope.conversationId };
+    }
+    const project_id = await projectId(root);
+    return project_id ? { kind: 'project', project_id } : null;
+  }
+
+  return async (root) => {
+    const account = getAccountId();
+    const scope = repositoryApplicationScope();
+    if (scope && !scope.enabled) return null;
+    const signal = scope?.read?.signal;
+    signal?.throwIfAborted();
+    const proof = await getRuntimeProof();
+    if (!proof?.proof || !(scope || proof.repositoryClientAvailable)) return null;
+    if (!account) throw new Error('Sign in to Vostrel before using a repository.');
+    const target = await targetOf(root, scope);
+    if (!target) return null;
+
+    const session = await orNone(
+      connectRepositoryApplication({
+        ...{ root, target, request: { ...scope, signal } },
+        host: { ...options.host, runGit: gitWithin(scope) },
+        backend: (phase, fields) =>
+          githubBackendRequest(options, '/agents/sidecar/runtimes/repository-session', {
+            method: 'POST',
+            body: { target, phase, ...fields },
+            ...{ signal, proof: proof.proof },
+          }),
+      }),
+    );
+    if (!session) return null;
+    if (getAccountId() !== account) {
+      await session.close();
+      throw new Error('Your Vostrel account changed. Retry the repository operation.');
+    }
+    return withLifetime(session);
+  };
+}

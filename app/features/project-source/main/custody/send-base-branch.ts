@@ -1,0 +1,41 @@
+import { succeeds } from '../../../../../base/common/succeeds';
+import { GIT_HOOK_TIMEOUT_MS, runGit, withoutGitHooks } from '../../../../../base/node/git';
+import { followRemote } from '../publishing/managed-remote';
+import { isReadAddressKept } from '../publishing/push';
+import { readRemoteHead } from '../publishing/remote-head';
+import type { ManagedCheckout } from './managed-checkout';
+import { fetchPinnedGitBranch } from './pinned-fetch';
+import { managedGit } from './pinned-remote';
+
+/**
+ * Sends the commits that the user has made on the branch into which others are merged. Else they
+ * would seem to be the pull request's, and the project's folder could not follow the merge. It never
+ * overwrites anything there; false when both sides have commits that the other lacks.
+ */
+export async function sendBaseBranch(
+  { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
+  base: string,
+): Promise<boolean> {
+  const ref = `refs/heads/${base}`;
+  const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(() => '');
+  if (!local) return true;
+  const ask = (args: readonly string[]) => managedGit(root, args);
+  await followRemote(ask, remote.name, base);
+  const there = await readRemoteHead(ask, remote.url, base);
+  if (there === local) return true;
+  if (there) {
+    const known = await fetchPinnedGitBranch(root, remote, base, { returnCommit: true });
+    const contains = (whole: string, part: string) =>
+      succeeds(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
+    if (await contains(known, local)) return true;
+    if (!(await contains(local, known))) return false;
+  }
+  const git = (args: readonly string[]) =>
+    runGit(args, root, { env: process.env, timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  if (!(await isReadAddressKept(git, process.env, remote.url))) {
+    throw new Error('The managed Git destination is redirected by local configuration.');
+  }
+  const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
+  await withoutGitHooks(() => git(['push', ...flags, '--', remote.url, `${local}:${ref}`]));
+  return true;
+}

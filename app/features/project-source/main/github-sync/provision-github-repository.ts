@@ -1,0 +1,144 @@
+import { realpath } from 'node:fs/promises';
+import { messageOf } from '../../../../../base/common/message-of';
+import { isSameName } from '../../../../../base/common/repository-name';
+import {
+  initializeGitRepository,
+  resolvedGitPath,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import type { GitHubProvisionResult } from '../../contract/github';
+import type { GitHubAccess } from '../checkouts/github-connection';
+import { type CustodyProbeFacts, gatherCustodyProbe } from '../custody/custody-probe';
+import { decideCustodyRoute } from '../custody/custody-route';
+import { resolveGithubPublishState } from '../publishing/github-publish-state';
+import type { GitHubRepositoryTarget } from './creation-receipt';
+import { ensureGithubRepository } from './ensure-github-repository';
+import { GithubRepositoryCreationError } from './github-repository-api';
+import { pushToGitHub } from './sync-github-repository';
+
+interface ProvisioningRequest {
+  projectPath: string;
+  allowPush: boolean;
+  repositoryName: string;
+  /** The login that the user was shown. */
+  expectedAccount: string;
+  /** False once the project, the account or its choice has changed. */
+  isCurrent: () => boolean;
+}
+
+interface ProvisioningOptions extends CustodyProbeFacts {
+  github: Pick<GitHubAccess, 'commands'>;
+}
+
+const CHANGED = 'Project access changed, so no GitHub repository was created.';
+const OTHER_ACCOUNT =
+  'Could not verify that the GitHub CLI is still signed in to the account you were shown, so no repository was created. Try again.';
+const NOT_CREATED = 'Could not create the GitHub repository.';
+const NOT_PUSHED = 'The repository was created, but pushing failed. Your next publish will retry.';
+
+/** In which words of `gh` a refusal can be told; the first that fits counts. */
+const REFUSALS: [pattern: RegExp, sentence: string][] = [
+  [
+    /required scopes|missing required scope/i,
+    'Your GitHub CLI sign-in is missing the "repo" scope. Run: gh auth refresh -s repo',
+  ],
+  [
+    /could not resolve host|network/i,
+    'GitHub could not be reached. Check your connection and try again.',
+  ],
+];
+
+function describeCreationFailure(error: unknown): string {
+  if (!(error instanceof GithubRepositoryCreationError)) return NOT_CREATED;
+  const words = error.cause === undefined ? '' : messageOf(error.cause);
+  const [, sentence] = REFUSALS.find(([pattern]) => pattern.test(words)) ?? [];
+  return sentence ?? error.message;
+}
+
+/** Sends the branch that is checked out; answers what kept it from that. */
+async function pushFirst(
+  folder: string,
+  { fullName, id }: GitHubRepositoryTarget,
+  isCurrent: () => boolean,
+  { commands }: Pick<GitHubAccess, 'commands'>,
+): Promise<string | null> {
+  const git = (...args: string[]) => runGit(args, folder);
+  const urls = await git('remote', 'get-url', '--push', '--all', 'origin').catch(() => '');
+  const isThere = (url: string) => isSameName(parseGitHubRepositoryFullName(url) ?? '', fullName);
+  if (!urls.split('\n').every(isThere)) {
+    return "The repository was created, but your commits were not pushed because this folder's Git settings send pushes somewhere else.";
+  }
+  if (!isCurrent()) {
+    return 'The repository was created, but project access changed before your commits were pushed.';
+  }
+  try {
+    const options = { allowUnpushed: true, preferredRemote: 'origin' };
+    const state = await resolveGithubPublishState(folder, options);
+    await pushToGitHub(folder, state, { commands, repositoryId: id });
+    return null;
+  } catch (error) {
+    console.error('The first push to GitHub failed:', messageOf(error));
+    return NOT_PUSHED;
+  }
+}
+
+async function provision(
+  folder: string,
+  { allowPush, repositoryName, expectedAccount, isCurrent }: ProvisioningRequest,
+  options: ProvisioningOptions,
+): Promise<GitHubProvisionResult> {
+  const { commands } = options.github;
+  const probe = await gatherCustodyProbe(folder, options);
+  const route = decideCustodyRoute(probe);
+  const refuse = (error: string) => ({ provisioned: false, route, error });
+  if (route !== 'github') return { provisioned: false, route };
+  const { existingGitHubRepo } = probe;
+  if (existingGitHubRepo) {
+    const repositoryFullName = existingGitHubRepo;
+    return { provisioned: false, route, alreadyPresent: true, repositoryFullName };
+  }
+  if (probe.ghAccount !== expectedAccount) return refuse(OTHER_ACCOUNT);
+  if (!isCurrent()) return refuse(CHANGED);
+  if ((await initializeGitRepository(folder)).code !== 0) {
+    return refuse('Could not initialize a Git repository for this project.');
+  }
+
+  let created: GitHubRepositoryTarget | null;
+  try {
+    created = await ensureGithubRepository(folder, {
+      ...{ commands, repositoryName, expectedAccount, gitPath: resolvedGitPath },
+      assertCurrent() {
+        if (!isCurrent())
+          throw new GithubRepositoryCreationError('PROJECT_ACCESS_CHANGED', CHANGED);
+      },
+    });
+  } catch (error) {
+    const { createdRepository } = error instanceof GithubRepositoryCreationError ? error : {};
+    return {
+      ...refuse(describeCreationFailure(error)),
+      ...(createdRepository && { repositoryFullName: createdRepository.fullName }),
+      pushed: false,
+    };
+  }
+  if (!created) return refuse(NOT_CREATED);
+  const done = { provisioned: true, route, repositoryFullName: created.fullName };
+  if (!allowPush || !probe.pushEligible) return { ...done, pushed: false };
+  const error = await pushFirst(folder, created, isCurrent, options.github);
+  return error ? { ...done, pushed: false, error } : { ...done, pushed: true };
+}
+
+/** Gives a project its own private repository on GitHub. It never throws. */
+export async function provisionGitHubRepository(
+  request: ProvisioningRequest,
+  options: ProvisioningOptions,
+): Promise<GitHubProvisionResult> {
+  try {
+    const folder = await realpath(request.projectPath);
+    return await withProjectGitLock(folder, () => provision(folder, request, options));
+  } catch (error) {
+    console.error('Could not look at the project for GitHub:', messageOf(error));
+    return { provisioned: false, route: 'local', error: NOT_CREATED };
+  }
+}

@@ -1,0 +1,111 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { readExpectedBranch } from '../custody/managed-checkout';
+import { managedGit } from '../custody/pinned-remote';
+import { readGitPublishState } from '../publishing/publish-state';
+import { readRemoteHead } from '../publishing/remote-head';
+import {
+  assertReviewed,
+  type Checkpoint,
+  type CheckpointResult,
+  findingsComment,
+  findMarked,
+  type ReviewComment,
+} from '../workspace/observation/checkpoint';
+import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { ManagedHostQuestions } from './ask-managed-host';
+import { infoOfManagedPr, isOpenAt, matchesPr } from './managed-pull-request';
+
+const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
+
+async function readComments(host: ManagedHostQuestions, number: number): Promise<ReviewComment[]> {
+  const listed = await host.ask({ action: 'comments.list', number });
+  if (!Array.isArray(listed)) throw new Error('Forgejo returned an invalid comment list.');
+  return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
+}
+
+/** Writes the one comment of the review, once, whatever becomes of the answer. */
+async function writeComment(
+  host: ManagedHostQuestions,
+  number: number,
+  body: string,
+  marked: ReviewComment | undefined,
+): Promise<void> {
+  const comment = { number, body, ...(marked && { comment_id: marked.id }) };
+  try {
+    await host.ask({ action: 'comments.upsert', ...comment });
+  } catch (error) {
+    const now = await readComments(host, number);
+    if (!now.some((one) => one.body === body)) throw error;
+  }
+}
+
+async function open(
+  { checkout }: ManagedHostQuestions,
+  request: Checkpoint,
+  create: PullRequests['create'],
+): Promise<CheckpointResult> {
+  const created = await create(checkout.root, { ...request, requireAlreadyPushed: true });
+  if (!created.success || !created.pr) {
+    throw new Error(created.success ? 'PR creation failed.' : created.error);
+  }
+  const { pr, existing = false, metadataUpdated = false } = created;
+  const { number, url, urlAliases = [], headSha: sha = '' } = pr;
+  const { repository } = checkout;
+  return { number, url, urlAliases, sha, repository, reused: existing, metadataUpdated };
+}
+
+/** One step of a review whose pull request Vostrel keeps. */
+export async function runManagedCheckpoint(
+  host: ManagedHostQuestions,
+  request: Checkpoint,
+  create: PullRequests['create'],
+): Promise<CheckpointResult> {
+  const { action, baseBranch: base, number, previousSha, reviewedSha } = request;
+  if (action === 'open') return open(host, request, create);
+
+  const { repository, remote, root } = host.checkout;
+  const branch = await readExpectedBranch(root, request.branch);
+  if (!number) throw new Error('A valid PR number is required.');
+  const pr = await host.read(number);
+  const target = { repository, branch, base };
+  const { headSha: head = '', ...info } = infoOfManagedPr(pr, repository);
+  if (!matchesPr(pr, target) || !isOpenAt(pr, target, head)) {
+    throw new Error('The open Forgejo PR no longer matches this branch.');
+  }
+  const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
+  const { localHeadSha: local, hasChanges } = await readGitPublishState(root);
+  const isPushed = !hasChanges && remoteHead !== '' && remoteHead === local;
+  if (action === 'sync') {
+    if (!isPushed || head !== local || previousSha === local) {
+      throw new Error('The remediation has not been pushed to this PR.');
+    }
+    const { url, urlAliases } = info;
+    return { number, url, urlAliases, sha: local, repository };
+  }
+
+  const comments = await readComments(host, number);
+  const marked = findMarked(comments);
+  if (action === 'read_findings') return { number, sha: head, findings: marked?.body ?? '' };
+
+  assertReviewed(request);
+  if (action !== 'record_findings' || !remoteHead || (!previousSha && !isPushed)) {
+    throw new Error('Commit and push all branch changes before recording findings.');
+  }
+  if (previousSha) {
+    if (head !== reviewedSha && head !== remoteHead) {
+      throw new Error('The earlier reviewed PR head could not be verified.');
+    }
+    await managedGit(root, ['merge-base', '--is-ancestor', reviewedSha, remoteHead]);
+  } else if (head !== remoteHead || head !== reviewedSha) {
+    throw new Error(HEAD_CHANGED);
+  }
+  const recorded = { number, sha: local ?? '', recorded: true } as const;
+  if (request.findings.length === 0 && !marked) return { ...recorded, skipped: true };
+
+  const body = findingsComment(request, remoteHead);
+  const now = await host.read(number);
+  const heads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
+  if (!heads.some((commit) => isOpenAt(now, target, commit))) throw new Error(HEAD_CHANGED);
+  await writeComment(host, number, body, marked);
+  return { ...recorded, updated: marked !== undefined };
+}

@@ -1,0 +1,22 @@
+import { run, textOrNull } from './run';
+
+/** Every branch name that comes from outside passes here before git sees it. */
+export async function validateBranchName(
+  folder: string,
+  branchName: string,
+  label = 'Branch',
+): Promise<string> {
+  const name = branchName.trim();
+  if (!name) throw new Error(`${label} is required`);
+  await run('git', ['check-ref-format', '--branch', name], folder);
+  return name;
+}
+
+/** Git's own short names differ where a tag is called like the branch. */
+export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\//, '');
+
+/** Null while no branch is checked out. */
+export async function checkedOutBranch(folder: string): Promise<string | null> {
+  const ref = await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder));
+  return ref && branchNameOf(ref);
+}

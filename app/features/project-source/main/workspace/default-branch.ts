@@ -1,0 +1,49 @@
+import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import { branchNameOf } from './branch-names';
+import { run, textOrNull } from './run';
+
+const GITHUB_TIMEOUT_MS = 5000;
+const TOLD_BY_GITHUB_MS = 5 * 60_000;
+const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'];
+
+/** What GitHub has said of a checkout's remotes, or that it has said nothing. */
+const toldByGitHub = new Map<string, { until: number; branch: Promise<string | null> }>();
+
+/** Each look at a checkout asks for it, and nobody should wait for the network each time, or for long. */
+function askGitHub(folder: string, remotes: string): Promise<string | null> {
+  const key = `${folder}\n${remotes}`;
+  const known = toldByGitHub.get(key);
+  if (known && Date.now() < known.until) return known.branch;
+  const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
+  const answer = textOrNull(run('gh', ['repo', 'view', ...question], folder, GITHUB_TIMEOUT_MS));
+  // What it said before holds while it is out of reach.
+  const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
+  toldByGitHub.set(key, { until: Date.now() + TOLD_BY_GITHUB_MS, branch });
+  return branch;
+}
+
+export async function detectDefaultBranch(folder: string): Promise<string | null> {
+  const git = (...args: string[]) => textOrNull(run('git', args, folder));
+  const remote = await git('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
+  const [, ofRemote] = /^origin\/(.+)$/s.exec(remote ?? '') ?? [];
+  if (ofRemote) return ofRemote;
+  // Beside a bare repository, which nobody checks out, that one's own branch is the default.
+  if ((await git('config', '--bool', 'core.bare')) === 'true') {
+    const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
+    if (ofRepository) return branchNameOf(ofRepository);
+  }
+
+  const remotes = (await git('remote', '--verbose')) ?? '';
+  const isOnGitHub = remotes
+    .split('\n')
+    .some((line) => parseGitHubRepositoryFullName(line.split(/\s/)[1] ?? ''));
+  const ofGitHub = isOnGitHub && (await askGitHub(folder, remotes));
+  if (ofGitHub) return ofGitHub;
+
+  for (const name of DEFAULT_BRANCHES) {
+    for (const ref of [`refs/heads/${name}`, `refs/remotes/origin/${name}`]) {
+      if (await git('show-ref', '--verify', ref)) return name;
+    }
+  }
+  return null;
+}

@@ -1,0 +1,35 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
+import { hasGitEntry, lossOfCheckout } from '../../../../../base/node/git';
+
+export type ProjectAdmission =
+  | { success: true; resolved: string }
+  | { success: false; error: string; code?: 'WORKTREE_MISSING' | 'NOT_A_REPO' };
+
+/** Whether the window may use git in this folder. */
+export function validateRegisteredProject(
+  projectPath: unknown,
+  isProjectRootRegistered: (path: string) => boolean,
+  allowNonGit = false,
+): ProjectAdmission {
+  if (typeof projectPath !== 'string' || !projectPath) {
+    return { success: false, error: 'Project path is required' };
+  }
+  const absolute = resolve(projectPath);
+  const loss = lossOfCheckout(absolute);
+  if (loss) return { success: false, code: 'WORKTREE_MISSING', error: loss };
+  const resolved = canonicalFilesystemPath(absolute);
+  if (!isProjectRootRegistered(resolved) && !isProjectRootRegistered(absolute)) {
+    return { success: false, error: 'Project path is not registered' };
+  }
+  if (!allowNonGit && !hasGitEntry(resolved)) {
+    return { success: false, code: 'NOT_A_REPO', error: 'Not a Git repository.' };
+  }
+  return { success: true, resolved };
+}
+
+export function canonicalFilesystemPath(path: string): string {
+  if (!existsSync(path)) throw new Error(`Could not canonicalize worktree path: ${path}`);
+  return canonicalRuntimePath(path);
+}

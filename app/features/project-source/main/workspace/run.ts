@@ -1,0 +1,28 @@
+import { resolvedGitPath, runCommand } from '../../../../../base/node/git';
+
+const GIT_COMMAND_TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+
+/** What a command printed, or an error in its own words, which are English. */
+export async function run(
+  command: string,
+  args: readonly string[],
+  folder: string,
+  timeoutMs = GIT_COMMAND_TIMEOUT_MS,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<string> {
+  const result = await runCommand(command === 'git' ? resolvedGitPath : command, args, folder, {
+    timeoutMs,
+    maxBuffer: MAX_OUTPUT_BYTES,
+    env,
+    includeErrorMessage: true,
+  });
+  if (result.code !== 0) throw new Error(result.stderr.trim() || result.errorMessage);
+  return result.stdout.trim();
+}
+
+export const textOrNull = (answer: Promise<string>): Promise<string | null> =>
+  answer.then(
+    (text) => text || null,
+    () => null,
+  );

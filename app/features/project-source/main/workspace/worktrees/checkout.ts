@@ -1,0 +1,94 @@
+import { realpath } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
+import {
+  belongsToCheckout,
+  isMadeForConversation,
+  type ListedWorktree,
+  readCheckoutFolders,
+  worktreeContainer,
+} from '../../../../../../base/node/git';
+import { HostOperationError } from '../../host-actions/host-operation';
+import { run } from '../run';
+import { listWorktrees } from './branches';
+
+/** One of the checkouts of a repository: its own, or a worktree beside it. */
+export interface Checkout {
+  mode: 'local' | 'worktree';
+  /** Of the project's own checkout, beside which the worktree was made. */
+  repoRoot: string;
+  path: string;
+  /** "HEAD" while none is checked out. */
+  branch: string;
+}
+
+const otherRepository = () => new Error('The checkout belongs to a different project repository.');
+
+/** With their real paths; folders that are gone are left out. */
+async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
+  const found = await Promise.all(
+    (await listWorktrees(folder)).map(async (listed) => {
+      const path = await realpath(listed.path).catch(() => null);
+      return path ? [{ ...listed, path }] : [];
+    }),
+  );
+  return found.flat();
+}
+
+/** Where a checkout and its git data lie, without links. */
+export const readFolders = (folder: string) =>
+  readCheckoutFolders((args) => run('git', args, folder));
+
+/** Git runs in none that is bare. */
+function ownerOf(path: string, checkouts: readonly ListedWorktree[]): string {
+  const beside = checkouts.find((listed) => worktreeContainer(listed.path) === dirname(path));
+  const [primary] = checkouts;
+  return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
+}
+
+/**
+ * The checkout in which a path lies, once it is certain that it is one of the repository to which
+ * the other folder belongs.
+ */
+export async function findCheckout(
+  repositoryFolder: string,
+  path: string,
+  relativeTo = repositoryFolder,
+): Promise<Checkout> {
+  const [folder, target] = await Promise.all([
+    realpath(repositoryFolder),
+    realpath(resolve(relativeTo, path)).catch(() => {
+      if (!isMadeForConversation(path)) throw otherRepository();
+      throw new HostOperationError(
+        HostActionErrorCode.INVALID_PATH,
+        `Directory does not exist: ${path}`,
+      );
+    }),
+  ]);
+  const [checkouts, ofFolder, ofTarget] = await Promise.all([
+    listCheckouts(folder),
+    readFolders(folder),
+    folder === target ? null : readFolders(target).catch(() => null),
+  ]);
+  const found = folder === target ? ofFolder : ofTarget;
+  const [primary, ...linked] = checkouts;
+  const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
+  if (!primary || !found || !isInside || found.common !== ofFolder.common) throw otherRepository();
+  const checkout = checkouts.find((listed) => listed.path === found.topLevel);
+  if (!checkout) throw new Error('The path is not a worktree registered by Git.');
+  if (
+    !(await belongsToCheckout(
+      found,
+      linked.map((listed) => listed.path),
+    ))
+  ) {
+    throw new Error('Git directory does not belong to this checkout.');
+  }
+  return {
+    mode: checkout === primary ? 'local' : 'worktree',
+    repoRoot: ownerOf(checkout.path, checkouts),
+    path: checkout.path,
+    branch: checkout.branch ?? 'HEAD',
+  };
+}

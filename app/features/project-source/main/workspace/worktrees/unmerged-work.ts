@@ -1,0 +1,26 @@
+import { runGit } from '../../../../../../base/node/git';
+import type { UnmergedWork } from '../../../contract/branches';
+import { readGitPublishState } from '../../publishing/publish-state';
+import { validateBranchName } from '../branch-names';
+import { hasWorkOf } from '../has-work-of';
+import { resolveBranchStartPoint } from './branches';
+
+/** What a worktree has that the branch into which its work goes has not. */
+export async function findUnmergedWork(
+  folder: string,
+  baseBranch: string,
+  mergedHead?: string | null,
+): Promise<UnmergedWork> {
+  const base = await resolveBranchStartPoint(
+    folder,
+    await validateBranchName(folder, baseBranch, 'Base branch'),
+  );
+  const known = /^[0-9a-f]{40,64}$/.test(mergedHead ?? '') ? mergedHead : null;
+  const { branch, changedFiles, localHeadSha: head } = await readGitPublishState(folder);
+  const work = { branch, commitCount: 0, changedFileCount: changedFiles.length };
+  if (!head) return work;
+  const newer = ['rev-list', '--count', head, `^${base}`, ...(known ? [`^${known}`] : [])];
+  const count = Number(await runGit(newer, folder));
+  const isMerged = count === 0 || (await hasWorkOf(folder, { base, head, known }));
+  return { ...work, commitCount: isMerged ? 0 : count };
+}

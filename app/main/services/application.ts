@@ -1,0 +1,21 @@
+import { SETTING } from '../../../base/common/setting-names';
+import { setupApplicationIpc } from '../application/application-channels';
+import { holdCloudServiceLease } from '../application/cloud-service-lease';
+import type { Service } from './service';
+import type { Updates } from './updates';
+
+export const applicationRequests: Service<void, { updates: Updates }> = {
+  create: ({ shell, mainWindow, restart }, { updates }) =>
+    setupApplicationIpc(shell, mainWindow.current, () => {
+      // It is on its way out, and the new version opens by itself.
+      if (!updates.updater.isInstalling()) restart();
+    }),
+};
+
+/** Held until the process ends: what closes before may still need the cloud service. */
+export const cloudServiceLease: Service<void> = {
+  create({ env }) {
+    const address = env[SETTING.cloudLeaseUrl];
+    if (address) holdCloudServiceLease(address);
+  },
+};

@@ -1,0 +1,251 @@
+import { join } from 'node:path';
+import type { RuntimeApplication } from 'vostrel-sidecar-runtime/services/executables';
+import { seedStackCatalog } from 'vostrel-sidecar-runtime/services/stack-catalog-init';
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import { closeRepositoryApplications } from '../../features/project-source/main/custody/repository-application';
+import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
+import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
+import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
+import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
+import { readBackendStatus } from '../backend/backend-status';
+import { type ConversationCalls, createConversationCalls } from '../backend/conversation-calls';
+import { createDesktopSetup, type DesktopSetup } from '../backend/desktop-setup';
+import {
+  createDesktopTools,
+  type DesktopToolGroup,
+  type DesktopTools,
+} from '../backend/desktop-tools';
+import { setupBackendWakeRecovery } from '../backend/host-actions/wake-recovery';
+import {
+  createRuntimeEnvironment,
+  initializeBackend,
+  type RuntimeEnvironment,
+} from '../backend/initialize-backend';
+import { setupMainBackendIpc } from '../backend/main-backend-ipc';
+import { observePrivatePullRequest } from '../backend/observe-private-pull-request';
+import { createPermissions, type Permissions } from '../backend/permissions';
+import { createHostCommandService } from '../backend/prompts/host-command-service';
+import { PromptContextService } from '../backend/prompts/prompt-context-service';
+import { emitMockedRuntimeReady } from '../development/mocked-runtime';
+import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
+import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { SessionStorage } from '../session/session-storage';
+import { browserTools, previewTools } from './browser';
+import type { AccountCredentials } from './credentials';
+import type { CodeBackups } from './custody';
+import type { GitHub } from './github';
+import type { GoogleDrive } from './google-drive';
+import type { ProjectAccess } from './projects';
+import type { ProviderRuntimes } from './provider-runtimes';
+import type { AgentRepositories } from './repositories';
+import type { Service, StartupContext } from './service';
+
+const runtimeApplication = ({
+  shell: { application },
+  userDataPath,
+  isPackagedApp,
+}: StartupContext): RuntimeApplication => ({
+  userDataPath,
+  homePath: application.homeFolder(),
+  applicationPath: join(application.applicationFolder, 'app'),
+  resourcesPath: application.resourcesFolder,
+  isPackaged: isPackagedApp,
+});
+
+export const stackCatalog: Service<void> = {
+  create: (context) => {
+    seedStackCatalog(runtimeApplication(context));
+  },
+};
+
+export const desktopSetup: Service<DesktopSetup> = {
+  create: ({ shell, mainWindow, isPackagedApp }) =>
+    createDesktopSetup(shell.channels, mainWindow.current, isPackagedApp),
+};
+
+export const permissions: Service<Permissions> = {
+  create: ({ mainWindow }) => createPermissions(mainWindow.current),
+};
+
+/** What agents can do with this computer besides their own tools. */
+export const desktopTools: Service<
+  DesktopTools,
+  {
+    agentRepositories: AgentRepositories;
+    browserWorkspaces: BrowserWorkspaceService;
+    deploymentTools: DesktopToolGroup;
+    googleDrive: GoogleDrive;
+    permissions: Permissions;
+  }
+> = {
+  create: (_context, services) =>
+    createDesktopTools(
+      [
+        browserTools(services.browserWorkspaces),
+        services.deploymentTools,
+        previewTools(services.browserWorkspaces),
+        services.googleDrive.tools,
+        services.agentRepositories.tools,
+      ],
+      services.permissions.toolCallConversationOwners,
+    ),
+};
+
+/** Programs that come later are found after a restart. */
+export const runtimeEnvironment: Service<
+  RuntimeEnvironment,
+  { providerRuntimes: ProviderRuntimes }
+> = {
+  create: (context, { providerRuntimes }) =>
+    createRuntimeEnvironment(runtimeApplication(context), context.env, providerRuntimes.setup),
+};
+
+interface BackendNeeds {
+  agentRepositories: AgentRepositories;
+  codeBackups: CodeBackups;
+  accountCredentials: AccountCredentials;
+  browserWorkspaces: BrowserWorkspaceService;
+  desktopSetup: DesktopSetup;
+  desktopTools: DesktopTools;
+  deviceRegistration: () => Promise<void>;
+  googleDrive: GoogleDrive;
+  hostOperations: HostOperationRouter;
+  permissions: Permissions;
+  projectAccess: ProjectAccess;
+  projectRoots: ProjectRootRegistry;
+  runtimeEnvironment: RuntimeEnvironment;
+  sessionStorage: SessionStorage;
+  sessionSupervisor: DesktopSessionSupervisor;
+  sidecarLog: SidecarLogCapture;
+}
+
+export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> = {
+  create(context, services) {
+    const { apiBaseUrl, env, mainWindow } = context;
+    const app = runtimeApplication(context);
+    const { accountCredentials } = services;
+    const lifecycle: BackendLifecycle<Backend> = createBackendLifecycle<Backend>({
+      getAccessToken: () => services.sessionSupervisor.getAccessToken(),
+      getMainWindow: mainWindow.current,
+      onAccountChanged(accountId) {
+        accountCredentials.accountChanged(accountId);
+        services.googleDrive.service.clearAccessTokens(accountId);
+        void services.agentRepositories.host.dispose();
+        void closeRepositoryApplications();
+      },
+      renewSignIn: () => services.sessionSupervisor.retryNow(),
+      onLinkFailed: () => services.desktopSetup.backendTried(),
+      onLinkGone: () => void services.permissions.broker.dropRemote(),
+      initializeBackend: (hold) =>
+        initializeBackend(
+          {
+            app,
+            apiBaseUrl,
+            env,
+            getMainWindow: mainWindow.current,
+            getBackend: lifecycle.current,
+            getStatus: () => readBackendStatus(lifecycle, services.sessionSupervisor),
+            sessionStorage: services.sessionStorage,
+            sessionSupervisor: services.sessionSupervisor,
+            desktopSetup: services.desktopSetup,
+            desktopTools: services.desktopTools,
+            credentials: accountCredentials.forRuntime,
+            permissions: services.permissions,
+            previewCommandOf: services.browserWorkspaces.conversations.previewCommandOf,
+            registerDesktopDevice: services.deviceRegistration,
+            loadProjectPaths: services.projectAccess.folders.load,
+            isProjectRootRegistered: services.projectRoots.isRegistered,
+            hostOperations: services.hostOperations,
+            sidecarLog: services.sidecarLog,
+            // It can't say any more that its turns are over, and their commands may outlive it.
+            onRuntimeLost: () => void services.agentRepositories.host.dispose(),
+            onTurnEnded: (conversationId) =>
+              void services.codeBackups.backups.turnEnded(conversationId),
+          },
+          services.runtimeEnvironment,
+          hold,
+        ),
+      ...(isMockedE2eRuntimeIpcEnabled(env) && { emitMockedRuntimeReady }),
+    });
+    return lifecycle;
+  },
+  close: (lifecycle) => lifecycle.close(),
+};
+
+export const wakeRecovery: Service<Unsubscribe, { backendLifecycle: BackendLifecycle<Backend> }> = {
+  create: ({ shell }, { backendLifecycle }) =>
+    setupBackendWakeRecovery(shell.power, backendLifecycle.recover),
+  close: (stop) => stop(),
+};
+
+/** Nothing that was asked stays open, and the runtime hears the refusals before it ends. */
+export const openPermissionPrompts: Service<
+  () => Promise<void>,
+  { permissions: Permissions; backendLifecycle: BackendLifecycle<Backend> }
+> = {
+  create:
+    (_context, { permissions, backendLifecycle }) =>
+    () =>
+      permissions.refuseAll(backendLifecycle.current()),
+  close: (refuseAll) => refuseAll(),
+};
+
+export interface Conversations {
+  calls: ConversationCalls;
+  promptContext: PromptContextService;
+}
+
+export const conversations: Service<
+  Conversations,
+  { gitContext: GitContextService; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create({ apiBaseUrl }, { gitContext, sessionSupervisor }) {
+    const calls = createConversationCalls({
+      apiBaseUrl,
+      getAccessToken: sessionSupervisor.getAccessToken,
+      onGitMetadataChange: (conversationId) => promptContext.invalidate(conversationId),
+    });
+    const promptContext = new PromptContextService({
+      getConversation: calls.fetchConversationForPromptContext,
+      gitContextService: gitContext,
+    });
+    return { calls, promptContext };
+  },
+};
+
+export const mainBackendRequests: Service<
+  Unsubscribe,
+  {
+    accountCredentials: AccountCredentials;
+    backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
+    desktopTools: DesktopTools;
+    github: GitHub;
+    permissions: Permissions;
+    projectRoots: ProjectRootRegistry;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ shell }, services) {
+    const { backendLifecycle, conversations, permissions, projectRoots } = services;
+    const getBackend = backendLifecycle.current;
+    const promptContextService = conversations.promptContext;
+    return setupMainBackendIpc(shell.channels, {
+      getBackend,
+      getStatus: () => readBackendStatus(backendLifecycle, services.sessionSupervisor),
+      recover: backendLifecycle.recover,
+      permissions,
+      promptContextService,
+      hostCommands: createHostCommandService({ getBackend, promptContextService }),
+      getAllowedProjectRoots: projectRoots.trustedValues,
+      createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
+      getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
+      observePrivatePullRequest: (seen) =>
+        observePrivatePullRequest(seen, services.github.connection.commands),
+    });
+  },
+  close: (cleanUp) => cleanUp(),
+};

@@ -1,0 +1,116 @@
+import { join } from 'node:path';
+import { resolvedGitPath } from '../../../base/node/git';
+import { custodyChannels } from '../../features/project-source/contract/custody';
+import { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
+import { setupForgeCustodyIpc } from '../../features/project-source/main/custody/custody-channels';
+import { ForgeCustodyService } from '../../features/project-source/main/custody/custody-service';
+import { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
+import {
+  createManagedGitConnection,
+  type GetManagedGitConnection,
+} from '../../features/project-source/main/custody/managed-connection';
+import { ProjectBackups } from '../../features/project-source/main/custody/project-backups';
+import { createCertificateTrust } from '../../features/project-source/main/custody/trusted-certificate';
+import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
+import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import type { Unsubscribe } from '../../shell';
+import { createAccountFolders } from '../credentials/account-folders';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { sendToRenderer } from '../window/send-to-renderer';
+import type { Conversations } from './backend';
+import { builtFolderOf } from './built-folder';
+import type { ProjectCalls } from './project-calls';
+import type { Folders } from './projects';
+import type { Service } from './service';
+
+/** What the cloud service says of Vostrel Git. */
+export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectCalls }> = {
+  create: ({ shell, apiBaseUrl, env }, { projectCalls }) =>
+    new ForgeCustodyClient({
+      apiBaseUrl,
+      getAuth: projectCalls.getCheckoutLinkAuth,
+      trustCertificate: createCertificateTrust(shell.application.homeFolder(), env),
+    }),
+};
+
+/** Signs git in, also where the user starts it. */
+export const credentialBroker: Service<
+  ForgeCredentialBroker,
+  { custodyClient: ForgeCustodyClient; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create(context, { custodyClient, sessionSupervisor }) {
+    const broker = new ForgeCredentialBroker({
+      client: custodyClient,
+      refreshAuth: () => accessTokenForRequest(sessionSupervisor),
+      userDataPath: context.userDataPath,
+      helperPath: join(builtFolderOf(context), 'main/git-credential-vostrel.js'),
+    });
+    broker.start().catch((error) => {
+      console.error('Could not start the Vostrel Git credential helper:', error);
+    });
+    return broker;
+  },
+  close: (broker) => broker.stop(),
+};
+
+interface CustodyNeeds extends Folders {
+  credentialBroker: ForgeCredentialBroker;
+  custodyClient: ForgeCustodyClient;
+  projectCalls: ProjectCalls;
+}
+
+/** For whatever sends a project's commits to Vostrel Git. */
+export const managedGitConnection: Service<GetManagedGitConnection, CustodyNeeds> = {
+  create: (_context, { credentialBroker, custodyClient }) =>
+    createManagedGitConnection(credentialBroker, custodyClient),
+};
+
+export interface CodeBackups {
+  service: ForgeCustodyService;
+  backups: ProjectBackups;
+}
+
+export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: Conversations }> = {
+  create({ shell, mainWindow }, services) {
+    const { credentialBroker, custodyClient, projectAccess, projectCalls, projectRoots } = services;
+    const folders = createAccountFolders(shell.application.homeFolder());
+    const service = new ForgeCustodyService({
+      client: custodyClient,
+      getAuth: projectCalls.getCheckoutLinkAuth,
+      checkpointRepositoryPath: folders.checkpointRepositoryPath,
+      onState: (projectId, state) =>
+        sendToRenderer(mainWindow.current(), custodyChannels.custodyStateChanged, {
+          projectId,
+          state,
+        }),
+      async initializeCheckout({ projectPath, pushBaseUrl, certificate, ...checkout }) {
+        await credentialBroker.start();
+        await initializeManagedCheckout({
+          ...checkout,
+          root: projectPath,
+          connection: credentialBroker.connectionFor(checkout.projectId, {
+            pushBaseUrl,
+            certificate,
+          }),
+          gitPath: resolvedGitPath,
+        });
+      },
+    });
+    const backups = new ProjectBackups({
+      service,
+      authorizeProjectRoot: projectAccess.authorizeProjectRoot,
+      getProjectRootGeneration: projectRoots.generation,
+      readProjectSource: projectCalls.readProjectSource,
+      getConversations: () => services.conversations.calls,
+    });
+    projectAccess.onProjectLost(backups.projectLost);
+    return { service, backups };
+  },
+};
+
+export const custodyRequests: Service<Unsubscribe, Folders & { codeBackups: CodeBackups }> = {
+  create: ({ shell }, { codeBackups, projectAccess }) =>
+    setupForgeCustodyIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), codeBackups),
+  close: (cleanUp) => cleanUp(),
+};

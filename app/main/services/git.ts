@@ -1,0 +1,169 @@
+import { bootstrapGitEnvironment } from '../../../base/node/git';
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import { branchChannels } from '../../features/project-source/contract/branches';
+import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import { registerProjectAnew } from '../../features/project-source/main/github-sync/register-project-repository';
+import {
+  HostOperationRouter,
+  type HostOperationServices,
+} from '../../features/project-source/main/host-actions/host-operation-router';
+import { followDueMerges } from '../../features/project-source/main/merged-work/follow-due-merges';
+import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
+import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
+import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
+import { ConversationFolders } from '../../features/project-source/main/workspace/conversation-folders';
+import {
+  setupGitActionsIpc,
+  setupGitDiffIpc,
+} from '../../features/project-source/main/workspace/diffs/diff-channels';
+import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
+import type { Unsubscribe } from '../../shell';
+import { createAskHost } from '../backend/ask-host';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import type { Permissions } from '../backend/permissions';
+import { createCommitDrafts } from '../backend/publication-drafts';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { sendToRenderer } from '../window/send-to-renderer';
+import type { Conversations } from './backend';
+import { createCommitIdentity } from './git-identity';
+import type { GitHub } from './github';
+import type { Folders, ProjectAccess, Roots } from './projects';
+import type { RuntimeProjectRoots } from './runtime-project-roots';
+import type { Service } from './service';
+
+/** Before everything that starts git. */
+export const git: Service<void> = {
+  create: ({ shell, env }) =>
+    bootstrapGitEnvironment(
+      shell.application.applicationFolder,
+      shell.application.resourcesFolder,
+      env,
+    ),
+};
+
+export const gitDiffs: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupGitDiffIpc(
+      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      projectRoots.isRegistered,
+      projectRoots.trustedValues,
+    ),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const gitFileActions: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupGitActionsIpc(
+      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      projectRoots.isRegistered,
+    ),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** What is known of checkouts, for prompts and for the window alike. */
+export const gitContext: Service<GitContextService, Roots & { pullRequests: PullRequests }> = {
+  create: (_context, { projectRoots, pullRequests }) =>
+    new GitContextService({ isProjectRootRegistered: projectRoots.isRegistered, pullRequests }),
+  close: (service) => service.dispose(),
+};
+
+/** What everything that changes checkouts works with, for whomever it does so. */
+export const gitWork: Service<
+  HostOperationServices,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    browserWorkspaces: BrowserWorkspaceService;
+    conversations: Conversations;
+    gitContext: GitContextService;
+    github: GitHub;
+    projectAccess: ProjectAccess;
+    runtimeProjectRoots: RuntimeProjectRoots;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ mainWindow }, services) {
+    const { backendLifecycle, conversations, gitContext, projectRoots } = services;
+    const roots = services.runtimeProjectRoots;
+    return {
+      isProjectRootRegistered: projectRoots.isRegistered,
+      authorizeProjectRoot: services.projectAccess.authorizeProjectRoot,
+      getAllowedProjectRoots: projectRoots.trustedValues,
+      registerProjectRoot: (path) =>
+        roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
+      unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
+      conversations: conversations.calls,
+      folders: new ConversationFolders((conversationId, folder) => {
+        const { bindConversationProjectPath } = services.browserWorkspaces.conversations;
+        bindConversationProjectPath(conversationId, folder).catch((error) => {
+          console.warn(`The browser of ${conversationId} did not follow it to ${folder}:`, error);
+        });
+      }),
+      gitContextService: gitContext,
+      generateCommitDraft: createCommitDrafts(backendLifecycle.current),
+      ensureStarterBaseline,
+      tellUser: (message) => {
+        sendToRenderer(mainWindow.current(), branchChannels.projectFolderNotice, message);
+      },
+      resolveIdentity: createCommitIdentity(services),
+    };
+  },
+};
+
+interface Work {
+  gitWork: HostOperationServices;
+  projectAccess: ProjectAccess;
+}
+
+/** Branches, worktrees, and the moves of conversations between them. */
+export const gitWorktrees: Service<Unsubscribe, Work> = {
+  create: ({ shell }, { gitWork, projectAccess }) =>
+    setupGitContextIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), gitWork),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** Lets the projects' own folders follow the merges that the application did not outlive. */
+export const dueMerges: Service<Unsubscribe, Work & Roots> = {
+  create: ({ shell }, { gitWork, projectAccess, projectRoots }) =>
+    onceFoldersAreKnown(shell.channels, projectAccess.folders).handle(
+      branchChannels.followMerges,
+      async () => {
+        const tell = (message: string) => gitWork.tellUser?.(message);
+        for (const folder of projectRoots.values()) await followDueMerges(folder, tell);
+      },
+    ),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** The panel of a conversation's checkout, and what the user does there. */
+export const gitActions: Service<
+  Unsubscribe,
+  Work & { checkoutServices: CheckoutServices; github: GitHub }
+> = {
+  create: ({ shell }, { checkoutServices, github, gitWork, projectAccess }) =>
+    setupGitActionServiceIpc(
+      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      new GitActionService({
+        ...gitWork,
+        windows: shell.windows,
+        readProjectSource: checkoutServices.readProjectSource,
+        registerProjectAnew: (projectId) =>
+          registerProjectAnew(projectId, { ...checkoutServices, github: github.connection }),
+      }),
+    ),
+  close: (cleanUp) => cleanUp(),
+};
+
+/** What the conversations' other participants, and the agents themselves, ask of this computer. */
+export const hostOperations: Service<
+  HostOperationRouter,
+  Pick<Work, 'gitWork'> & { permissions: Permissions; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create({ apiBaseUrl }, { gitWork, permissions: { broker }, sessionSupervisor }) {
+    const { getAccessToken } = sessionSupervisor;
+    return new HostOperationRouter(gitWork, createAskHost({ apiBaseUrl, getAccessToken, broker }));
+  },
+};

@@ -1,0 +1,102 @@
+import { installNetworkEnvironment } from '../../../base/node/git';
+import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
+import { githubChannels } from '../../features/project-source/contract/github';
+import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
+import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
+import { GitHubConnectionStore } from '../../features/project-source/main/custody/github/connection-store';
+import { setupGitHubIntegrationIpc } from '../../features/project-source/main/custody/github/github-channels';
+import { createGitHubCommands } from '../../features/project-source/main/custody/github/github-commands';
+import type { GitHubIntegration } from '../../features/project-source/main/custody/github/github-integration';
+import { GitHubIntegrationService } from '../../features/project-source/main/custody/github/github-integration-service';
+import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
+import {
+  closeRepositoryApplications,
+  repositoryApplicationFor,
+} from '../../features/project-source/main/custody/repository-application';
+import { resolveAccountId } from '../../shared/access-token';
+import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { createSealedSecrets } from '../credentials/sealed-secrets';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { sendToRenderer } from '../window/send-to-renderer';
+import type { ProjectCalls } from './project-calls';
+import type { AgentRepositories } from './repositories';
+import { readRuntimeProof } from './runtime-proof';
+import type { Service } from './service';
+
+export interface GitHub {
+  integration: GitHubIntegration;
+  credentials: GitHubProjectCredentials;
+  /** For the work in checkouts. */
+  connection: GitHubAccess;
+}
+
+/** The account's connection to GitHub. */
+export const github: Service<
+  GitHub,
+  {
+    agentRepositories: AgentRepositories;
+    backendLifecycle: BackendLifecycle<Backend>;
+    custodyClient: ForgeCustodyClient;
+    projectCalls: ProjectCalls;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ shell, apiBaseUrl, userDataPath, mainWindow }, services) {
+    const { backendLifecycle, custodyClient, projectCalls, sessionSupervisor } = services;
+    const backend = {
+      apiBaseUrl,
+      getAccountId: () => resolveAccountId(sessionSupervisor.getAccessToken()),
+      getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+    };
+    const credentials = new GitHubProjectCredentials({
+      ...backend,
+      getRuntimeProof: () => readRuntimeProof(backendLifecycle.current()),
+      listProjects: projectCalls.listProjects,
+    });
+    const integration = new GitHubIntegrationService({
+      backend,
+      store: new GitHubConnectionStore(userDataPath, createSealedSecrets(shell.secrets)),
+      credentials,
+      homeFolder: shell.application.homeFolder(),
+      openUrl: shell.opener.openUrl,
+      focusWindow: mainWindow.focus,
+      loadPicture: (url) => loadBrowserFavicon(url, { images: shell.images, fetch }),
+      isManagedSourceAvailable: async () => (await custodyClient.currentCapability()).enabled,
+      onSourceProviderChanged: (provider) =>
+        sendToRenderer(mainWindow.current(), githubChannels.githubSourceProviderChanged, provider),
+      onDeviceApproval: (approval) =>
+        sendToRenderer(mainWindow.current(), githubChannels.githubDeviceApproval, approval),
+      onDisconnectCommitted() {
+        void services.agentRepositories.host.dispose();
+        void closeRepositoryApplications();
+        credentials.clear();
+        sendToRenderer(mainWindow.current(), githubChannels.githubDisconnectCommitted);
+      },
+    });
+    const commands = createGitHubCommands(integration, repositoryApplicationFor);
+    const connection: GitHubAccess = {
+      generation: integration.generation,
+      ...{ account: integration, commands },
+      repositoryToken: integration.repositoryLookupToken,
+      commandEnvironment: (base, address, repositoryId) =>
+        commands.githubCommandEnvironment([address], { base, purpose: 'read', repositoryId }),
+    };
+    return { integration, credentials, connection };
+  },
+};
+
+/** Every git command that the application starts finds its way into GitHub. */
+export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
+  create: (_context, { github }) =>
+    installNetworkEnvironment(github.connection.commands.githubGitCommandEnvironment),
+  close: (uninstall) => uninstall(),
+};
+
+export const githubRequests: Service<Unsubscribe, { github: GitHub }> = {
+  create: ({ shell }, { github }) =>
+    setupGitHubIntegrationIpc(shell.channels, github.integration, github.credentials),
+  close: (cleanUp) => cleanUp(),
+};

@@ -1,0 +1,17 @@
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import type { ProjectCalls } from './project-calls';
+import type { Roots } from './projects';
+
+/** How a project's checkout reaches Vostrel Git; fails for projects that are kept on GitHub. */
+export const createProjectConnection =
+  (
+    services: Roots & { managedGitConnection: GetManagedGitConnection; projectCalls: ProjectCalls },
+  ) =>
+  async (projectId: string, checkout: string) => {
+    const source = await services.projectCalls.readProjectSource(projectId);
+    if (source?.provider === 'github') {
+      throw new Error('This project has no repository on GitHub yet. Press “Sync GitHub” first.');
+    }
+    const isCurrent = () => services.projectRoots.isRegistered(checkout);
+    return services.managedGitConnection(projectId, checkout, isCurrent);
+  };

@@ -1,0 +1,240 @@
+import { join } from 'node:path';
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
+import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
+import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
+import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
+import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
+import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
+import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
+import {
+  type AccountFolders,
+  createAccountFolders,
+  onceFoldersAreKnown,
+} from '../../features/project-source/main/roots/account-folders';
+import {
+  ProjectAccessCleanup,
+  setupProjectAccessCleanupIpc,
+} from '../../features/project-source/main/roots/project-access-cleanup';
+import {
+  type AuthorizeProjectRoot,
+  createDesktopProjectAuthorization,
+  rememberAuthorizedProjectWorktrees,
+} from '../../features/project-source/main/roots/project-root-authorization';
+import {
+  createProjectRootRegistry,
+  type ProjectRootRegistry,
+} from '../../features/project-source/main/roots/project-root-registry';
+import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
+import { createStarterSource } from '../../features/project-source/main/starters/materialize-starter';
+import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
+import { resolveAccountId } from '../../shared/access-token';
+import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { SessionStorage } from '../session/session-storage';
+import { builtFolderOf } from './built-folder';
+import type { GitHub } from './github';
+import { createProjectCalls, type ProjectCalls } from './project-calls';
+import { createRuntimeProjectRoots, type RuntimeProjectRoots } from './runtime-project-roots';
+import type { Service } from './service';
+
+export const projectRoots: Service<ProjectRootRegistry> = {
+  create: () => createProjectRootRegistry(),
+};
+
+export interface Roots {
+  projectRoots: ProjectRootRegistry;
+}
+
+/** For channels about folders. */
+export interface Folders extends Roots {
+  projectAccess: ProjectAccess;
+}
+
+export const fileWatch: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupFileWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+      getAllowedProjectRoots: projectRoots.values,
+    }),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const projectShell: Service<Unsubscribe> = {
+  create: ({ shell }) => setupProjectShellIpc({ shell }),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const projectWatch: Service<Unsubscribe, Folders> = {
+  create: ({ shell }, { projectAccess, projectRoots }) =>
+    setupProjectWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+      isProjectRootRegistered: projectRoots.isRegistered,
+    }),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const projectCalls: Service<
+  ProjectCalls,
+  { sessionStorage: SessionStorage; sessionSupervisor: DesktopSessionSupervisor }
+> = {
+  create: ({ apiBaseUrl }, { sessionStorage, sessionSupervisor }) =>
+    createProjectCalls({
+      apiBaseUrl,
+      getAccessToken: sessionSupervisor.getAccessToken,
+      accessTokenForRequest: () => accessTokenForRequest(sessionSupervisor),
+      getDeviceId: sessionStorage.getMachineId,
+    }),
+};
+
+export interface ProjectAccess {
+  authorizeProjectRoot: AuthorizeProjectRoot;
+  folders: AccountFolders;
+  /** False while a lost project is being cleaned up. */
+  isRegistrationAllowed(): boolean;
+  /** Tells one listener of each project that this account has no more, with its folders. */
+  onProjectLost(listener: ProjectAccessCleanup['onProjectLost']): void;
+  close: Unsubscribe;
+}
+
+export const projectAccess: Service<
+  ProjectAccess,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    browserWorkspaces: BrowserWorkspaceService;
+    projectCalls: ProjectCalls;
+    sessionStorage: SessionStorage;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ shell, apiBaseUrl }, services) {
+    const { backendLifecycle, projectRoots, sessionStorage, sessionSupervisor } = services;
+    const { getAccessToken } = sessionSupervisor;
+    const { listProjects } = services.projectCalls;
+    const cleanup = new ProjectAccessCleanup({
+      getAccountId: () => resolveAccountId(getAccessToken()),
+      listProjects,
+      registry: projectRoots,
+      teardownProject: services.browserWorkspaces.teardownProject,
+      replacePaths: async (paths) => {
+        const backend = backendLifecycle.current();
+        if (!backend) throw new Error('Local runtime is unavailable');
+        await backend.replaceSidecarProjectPaths(paths);
+      },
+    });
+    const authorization = {
+      registry: projectRoots,
+      apiBaseUrl,
+      getDeviceId: sessionStorage.getMachineId,
+      getAccessToken,
+      accountId: resolveAccountId,
+      isRegistrationAllowed: cleanup.isRegistrationAllowed,
+    };
+    return {
+      authorizeProjectRoot: createDesktopProjectAuthorization(authorization),
+      folders: createAccountFolders({
+        ...authorization,
+        restoreSignIn: sessionSupervisor.acquireAccessToken,
+      }),
+      isRegistrationAllowed: cleanup.isRegistrationAllowed,
+      onProjectLost(listener) {
+        cleanup.onProjectLost = listener;
+      },
+      close: setupProjectAccessCleanupIpc(shell.channels, cleanup),
+    };
+  },
+  close: ({ close }) => close(),
+};
+
+export const runtimeProjectRoots: Service<
+  RuntimeProjectRoots,
+  Roots & { backendLifecycle: BackendLifecycle<Backend>; projectAccess: ProjectAccess }
+> = {
+  create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
+    createRuntimeProjectRoots({
+      registry: projectRoots,
+      isRegistrationAllowed: projectAccess.isRegistrationAllowed,
+      getBackend: backendLifecycle.current,
+    }),
+};
+
+/** What a project's folder needs to become one, however it comes here. */
+export const checkoutServices: Service<
+  CheckoutServices,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    custodyClient: ForgeCustodyClient;
+    deviceRegistration: () => Promise<void>;
+    gitWork: ProjectChats;
+    github: GitHub;
+    projectAccess: ProjectAccess;
+    projectCalls: ProjectCalls;
+    runtimeProjectRoots: RuntimeProjectRoots;
+    sessionStorage: SessionStorage;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create(context, services) {
+    const { shell, mainWindow, apiBaseUrl } = context;
+    const { backendLifecycle, projectRoots: registry, sessionSupervisor } = services;
+    const { authorizeProjectRoot: authorize, isRegistrationAllowed } = services.projectAccess;
+    const { registerProjectRootWithDesktopRuntimes } = services.runtimeProjectRoots;
+    const trust = { registry, isRegistrationAllowed };
+    return {
+      apiBaseUrl,
+      homeFolder: shell.application.homeFolder(),
+      dialogs: shell.dialogs,
+      getMainWindow: mainWindow.current,
+      deviceSession: services.sessionStorage,
+      getBackend: backendLifecycle.current,
+      getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      registerDesktopDevice: services.deviceRegistration,
+      chats: services.gitWork,
+      github: services.github.connection,
+      ...services.projectCalls,
+      async isManagedSourceAvailable() {
+        const { enabled } = await services.custodyClient.currentCapability();
+        if (!services.custodyClient.isKnown) throw new Error('Vostrel Git has not answered.');
+        return enabled;
+      },
+      materializeStarter: createStarterSource(join(builtFolderOf(context), 'starters')),
+      roots: {
+        registry,
+        areKnown: services.projectAccess.folders.areKnown,
+        authorize,
+        remember: (path, options) =>
+          rememberProjectRootUnderCleanupGuard(path, { ...trust, ...options }),
+        register: (path, generation) =>
+          registerProjectRootWithDesktopRuntimes(path, {
+            generation,
+            // One that starts later reads all folders then.
+            requireSidecar: backendLifecycle.current()?.isSidecarReady(),
+          }),
+        rememberWorktrees: (path, generation) =>
+          rememberAuthorizedProjectWorktrees(path, {
+            ...trust,
+            generation,
+            authorizeProjectRoot: () => authorize(path, generation),
+          }),
+      },
+    };
+  },
+};
+
+/** New, picked, linked and downloaded projects. */
+export const projectCheckouts: Service<Unsubscribe, { checkoutServices: CheckoutServices }> = {
+  create: ({ shell }, services) =>
+    setupProjectCheckoutIpc(shell.channels, services.checkoutServices),
+  close: (cleanUp) => cleanUp(),
+};
+
+export const filePreview: Service<() => Promise<void>, Folders> = {
+  create: ({ shell, mainWindow }, { projectAccess, projectRoots }) =>
+    setupFilePreviewIpc({
+      shell: { ...shell, channels: onceFoldersAreKnown(shell.channels, projectAccess.folders) },
+      getMainWindow: mainWindow.current,
+      getAllowedProjectRoots: projectRoots.trustedValues,
+    }),
+  close: (cleanUp) => cleanUp(),
+};

@@ -1,0 +1,96 @@
+import { CleanUps } from '../../../base/common/clean-ups';
+import { publishingChannels } from '../../features/project-source/contract/publishing';
+import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import {
+  createDeploymentToolDefinitions,
+  DeploymentToolAdapter,
+} from '../../features/project-source/main/deployments/deployment-tool';
+import { prepareGithubDeployment } from '../../features/project-source/main/deployments/github-installation';
+import {
+  outlookOfPublish,
+  publishCurrentWorkspace,
+} from '../../features/project-source/main/deployments/publish-current-workspace';
+import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
+import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
+import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import type { Unsubscribe } from '../../shell';
+import type { DesktopToolGroup } from '../backend/desktop-tools';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import type { SessionStorage } from '../session/session-storage';
+import type { Conversations } from './backend';
+import type { GitHub } from './github';
+import type { Folders } from './projects';
+import type { Service } from './service';
+
+/** What publishing works with, whoever asks for it. */
+export const publisherOptions: Service<
+  DeploymentPublisherOptions,
+  Folders & {
+    checkoutServices: CheckoutServices;
+    github: GitHub;
+    managedGitConnection: GetManagedGitConnection;
+    pullRequests: PullRequests;
+    sessionStorage: SessionStorage;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create: ({ shell, apiBaseUrl }, services) => ({
+    apiBaseUrl,
+    isProjectRootRegistered: services.projectRoots.isRegistered,
+    getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
+    getDeviceId: services.sessionStorage.getMachineId,
+    openExternal: shell.opener.openUrl,
+    getSourceStorageProvider: services.github.integration.sourceProvider,
+    getManagedGitConnection: services.managedGitConnection,
+    commands: services.github.connection.commands,
+    pullRequests: services.pullRequests,
+    registerRepository: (project, repository, assertCurrent) =>
+      registerProjectRepository(repository, project, {
+        ...{ ...services.checkoutServices, assertCurrent },
+        github: services.github.connection,
+      }),
+  }),
+};
+
+/** Publishes what the user works on. */
+export const publishingRequests: Service<
+  Unsubscribe,
+  Folders & { publisherOptions: DeploymentPublisherOptions }
+> = {
+  create({ shell }, { projectAccess, publisherOptions }) {
+    const channels = onceFoldersAreKnown(shell.channels, projectAccess.folders);
+    const cleanUps = new CleanUps();
+    cleanUps.add(
+      channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>
+        publishCurrentWorkspace(request, publisherOptions),
+      ),
+      channels.handle(publishingChannels.lookBeforePublish, (_sender, path) =>
+        outlookOfPublish(path, publisherOptions),
+      ),
+      channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
+        prepareGithubDeployment(request, publisherOptions),
+      ),
+    );
+    return cleanUps.run;
+  },
+  close: (cleanUp) => cleanUp(),
+};
+
+/** Lets agents publish. */
+export const deploymentTools: Service<
+  DesktopToolGroup,
+  { conversations: Conversations; publisherOptions: DeploymentPublisherOptions }
+> = {
+  create(_context, services) {
+    const adapter = new DeploymentToolAdapter({
+      getConversation: (id, signal) =>
+        services.conversations.calls.fetchConversationForPromptContext(id, signal),
+      publish: (request, signal) =>
+        publishCurrentWorkspace(request, services.publisherOptions, signal),
+    });
+    return { definitions: createDeploymentToolDefinitions, execute: adapter.execute };
+  },
+};

@@ -1,0 +1,50 @@
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import type { PullRequestWriting } from '../../features/project-source/main/pull-requests/commit-for-pr';
+import { createGitHubPullRequests } from '../../features/project-source/main/pull-requests/github/github-pull-requests';
+import { createManagedPullRequests } from '../../features/project-source/main/pull-requests/managed-pull-requests';
+import { createPullRequests } from '../../features/project-source/main/pull-requests/pull-requests';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import { createCommitDrafts, createPullRequestDrafts } from '../backend/publication-drafts';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { createCommitIdentity } from './git-identity';
+import type { GitHub } from './github';
+import type { ProjectCalls } from './project-calls';
+import { createProjectConnection } from './project-connection';
+import type { Roots } from './projects';
+import type { Service } from './service';
+
+/** The pull requests of projects, wherever each is kept. */
+export const pullRequests: Service<
+  PullRequests,
+  Roots & {
+    backendLifecycle: BackendLifecycle<Backend>;
+    github: GitHub;
+    managedGitConnection: GetManagedGitConnection;
+    projectCalls: ProjectCalls;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
+> = {
+  create({ apiBaseUrl }, services) {
+    const { backendLifecycle, projectRoots, sessionSupervisor } = services;
+    const writing: PullRequestWriting = {
+      getAllowedProjectRoots: projectRoots.trustedValues,
+      generateCommitDraft: createCommitDrafts(backendLifecycle.current),
+      generatePullRequestDraft: createPullRequestDrafts(backendLifecycle.current),
+      resolveIdentity: createCommitIdentity(services),
+    };
+    const vostrel = createManagedPullRequests({
+      apiBaseUrl,
+      getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+      writing,
+      connect: createProjectConnection(services),
+    });
+    const github = createGitHubPullRequests({
+      commands: services.github.connection.commands,
+      writing,
+    });
+    return createPullRequests({ vostrel, github });
+  },
+};

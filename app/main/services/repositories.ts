@@ -1,0 +1,156 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
+import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
+import { connectRepositoryApplication } from 'vostrel-sidecar-runtime/repository/repository-application';
+import type { RepositoryHostOptions } from 'vostrel-sidecar-runtime/repository/repository-host';
+import {
+  executeRepositoryTool,
+  type RepositoryToolPayload,
+} from 'vostrel-sidecar-runtime/repository/repository-tool';
+import { resolvedGitPath } from '../../../base/node/git';
+import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
+import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
+import { setRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-application';
+import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-session';
+import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
+import { followAgentMerge } from '../../features/project-source/main/merged-work/follow-agent-merge';
+import { readyForAgent } from '../../features/project-source/main/pull-requests/ready-for-agent';
+import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import { resolveAccountId } from '../../shared/access-token';
+import type { Unsubscribe } from '../../shell';
+import type { Backend } from '../backend/backend';
+import type { BackendLifecycle } from '../backend/backend-lifecycle';
+import type { DesktopToolGroup } from '../backend/desktop-tools';
+import { accessTokenForRequest } from '../session/access-token-for-request';
+import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
+import { builtFolderOf } from './built-folder';
+import { createCommitIdentity } from './git-identity';
+import type { GitHub } from './github';
+import type { ProjectCalls } from './project-calls';
+import { createProjectConnection } from './project-connection';
+import type { Roots } from './projects';
+import type { Service, StartupContext } from './service';
+
+interface Needs extends Roots {
+  backendLifecycle: BackendLifecycle<Backend>;
+  custodyClient: ForgeCustodyClient;
+  github: GitHub;
+  hostOperations: HostOperationRouter;
+  projectCalls: ProjectCalls;
+  pullRequests: PullRequests;
+  managedGitConnection: GetManagedGitConnection;
+  sessionSupervisor: DesktopSessionSupervisor;
+}
+
+type RepositoryPrograms = Omit<RepositoryHostOptions, 'backendCall' | 'getRoot' | 'runGit'>;
+
+function programsFor(
+  context: StartupContext,
+  services: Pick<Needs, 'custodyClient'>,
+): RepositoryPrograms {
+  const folder = builtFolderOf(context);
+  return {
+    helperProgramPath: join(folder, 'vostrel-sidecar-runtime/credential-helper.js'),
+    gitPath: resolvedGitPath,
+    githubTransport: createGitHubCliTransport({
+      resourceRoot: folder,
+      executablePath: join(folder, 'bin/gh'),
+      gitPath: resolvedGitPath,
+    }),
+    async certificateOf(url) {
+      const { pushBaseUrl, certificate } = await services.custodyClient.currentCapability();
+      const isItsOwn = certificate && pushBaseUrl && url.startsWith(`${pushBaseUrl}/`);
+      return isItsOwn ? readFile(certificate, 'utf8') : undefined;
+    },
+  };
+}
+
+/** Null while the agent runtime is not ready: whoever asks does without it. */
+async function proofOf({ backendLifecycle }: Pick<Needs, 'backendLifecycle'>) {
+  const client = backendLifecycle.current()?.getSidecarClient();
+  return client?.isReady() ? client.getRepositoryRuntimeProof() : null;
+}
+
+const projectOf = async (checkout: string, { github }: Pick<Needs, 'github'>) =>
+  (await github.credentials.projectForCheckout(checkout))?.id ?? null;
+
+export interface AgentRepositories {
+  host: ActorRepositoryHost;
+  /** No model is told of it by the application: the agent runtime has a tool of its own. */
+  tools: DesktopToolGroup;
+  /** With which the application itself reaches repositories, too. */
+  programs: RepositoryPrograms;
+}
+
+/** The agents' way to the repositories of their conversations. */
+export const agentRepositories: Service<AgentRepositories, Needs> = {
+  create(context, services) {
+    const programs = programsFor(context, services);
+    const host = new ActorRepositoryHost({
+      ...programs,
+      apiBaseUrl: context.apiBaseUrl,
+      getAccessToken: () => accessTokenForRequest(services.sessionSupervisor),
+      getRuntimeProof: () => proofOf(services),
+      getRoot: (conversationId) => services.hostOperations.folderOf(conversationId),
+    });
+    const ready = {
+      projectId: (checkout: string) => projectOf(checkout, services),
+      connect: createProjectConnection(services),
+    };
+    return {
+      host,
+      programs,
+      tools: {
+        definitions: () => [],
+        async execute({ toolCallId, params }, { conversationId, signal }) {
+          if (params?.$case !== 'repository') return null;
+          const { payload = {} } = params.repository;
+          if (!conversationId) {
+            throw new Error('The bound repository conversation is unavailable.');
+          }
+          // What a command leaves behind ends without its checkout, too.
+          const root = payload.git_release
+            ? ''
+            : await services.hostOperations.folderOf(conversationId);
+          if (root === null) throw new Error('The bound repository checkout is unavailable.');
+          if (payload.args || payload.git_push) await readyForAgent(root, payload.args, ready);
+          // Whoever stopped the call wants nothing opened for it any more.
+          signal.throwIfAborted();
+          const run = () =>
+            executeRepositoryTool(host, {
+              ...{ root, conversationId, toolCallId, signal },
+              resolveIdentity: createCommitIdentity(services),
+              payload: payload as RepositoryToolPayload,
+            });
+          const { merged, args } = payload as RepositoryToolPayload;
+          const line = merged ? { argv: ['pr', 'merge', ...merged] } : args;
+          return followAgentMerge(root, line, run, services.pullRequests);
+        },
+      },
+    };
+  },
+  close: ({ host }) => host.dispose(),
+};
+
+/** The application's own way to the repositories of the account's projects. */
+export const repositorySessions: Service<
+  Unsubscribe,
+  Needs & { agentRepositories: AgentRepositories }
+> = {
+  create(context, services) {
+    const { sessionSupervisor } = services;
+    return setRepositoryApplicationResolver(
+      desktopRepositoryApplicationResolver({
+        apiBaseUrl: context.apiBaseUrl,
+        getAccountId: () => resolveAccountId(sessionSupervisor.getAccessToken()),
+        getAccessToken: () => accessTokenForRequest(sessionSupervisor),
+        getRuntimeProof: () => proofOf(services),
+        projectId: (root) => projectOf(root, services),
+        connectRepositoryApplication,
+        host: services.agentRepositories.programs,
+      }),
+    );
+  },
+  close: (uninstall) => uninstall(),
+};

@@ -1,0 +1,80 @@
+import { answerRowId } from '../conversation/rows/build-assistant-row';
+import type { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
+import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
+import { useConversationOpener } from '../conversation/sending/use-conversation-opener';
+import type { ChatThread } from '../conversation/thread/chat-thread';
+import type { ChatConnection } from '../conversation/thread/use-chat-web-socket';
+import type { OpenConversation } from '../conversation/use-open-conversation';
+import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
+import type { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
+import type { ChatPageProps } from './chat-page-props';
+import type { useComposerParts } from './use-composer-parts';
+import { usePageMarking } from './use-page-marking';
+import type { usePutBackPrompt } from './use-put-back-prompt';
+import { useSendGate } from './use-send-gate';
+
+interface SubmissionSetting {
+  page: ChatPageProps;
+  open: OpenConversation;
+  projectId: string | null;
+  thread: ChatThread;
+  runtime: Pick<
+    ReturnType<typeof useConversationRuntime>,
+    'runsOnThisDevice' | 'onWorkspaceProvisioningStateChange'
+  >;
+  parts: ReturnType<typeof useComposerParts>;
+  connection: ChatConnection;
+  viewport: ReturnType<typeof useChatViewport>;
+  preparation: Pick<SubmissionInputs, 'onTurnPreparing' | 'onTurnPreparationFailed'>;
+  putBackPrompt: ReturnType<typeof usePutBackPrompt>;
+  showError(message: string | null): void;
+}
+
+/** What the page brings to each of its prompts, and the conversation to which they go. */
+export function useSubmission(setting: SubmissionSetting) {
+  const { page, open, projectId, thread, runtime, parts, connection, viewport } = setting;
+  const { preparation, putBackPrompt, showError } = setting;
+  const { conversationId, activeProject } = page;
+  const projectPath = runtime.runsOnThisDevice && activeProject?.path;
+  const beginning = {
+    model: parts.submission.model,
+    checkout: {
+      bindingId: page.checkoutBindingId,
+      ...(projectPath && {
+        refresh: () => refreshProjectCheckout(activeProject.id, projectPath),
+      }),
+    },
+    onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
+  };
+  const ensureConversation = useConversationOpener({
+    open,
+    conversationId,
+    projectId,
+    inputs: beginning,
+    activateConversation: connection.activateConversation,
+    setConversation: thread.setConversation,
+    onConversationChanged: page.onConversationCreated,
+    showError,
+  });
+  const marking = usePageMarking({ parts, ensureConversation, showError });
+
+  const { sendGate, beforeSend } = useSendGate(
+    Boolean(thread.conversation?.model_selection),
+    parts.areModelsKnown && parts.arePreferencesResolved,
+  );
+  const inputs: SubmissionInputs = {
+    ...parts.submission,
+    ...beginning,
+    putBack: (command) => void putBackPrompt(command),
+    beforeSend,
+    showSent({ command_id, metadata }) {
+      // An answer that is tried again comes in the place of the one before.
+      if (metadata.retry_of_command_id) viewport.viewport.expectAnswer(answerRowId(command_id));
+      else viewport.followLatest('send');
+    },
+    clearFinishedBackgroundTasks: page.clearFinishedBackgroundTasks,
+    ...(marking && { cancelAnnotations: () => marking.cancel() }),
+    ...preparation,
+  };
+  return { inputs, ensureConversation, marking, sendGate };
+}

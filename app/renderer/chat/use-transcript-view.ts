@@ -1,0 +1,58 @@
+import { useMemo } from 'react';
+import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import type { ChatThread } from '../conversation/thread/chat-thread';
+import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
+import { useFindViewport } from '../transcript/scrolling/use-find-viewport';
+import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
+import { useTranscriptNotices } from './use-transcript-notices';
+import { visibleRows } from './visible-rows';
+
+interface TranscriptViewInputs {
+  conversationId: string | null;
+  viewerId: string;
+  thread: ChatThread;
+  /** Stand in for a prompt until its conversation has it. */
+  preparingMessages: TranscriptRow[];
+  /** Older messages were summed up just now. */
+  isCompacted: boolean;
+}
+
+/** The rows on the page, and those of the conversation's end: others while an old part is shown. */
+function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
+  const { messages, liveMessages, answerPreview, previewConversationId } = thread;
+  return useMemo(() => {
+    const present = { preparingMessages, answerPreview, previewConversationId };
+    const rows = visibleRows({ messages, ...present });
+    const isLive = messages === liveMessages;
+    return { rows, liveRows: isLive ? rows : visibleRows({ messages: liveMessages, ...present }) };
+  }, [messages, liveMessages, preparingMessages, answerPreview, previewConversationId]);
+}
+
+/** What the transcript shows, where it stands, and how searches reach the rest. */
+export function useTranscriptView(inputs: TranscriptViewInputs) {
+  const { conversationId, viewerId, thread, preparingMessages, isCompacted } = inputs;
+  const rows = useRows(thread, preparingMessages);
+  const notices = useTranscriptNotices(conversationId, rows, isCompacted);
+  const viewport = useChatViewport({
+    conversationId,
+    viewportScopeId: viewerId,
+    messages: notices.shownRows,
+    isLoadingConversation: thread.isLoading,
+    hasCachedConversation: thread.hasCachedConversation,
+    isLoadingOlder: thread.isLoadingOlder,
+    hasMoreOlder: thread.hasMoreOlder,
+    loadOlder: () => void thread.loadOlder(),
+  });
+  const history = useSearchHistoryWindow({
+    conversationId,
+    thread: thread.threadStore,
+    isEnabled: !thread.isLoading,
+    viewport: viewport.viewport,
+  });
+  const findViewport = useFindViewport(viewport.viewport, viewport.messagesContainerRef, {
+    ...rows,
+    history,
+    loadWhole: thread.loadWhole,
+  });
+  return { liveRows: rows.liveRows, ...notices, viewport, history, findViewport };
+}

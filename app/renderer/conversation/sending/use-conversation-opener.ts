@@ -1,0 +1,31 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useLatest } from '../../kit/use-latest';
+import { readCachedConversation } from '../records/conversation-metadata';
+import type { OpenConversation } from '../use-open-conversation';
+import { ConversationOpener, type OpeningPage } from './open-conversation';
+
+interface ConversationOpenerInputs
+  extends Omit<OpeningPage, 'createdConversationId' | 'heldConversation' | 'presence' | 'adopt'> {
+  open: OpenConversation;
+}
+
+/** Answers how all of a page get its conversation, which the first of them makes. */
+export function useConversationOpener({
+  open,
+  ...page
+}: ConversationOpenerInputs): ConversationOpener['ensureConversation'] {
+  const client = useQueryClient();
+  const latest = useLatest<OpeningPage>({
+    ...page,
+    createdConversationId: () => open.locallyCreatedConversationIdRef.current,
+    heldConversation: (id) => readCachedConversation(client, id),
+    presence: open.presence,
+    adopt({ id }) {
+      open.locallyCreatedConversationIdRef.current = id;
+      open.activeConversationIdRef.current = id;
+    },
+  });
+  const [opener] = useState(() => new ConversationOpener(latest));
+  return opener.ensureConversation;
+}

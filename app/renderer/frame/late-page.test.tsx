@@ -1,0 +1,74 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { use } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ChatInput } from '../composer/chat-input';
+import { LatePage } from './late-page';
+
+// The editor itself needs a real browser: its own tests have one.
+vi.mock('../composer/editor/rich-prompt-editor', () => new Promise(() => {}));
+
+afterEach(cleanup);
+
+function Slow({ until }: { until: Promise<void> }) {
+  use(until);
+  return null;
+}
+
+it.each([
+  [{ draft: '', sent: ['Bake a cake'], left: 'and a bread' }],
+  [{ draft: 'Begun. ', sent: [], left: 'Begun. Bake a cake\n\nand a bread' }],
+])(
+  'a late page takes what was typed for it, and sends it unless a draft stood there: %o',
+  async (expected) => {
+    const onSubmit = vi.fn(async () => {});
+    const page = (session: string, until: Promise<void>) => (
+      <LatePage session={session} beginsWithText placeholder="Skeleton">
+        <ChatInput key={session} onSubmit={onSubmit} initialDraft={expected.draft} />
+        <Slow until={until} />
+      </LatePage>
+    );
+    const { rerender } = await act(async () => render(page('one', Promise.resolve())));
+    expect(screen.queryByText('Skeleton')).toBeNull();
+
+    let draw = () => {};
+    const drawn = new Promise<void>((resolve) => {
+      draw = resolve;
+    });
+    await act(async () => rerender(page('two', drawn)));
+    screen.getByText('Skeleton');
+    const glass = screen.getByRole('textbox', { name: 'Next chat' });
+    document.querySelector<HTMLElement>('.late-page textarea')?.focus();
+    expect(document.activeElement).toBe(glass);
+    fireEvent.change(glass, { target: { value: 'Bake a cake' } });
+    fireEvent.keyDown(glass, { key: 'Enter' });
+    fireEvent.change(glass, { target: { value: 'and a bread' } });
+
+    await act(async () => draw());
+    await act(() => new Promise((resolve) => setTimeout(resolve)));
+    expect(onSubmit.mock.calls.map(([text]: unknown[]) => text)).toEqual(expected.sent);
+    const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+    expect(field.value).toBe(expected.left);
+  },
+);
+
+it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
+  const page = (session: string) => (
+    <>
+      <div data-state="open">
+        <div role="dialog">
+          <input aria-label="Search" />
+        </div>
+      </div>
+      <LatePage session={session} beginsWithText placeholder="Skeleton">
+        <Slow until={session === 'one' ? drawn : new Promise(() => {})} />
+      </LatePage>
+    </>
+  );
+  const drawn = Promise.resolve();
+  const { rerender } = await act(async () => render(page('one')));
+  const search = screen.getByRole('textbox', { name: 'Search' });
+  search.focus();
+  await act(async () => rerender(page('two')));
+  screen.getByRole('textbox', { name: 'Next chat' });
+  expect(document.activeElement).toBe(search);
+});

@@ -1,0 +1,7 @@
+/** What an agent's step says of itself until somebody has allowed it. */
+export const AWAITS_PERMISSION = 'Waiting for permission';
+/** The same where somebody else is asked than whoever wants it. */
+export const AWAITS_HOST = 'The host is asked';
+
+export const awaitsAnswer = (statusText?: string): boolean =>
+  statusText === AWAITS_PERMISSION || statusText === AWAITS_HOST;

@@ -1,0 +1,42 @@
+import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { readFileIfPresent } from '../private-file';
+
+/** True for whatever has this name: a folder, the file of a linked worktree, a link. */
+export function hasGitEntry(folder: string): boolean {
+  try {
+    lstatSync(join(folder, '.git'));
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
+/** Where git keeps its files of a worktree, by the text of the worktree's `.git`. */
+export function linkedGitFolder(worktree: string, link: string): string | null {
+  const [, folder] = /^gitdir: (.+?)[\r\n]*$/.exec(link) ?? [];
+  return folder ? resolve(worktree, folder) : null;
+}
+
+/** The folder from which git counts its names; the folder itself where none has a repository. */
+export function topLevelOf(folder: string): string {
+  for (let current = folder; ; current = dirname(current)) {
+    if (hasGitEntry(current)) return current;
+    if (dirname(current) === current) return folder;
+  }
+}
+
+/** Git's own folder of a checkout, or of a folder in one; null where there is no repository. */
+export function gitFolderOf(folder: string): string | null {
+  const topLevel = topLevelOf(folder);
+  const entry = join(topLevel, '.git');
+  const found = statSync(entry, { throwIfNoEntry: false });
+  if (!found) return null;
+  return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
+}
+
+/** Git's own folder that all worktrees of a repository share. */
+export async function commonFolderOf(gitFolder: string): Promise<string> {
+  const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
+  return resolve(gitFolder, shared?.trim() ?? '');
+}

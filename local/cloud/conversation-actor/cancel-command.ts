@@ -1,0 +1,18 @@
+import type { ConversationCommand } from '../../runtime-link';
+
+/** Stops a command in the name of a user, whether it runs or waits. */
+export const cancelCommand = (
+  conversation_id: string,
+  target_command_id: string,
+  author_id: string,
+  now: number,
+): ConversationCommand => ({
+  command_id: `cancel:${crypto.randomUUID()}`,
+  conversation_id,
+  kind: 'cancel',
+  author_id,
+  content: '',
+  created_at: new Date(now).toISOString(),
+  target_command_id,
+  metadata: {},
+});

@@ -1,0 +1,94 @@
+// Prints how much of the page moves, as the browser itself measures it (1 is all of the page, by its whole
+// height), while nobody has asked for that: "switch-shift" from a chat with an open side panel to one
+// without and back, "start-shift" as the window opens with such a chat, beside the tabs of two projects.
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterAll, it } from 'vitest';
+import { ANSWER } from './bench-answer.mjs';
+import { prepareWindowPage } from './window-page';
+
+const RUNTIME = 'runtime';
+const TURNS = 3;
+const ROUNDS = 5;
+/** Also what comes late moves the page. */
+const SETTLED_MS = 3000;
+
+const window = await prepareWindowPage();
+const { page, call } = window;
+
+async function makeChat(project, title) {
+  const { id } = await call('POST', '/chat/conversations', {
+    project_id: project.id,
+    checkout_binding_id: project.checkout_binding_id,
+  });
+  await call('PATCH', `/chat/conversations/${id}`, { title });
+  for (let turn = 0; turn < TURNS; turn++) {
+    const command = { command_id: `${id}-${turn}`, kind: 'send', content: `Prompt ${turn}` };
+    await call('POST', `/agents/conversation-actors/${id}/commands`, { command });
+    runtime.report(id, command.command_id, 1, 'completed', ANSWER);
+    await runtime.next('turn.stored');
+  }
+  return id;
+}
+
+const isShown = (chat) =>
+  page
+    .locator(`.chat-thread-scroll[data-conversation-id="${chat}"][data-viewport-ready="true"]`)
+    .waitFor();
+
+/** The sum of all that moves until the page has come to rest. */
+async function shiftDuring(act) {
+  await act();
+  await delay(SETTLED_MS);
+  return page.evaluate(() => globalThis.shifts.splice(0).reduce((sum, value) => sum + value, 0));
+}
+
+async function switchTo(title, chat) {
+  await page.getByText(title, { exact: true }).first().click();
+  await isShown(chat);
+}
+
+const print = (name, rounds) =>
+  process.stdout.write(`${name}\t${Math.max(...rounds).toFixed(4)}\n`);
+
+await page.addInitScript(() => {
+  globalThis.shifts = [];
+  new PerformanceObserver((list) => {
+    for (const { value } of list.getEntries()) globalThis.shifts.push(value);
+  }).observe({ type: 'layout-shift', buffered: true });
+});
+const runtime = await window.linkRuntime(RUNTIME);
+afterAll(() => window.close());
+
+it('opens chats and the window', async () => {
+  await window.createProjectChat(RUNTIME);
+  const [project] = await call('GET', '/projects');
+  await call('POST', '/projects', { name: 'Garden' });
+  const beside = await makeChat(project, 'Beside a panel');
+  const alone = await makeChat(project, 'Alone');
+
+  await window.open(`/chat/${beside}`);
+  await isShown(beside);
+  await page.getByRole('button', { name: /^Open side panel/ }).click();
+  await page.locator('.tool-picker__option', { hasText: 'Track tasks' }).click();
+  await page.locator('.project-selector__name').click();
+  await page.getByRole('menuitem', { name: 'Open Garden as a new tab' }).click();
+  await page.getByRole('tab', { name: 'Garden' }).waitFor();
+  await switchTo('Alone', alone);
+  await delay(SETTLED_MS);
+  await shiftDuring(() => switchTo('Beside a panel', beside));
+
+  const [switches, starts] = [[], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    switches.push(await shiftDuring(() => switchTo('Alone', alone)));
+    switches.push(await shiftDuring(() => switchTo('Beside a panel', beside)));
+    starts.push(
+      await shiftDuring(async () => {
+        await window.open(`/chat/${beside}`);
+        await isShown(beside);
+      }),
+    );
+  }
+  print('switch-shift', switches);
+  print('start-shift', starts);
+  runtime.close();
+});
