@@ -1,6 +1,7 @@
 import { withDeadline } from '../../../base/common/deadline';
 import { someAtOnce } from '../../../base/common/some-at-once';
 import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
+import { counted } from '../kit/counted';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../services/placement/conversation-placement';
@@ -19,8 +20,6 @@ export async function hasActiveRuntimeHandoff(conversationId: string): Promise<b
   const status = await runtimeHandoffClient.getStatus(conversationId);
   return status !== null && status.phase !== 'idle';
 }
-
-const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`;
 
 /** Without the chat nothing leads to the worktree any more. Null where it has nothing of its own. */
 async function findUnmergedWork(conversationId: string) {

@@ -1,6 +1,7 @@
 import { GitBranch } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
+import { counted } from '../../kit/counted';
 import {
   type CommittedChangeSet,
   committedEntries,
@@ -11,7 +12,6 @@ import {
 import type { ChangeSource } from '../source/change-source';
 import { ChangedFileBrowser } from './changed-file-browser';
 import { type CommitControl, CommitForm } from './commit-form';
-import { counted } from './counted';
 
 interface DetailHeaderProps {
   title: string;

@@ -1,12 +1,12 @@
 import { Check, FilePen, GitCommitHorizontal, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Icon, type IconGlyph, Skeleton } from '../../kit';
+import { counted } from '../../kit/counted';
 import {
   type CommittedChangeSet,
   countChangedPaths,
   type LocalChangeSet,
 } from '../lists/change-sets';
-import { counted } from './counted';
 
 interface ChangeRowProps {
   icon: IconGlyph;

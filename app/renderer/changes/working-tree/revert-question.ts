@@ -1,4 +1,4 @@
-import { counted } from '../panel/counted';
+import { counted } from '../../kit/counted';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 

@@ -1,9 +1,9 @@
 import { memo, type ReactNode, useEffect, useState } from 'react';
 import type { RepositoryPullRequestFile } from '../../../../features/project-source/contract/pull-requests';
 import { ErrorBanner, PanelSkeleton } from '../../../kit';
+import { counted } from '../../../kit/counted';
 import { FileDiffSection } from '../../../transcript/files/diff-viewer';
 import { digitsOfPatches } from '../../../transcript/files/read-hunks';
-import { counted } from '../../panel/counted';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
 /** So many files, and lines of them, are shown before somebody asks for more. */

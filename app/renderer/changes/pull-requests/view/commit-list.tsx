@@ -1,6 +1,6 @@
 import { ownSeedOf, PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
-import { countOf } from '../../panel/counted';
+import { countOf } from '../../../kit/counted';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
 import { ageText } from './age-text';
 

@@ -10,8 +10,8 @@ import {
   TabsList,
   TabsTrigger,
 } from '../../../kit';
+import { countOf } from '../../../kit/counted';
 import type { PromptPassage } from '../../../regions';
-import { countOf } from '../../panel/counted';
 import type { PullRequestDetails, PullRequestPlace } from '../use-pull-request';
 import { type PullRequestComment, usePullRequestActivity } from '../use-pull-request-activity';
 import { PullRequestFilesChanged } from './changed-files';
