@@ -2,10 +2,14 @@ import { useState } from 'react';
 import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
 import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
 import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
-import type { PermissionOverlayProps } from './permission-overlay-props';
 import { PermissionPromptCard } from './permission-prompt-card';
 import { visibleText } from './visible-text';
 import './permission-prompt-overlay.css';
+
+interface PermissionOverlayProps {
+  /** Null where no chat is on screen: then the first question of any chat shows. */
+  activeConversationId: string | null;
+}
 
 /** Asks what agents want to know while no chat is on screen that could ask it. */
 export function PermissionPromptOverlay({ activeConversationId }: PermissionOverlayProps) {
