@@ -1,6 +1,6 @@
 import {
-  findCatalogModel,
   isModelUsable,
+  isRehearsal,
   isStandIn,
   type ModelSelection,
   type ProviderAvailability,
@@ -24,6 +24,7 @@ export const isUnheard = ({ selection, providers, prompt }: RepeatFacts): boolea
 export const canBeHeard = (facts: RepeatFacts): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = facts;
   if (prompt === null || isTurnActive) return false;
-  const isAi = findCatalogModel(selection, providers)?.is_ai !== false;
-  return isAuto || (isAi && isModelUsable(selection, providers, true));
+  return (
+    isAuto || (!isRehearsal(selection, providers) && isModelUsable(selection, providers, true))
+  );
 };

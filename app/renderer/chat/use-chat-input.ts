@@ -7,7 +7,7 @@ import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts'
 import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
 import { useLatest } from '../kit/use-latest';
 import {
-  findCatalogModel,
+  isRehearsal,
   isSameModel,
   type ModelSelection,
   modelLabel,
@@ -133,7 +133,7 @@ export function useChatInput(inputs: ChatInputInputs) {
 
   const isNewOnHost = page.conversationId === null && isOnHostDesktop(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
-  const isAiChosen = findCatalogModel(model.modelSelection, reach.providers)?.is_ai !== false;
+  const isRehearsing = isRehearsal(model.modelSelection, reach.providers);
   // All of it stays the same while an answer grows: the composer is not drawn anew for it.
   const input: ChatInputProps = {
     ...handlers,
@@ -157,7 +157,7 @@ export function useChatInput(inputs: ChatInputInputs) {
 
     modelSelection: model.modelSelection,
     availableProviders: reach.providers,
-    localAutoRoute: isForHost && (isNewOnHost || !isAiChosen) ? HOSTS_AI : auto.option,
+    localAutoRoute: isForHost && (isNewOnHost || isRehearsing) ? HOSTS_AI : auto.option,
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
     onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,

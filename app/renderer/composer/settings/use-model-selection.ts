@@ -3,7 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
-  findCatalogModel,
+  isRehearsal,
   isSameModelAndEffort,
   type ModelSelection,
   type ProviderAvailability,
@@ -24,7 +24,7 @@ export function useModelSelection(
 
   const saveAsDefault = async (default_model_selection: ModelSelection) => {
     // Whoever rehearses does so in one chat.
-    if (findCatalogModel(default_model_selection, availableProviders)?.is_ai === false) return;
+    if (isRehearsal(default_model_selection, availableProviders)) return;
     await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
       .catch((error) => {

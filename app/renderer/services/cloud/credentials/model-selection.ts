@@ -129,9 +129,15 @@ export const withoutRehearsal = (availability: ProviderAvailability): ProviderAv
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
+/** Whether no AI will answer. */
+export const isRehearsal = (
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+): boolean => findCatalogModel(selection, availability)?.is_ai === false;
+
 /** Whether the selection only stands in for an AI, as there is none to choose. */
 export const isStandIn = (selection: ModelSelection, availability: ProviderAvailability): boolean =>
-  findCatalogModel(selection, availability)?.is_ai === false &&
+  isRehearsal(selection, availability) &&
   !withoutRehearsal(availability).model_catalog.some((entry) => isEntryUsable(entry, availability));
 
 export function isModelUsable(
