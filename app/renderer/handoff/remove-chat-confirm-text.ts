@@ -1,6 +1,7 @@
 import { withDeadline } from '../../../base/common/deadline';
 import { someAtOnce } from '../../../base/common/some-at-once';
 import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
+import { tellIfLate } from '../kit';
 import { counted } from '../kit/counted';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -10,6 +11,7 @@ import { runtimeHandoffClient } from './runtime-handoff-client';
 
 const LOOK_MS = 5000;
 const LOOKS_AT_A_TIME = 4;
+export const LOOKING_FOR_WORK = 'Looking for work that isn’t merged yet…';
 const REMOVED = 'This will permanently remove this chat.';
 /** What goes with a chat whose work is in the cloud. */
 export const SANDBOX_WARNING =
@@ -58,10 +60,13 @@ export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<
 
 /** What goes with a chat is asked first: work in the cloud would go as well. */
 export async function removeChatConfirmText(conversationId: string): Promise<string> {
-  const [hasSandbox, work] = await Promise.all([
-    hasActiveRuntimeHandoff(conversationId),
-    findUnmergedWork(conversationId).catch(() => null),
-  ]);
+  const [hasSandbox, work] = await tellIfLate(
+    LOOKING_FOR_WORK,
+    Promise.all([
+      hasActiveRuntimeHandoff(conversationId),
+      findUnmergedWork(conversationId).catch(() => null),
+    ]),
+  );
   const unmerged = work
     ? `Its work isn’t merged yet: ${work.what} will stay in ${work.folder}, on the branch ${work.branch}.\n`
     : '';

@@ -2,6 +2,7 @@ import { archiveChat } from '../../conversation/records/archive-chat';
 import { askToArchive } from '../../conversation/records/ask-to-archive';
 import {
   hasActiveRuntimeHandoff,
+  LOOKING_FOR_WORK,
   removeChatConfirmText,
   SANDBOX_WARNING,
   tellUnmergedWork,
@@ -166,7 +167,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   async function askToRemoveProject(project: Project): Promise<void> {
     const chats = await inputs.sidebar().listAllProjectConversations(project.id);
     const text = removeProjectText(project, chats);
-    const question = await tellIfLate('Looking for work that isn’t merged yet…', text);
+    const question = await tellIfLate(LOOKING_FOR_WORK, text);
     if (!(await confirm(question, 'Remove'))) return;
     try {
       await removeListedProject(project, chats);

@@ -1,0 +1,28 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { toast } from '../kit';
+import { cloudApi } from '../services/cloud/cloud-api';
+import { removeChatConfirmText } from './remove-chat-confirm-text';
+import { runtimeHandoffClient } from './runtime-handoff-client';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+it('says what it does while git takes long, and then asks without its answer', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(runtimeHandoffClient, 'getStatus').mockResolvedValue(null);
+  const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: '/c' };
+  vi.spyOn(cloudApi, 'getConversation').mockResolvedValue({ id: 'c', metadata: { git } } as never);
+  vi.stubGlobal('DesktopBridge', { getUnmergedWork: () => new Promise(() => {}) });
+  const loading = vi.spyOn(toast, 'loading');
+  const dismiss = vi.spyOn(toast, 'dismiss');
+
+  const question = removeChatConfirmText('c');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(loading).toHaveBeenCalledWith('Looking for work that isn’t merged yet…');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(await question).toMatch(/^Remove chat\?\nThis will permanently remove this chat\./);
+  expect(dismiss).toHaveBeenCalledOnce();
+});
