@@ -137,7 +137,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     thread,
     arePreferencesResolved,
     submission: submission.inputs,
-    setUIState,
+    showError,
+    showPreparing: (preparingMessages) => setUIState({ preparingMessages }),
     setupKickoff,
     setupKickoffReady:
       arePreferencesResolved &&

@@ -1,10 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback } from 'react';
 import type { ChatController } from './chat-controller';
 import { usePermissionChoice } from './permissions/use-permission-choice';
 import { usePermissionPrompt } from './permissions/use-permission-prompt';
 import { readCachedConversation } from './records/conversation-metadata';
-import type { TranscriptRow } from './rows/transcript-row';
 import { pendingPromptsOf } from './sending/account-prompts';
 import type { SendingPage } from './sending/sending-page';
 import type { SubmissionInputs } from './sending/submission-inputs';
@@ -33,18 +31,17 @@ interface ChatControllerInputs extends SetupKickoffInputs {
   thread: ChatThread;
   arePreferencesResolved: boolean;
   submission: SubmissionInputs;
-  setUIState(change: { error?: string | null; preparingMessages?: TranscriptRow[] }): void;
+  showError: SendingPage['showError'];
+  showPreparing: SendingPage['showPreparing'];
 }
 
 /** Puts together all that acts on the conversation of a chat page. */
 export function useChatController(inputs: ChatControllerInputs): ChatController {
-  const { accountId, conversationId, thread, submission, setUIState, sessionId } = inputs;
-  const { connection, ensureConversation } = inputs;
+  const { accountId, conversationId, thread, submission, sessionId } = inputs;
+  const { connection, ensureConversation, showError } = inputs;
   const { shownConversationId, presence } = inputs.open;
   const { conversation, setConversation, actorControl, stoppableCommandId, threadStore } = thread;
   const client = useQueryClient();
-
-  const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
   const sendStop = useSendStopController({
     accountId,
@@ -89,7 +86,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     stoppableCommandId,
     cancelGeneration: sendStop.cancelGeneration,
     showError,
-    showPreparing: (preparingMessages) => setUIState({ preparingMessages }),
+    showPreparing: inputs.showPreparing,
   });
   const queued = useQueuedMessageActions({
     accountId,
