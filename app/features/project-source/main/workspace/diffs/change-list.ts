@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import { splitList } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
+import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import type { AllowedProject } from './allowed-git';
 import { committedDiff, resolveCommittedGitRange } from './committed-range';
 
@@ -16,24 +17,15 @@ const STATUS_OF_CODE: Record<string, GitFileStatus> = {
 
 export const statusFromCode = (code = ''): GitFileStatus => STATUS_OF_CODE[code] ?? 'modified';
 
-/** So many fields stand before the path in each kind of record. */
-const FIELDS_BEFORE_PATH: Record<string, number> = { '?': 1, '1': 8, '2': 9, u: 10 };
-
-/** Reads the long form of `git status`, whose records end with a zero byte. */
-function parseStatusRecords(output: string, mode: 'staged' | 'unstaged'): GitDiffFileEntry[] {
+function listFiles(
+  records: readonly StatusRecord[],
+  mode: 'staged' | 'unstaged',
+): GitDiffFileEntry[] {
   const isStaged = mode === 'staged';
   const files: GitDiffFileEntry[] = [];
-  const records = splitList(output).values();
-  for (const record of records) {
-    const fields = record.split(' ');
-    const [kind = '', codes = ''] = fields;
-    const before = FIELDS_BEFORE_PATH[kind];
-    if (before === undefined) continue;
-    const path = fields.slice(before).join(' ');
-    // A record of its own, whichever side has moved the file.
-    const oldPath = kind === '2' ? records.next().value : undefined;
-    if (kind === '?' || kind === 'u') {
-      if (!isStaged) files.push({ path, status: kind === '?' ? 'untracked' : 'conflicted' });
+  for (const { kind, codes, path, oldPath } of records) {
+    if (kind !== 'changed') {
+      if (!isStaged) files.push({ path, status: kind });
       continue;
     }
     const code = codes[isStaged ? 0 : 1] ?? '.';
@@ -101,8 +93,9 @@ export async function readChangeList(
   const status = await git('status', ...flags);
   // It names the commit, and what the index has of each file; other branches may move meanwhile.
   const state = splitList(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
+  const { files: records } = parseStatusRecords(status);
   const begin = (listed: 'staged' | 'unstaged') => ({
-    files: parseStatusRecords(status, listed),
+    files: listFiles(records, listed),
     hash: createHash('sha256').update([listed, ...state].join('\0')),
   });
   const inIndex = begin('staged');
