@@ -35,6 +35,12 @@ export function gitFolderOf(folder: string): string | null {
   return found.isFile() ? linkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
+/** There while git changes the files of a checkout or its list of them; empty where there is no repository. */
+export function indexLockOf(checkout: string): string {
+  const gitFolder = gitFolderOf(checkout);
+  return gitFolder ? join(gitFolder, 'index.lock') : '';
+}
+
 /** Git's own folder that all worktrees of a repository share. */
 export async function commonFolderOf(gitFolder: string): Promise<string> {
   const shared = await readFileIfPresent(join(gitFolder, 'commondir'));

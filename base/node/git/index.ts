@@ -10,6 +10,7 @@ export {
   commonFolderOf,
   gitFolderOf,
   hasGitEntry,
+  indexLockOf,
   linkedGitFolder,
   topLevelOf,
 } from './git-folder';

@@ -2,19 +2,14 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { gitFolderOf } from '../../../../../base/node/git';
+import { gitFolderOf, indexLockOf } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import { findCheckout } from '../workspace/worktrees/checkout';
 
-const inGitFolder = (projectFolder: string, name: string): string | null => {
+const fileIn = (projectFolder: string): string | null => {
   const gitFolder = gitFolderOf(projectFolder);
-  return gitFolder && join(gitFolder, name);
+  return gitFolder && join(gitFolder, 'vostrel-due-updates');
 };
-const fileIn = (projectFolder: string) => inGitFolder(projectFolder, 'vostrel-due-updates');
-
-/** There while git changes the folder, or where it was ended while it did so. */
-export const indexLockOf = (projectFolder: string): string =>
-  inGitFolder(projectFolder, 'index.lock') ?? '';
 
 /** The branches into which something was merged, or was about to be, that the folder may not have yet. */
 export async function readDueUpdates(projectFolder: string): Promise<string[]> {

@@ -3,7 +3,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git';
 import { waitForGit } from '../workspace/worktrees/take-over-state';
-import { indexLockOf, readDueUpdates, settleDueUpdate } from './due-updates';
+import { readDueUpdates, settleDueUpdate } from './due-updates';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
@@ -32,7 +32,7 @@ export async function followDueMerges(
     return [];
   });
   // It may be a dead one that wrote the merged files, which nobody can tell while older gits run.
-  if (due.length > 0) await waitForGit(indexLockOf(projectFolder), projectFolder).catch(() => {});
+  if (due.length > 0) await waitForGit(projectFolder).catch(() => {});
   for (const branch of due) {
     const hasCome = await hasComeToBranch(projectFolder, branch);
     if (hasCome === false) {

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { lockHolder, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { indexLockOf, lockHolder, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/inner-repository';
 import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { indexLockOf, settleDueUpdate } from './due-updates';
+import { settleDueUpdate } from './due-updates';
 import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';

@@ -1,8 +1,9 @@
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
+  indexLockOf,
   type ListedWorktree,
   lockHolder,
   parseWorktrees,
@@ -97,8 +98,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
     folder,
     'A merge, rebase, cherry-pick, or revert is in progress. Finish it before switching branches.',
   );
-  const gitFolder = resolve(folder, await run('git', ['rev-parse', '--git-dir'], folder));
-  const lock = join(gitFolder, 'index.lock');
+  const lock = indexLockOf(folder);
   if (!(await removeDeadLock(lock))) {
     throw new WorktreeHandoffBlockedError(
       `${await lockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,

@@ -1,7 +1,12 @@
 import { readdir, rm, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { lockHolder, removeDeadLock } from '../../../../../../base/node/git';
+import {
+  gitFolderOf,
+  indexLockOf,
+  lockHolder,
+  removeDeadLock,
+} from '../../../../../../base/node/git';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
 import { noteCarriedChanges } from './carried-changes';
@@ -34,7 +39,8 @@ const versionOf = (index: string): Promise<string> =>
     () => '',
   );
 
-export async function waitForGit(lock: string, folder: string): Promise<void> {
+export async function waitForGit(folder: string): Promise<void> {
+  const lock = indexLockOf(folder);
   const until = Date.now() + PATIENCE_MS;
   for (; !(await removeDeadLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
@@ -56,16 +62,15 @@ async function clear(worktree: string): Promise<void> {
  * when all of that was the same before and after. Answers what was checked out there.
  */
 export async function takeOverState(source: string, worktree: string): Promise<CheckoutHead> {
-  const index = resolve(source, await run('git', ['rev-parse', '--git-path', 'index'], source));
-  const lock = `${index}.lock`;
+  const index = join(gitFolderOf(source) ?? source, 'index');
   for (let beginning = 1; beginning <= MOST_BEGINNINGS; beginning += 1) {
     if (beginning > 1) await clear(worktree);
-    await waitForGit(lock, source);
+    await waitForGit(source);
     const version = await versionOf(index);
     const head = await readHead(source);
     if (head.commit) await checkOutFiles(worktree, head.commit);
     const carried = await copyWorktreeFiles(source, worktree).catch((error: Error) => error);
-    await waitForGit(lock, source);
+    await waitForGit(source);
     const now = await readHead(source);
     const hasStayed =
       now.commit === head.commit &&
