@@ -145,14 +145,16 @@ const isOnlyBehind = (folder: string, commit: string): Promise<boolean> =>
 
 /**
  * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
- * that differ. What git ignores stays behind, repositories that it does not know, and conflicts. Git
- * lists no file that lies behind a link, so neither removing nor copying can leave the two folders.
- * Answers the names of what differed, those in submodules aside.
+ * that differ from the commit that the worktree has, if any. What git ignores stays behind, repositories
+ * that it does not know, and conflicts. Git lists no file that lies behind a link, so neither removing
+ * nor copying can leave the two folders. Answers the names of what differed, those in submodules aside.
  */
-export async function copyWorktreeFiles(source: string, worktree: string): Promise<string[]> {
-  const [commit] = await listOf(worktree, 'rev-parse', '--revs-only', 'HEAD');
-  const [nothing] = commit ? [] : await listOf(source, 'hash-object', '-t', 'tree', '/dev/null');
-  const start = (commit ?? nothing ?? '').trim();
+export async function copyWorktreeFiles(
+  source: string,
+  worktree: string,
+  commit: string | null,
+): Promise<string[]> {
+  const start = commit ?? (await run('git', ['hash-object', '-t', 'tree', '/dev/null'], source));
   const names = ['--name-status', '--no-renames', '--no-relative', '--ignore-submodules', '-z'];
   const [differing, index, others] = await Promise.all([
     // Else git writes its list of files, whatever is said of locks.
@@ -177,7 +179,9 @@ export async function copyWorktreeFiles(source: string, worktree: string): Promi
     const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
     if (hasGitEntry(from) && (await isOnlyBehind(from, noted))) {
       if (await addSubmodule(from, to, noted)) await addSubmodules(from, to);
-    } else if (await addSubmodule(from, to, 'HEAD')) await copyWorktreeFiles(from, to);
+    } else if (await addSubmodule(from, to, 'HEAD')) {
+      await copyWorktreeFiles(from, to, await run('git', ['rev-parse', 'HEAD'], to));
+    }
   }
   return [...new Set([...changed.map(({ path }) => path), ...toCopy])];
 }

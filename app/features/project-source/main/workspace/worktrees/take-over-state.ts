@@ -69,7 +69,9 @@ export async function takeOverState(source: string, worktree: string): Promise<C
     const version = await versionOf(index);
     const head = await readHead(source);
     if (head.commit) await checkOutFiles(worktree, head.commit);
-    const carried = await copyWorktreeFiles(source, worktree).catch((error: Error) => error);
+    const carried = await copyWorktreeFiles(source, worktree, head.commit).catch(
+      (error: Error) => error,
+    );
     await waitForGit(source);
     const now = await readHead(source);
     const hasStayed =
