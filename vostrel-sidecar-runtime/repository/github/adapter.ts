@@ -1,3 +1,4 @@
+import { isSameName } from '../../../base/common/repository-name';
 import { confirmWrite } from '../confirm-write';
 import { createPullRequestOnce } from '../create-pull-request';
 import { checkEarlierFindings, checkFindings } from '../findings-comment';
@@ -34,8 +35,6 @@ const toDraft = (isDraft: boolean) => {
   ${mutation}(input: { pullRequestId: $id }) { pullRequest { id isDraft } }
 }`;
 };
-
-const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Reads and changes the pull requests of one repository on GitHub. */
 export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements RepositoryAdapter {

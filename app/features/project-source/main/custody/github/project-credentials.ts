@@ -1,8 +1,7 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { isSameName } from '../../../../../../base/common/repository-name';
-import { runGitCommand } from '../../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
 import { type AppConnectionStatus, readAppConnectionStatus } from './app-connection';
 import { type CloudProject, describeCheckout, findCheckoutProject } from './checkout-project';
@@ -190,7 +189,7 @@ export class GitHubProjectCredentials {
     if (purpose === 'setup') {
       return { target: { kind: 'setup', github_user_id: github.accountId }, repository: null };
     }
-    const named = repository ?? (cwd && (await this.originOf(cwd)));
+    const named = repository ?? (cwd && (await readGitHubOrigin(cwd)).repository);
     const project = cwd ? await this.projectForCheckout(cwd, generation) : null;
     const linked = project?.repository_full_name;
     if (named && linked && !isSameName(named, linked)) {
@@ -204,11 +203,6 @@ export class GitHubProjectCredentials {
     }
     const id = repositoryId ? { repository_id: repositoryId } : {};
     return { target: { kind: 'repository', full_name: named, ...id }, repository: named };
-  }
-
-  private async originOf(folder: string): Promise<string | null> {
-    const { code, stdout } = await runGitCommand(['remote', 'get-url', 'origin'], folder);
-    return code === 0 ? parseGitHubRepositoryFullName(stdout.trim()) : null;
   }
 
   /** What was answered must be what was asked for, and last a while. */
