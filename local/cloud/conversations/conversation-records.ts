@@ -89,7 +89,7 @@ export function createConversationRecords(services: RecordServices) {
         shared_with_others: shared,
         host_profile: host && {
           user_id: host.id,
-          email: accounts.byId(host.id)?.primary_email,
+          email: host.email,
           display_name: host.name,
           avatar_url: avatarAddress(context.address(), host),
         },

@@ -36,16 +36,19 @@ export function createProjectMembers({ accounts, projects, access, chats }: Proj
 
   function invitationsFor(userId: string) {
     const account = accounts.byId(userId);
-    return projects.invitationsFor(account?.primary_email ?? '').map((invitation) => ({
-      invitation_id: invitation.id,
-      project_name: invitation.project_name,
-      invited_by: accounts.byId(invitation.invited_by)?.display_name ?? '',
-      invited_by_email: accounts.byId(invitation.invited_by)?.primary_email ?? null,
-      invited_email: invitation.email,
-      status: invitation.status,
-      created_at: invitation.created_at,
-      responded_at: invitation.responded_at,
-    }));
+    return projects.invitationsFor(account?.primary_email ?? '').map((invitation) => {
+      const inviter = accounts.byId(invitation.invited_by);
+      return {
+        invitation_id: invitation.id,
+        project_name: invitation.project_name,
+        invited_by: inviter?.display_name ?? '',
+        invited_by_email: inviter?.primary_email ?? null,
+        invited_email: invitation.email,
+        status: invitation.status,
+        created_at: invitation.created_at,
+        responded_at: invitation.responded_at,
+      };
+    });
   }
 
   /** Answers the id of the project. */

@@ -26,6 +26,7 @@ export interface Account {
 export interface PublicProfile {
   id: string;
   name: string;
+  email: string;
   /** Another one for each picture; null without any. */
   avatar_version: number | null;
 }
@@ -46,7 +47,7 @@ export function createAccounts(database: Database.Database, now: () => number) {
     `SELECT ${columns} FROM accounts WHERE primary_email = lower(trim(?))`,
   );
   const publicProfile = one<PublicProfile>(
-    `SELECT id, coalesce(display_name, primary_email) AS name,
+    `SELECT id, coalesce(display_name, primary_email) AS name, primary_email AS email,
        iif(avatar_url IS NULL, NULL, avatar_version) AS avatar_version FROM accounts WHERE id = ?`,
   );
   const update = run(

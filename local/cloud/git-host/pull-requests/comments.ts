@@ -2,7 +2,7 @@ import { type Caller, type CloudContext, CloudError } from '../../area';
 import type { Accounts } from '../../sign-in/accounts';
 import { pageOf } from './page-of';
 import type { Comment, PullRequestStore } from './pull-request-store';
-import { commentRecord, nameOf } from './records';
+import { commentRecord, personOf } from './records';
 import type { RequestOf } from './requests';
 
 const SHOWN = 50;
@@ -50,15 +50,18 @@ export function createComments(
     shown(projectId: string, number: number) {
       const comments = store.comments(projectId, number, SHOWN + 1, 0);
       return {
-        comments: comments.slice(0, SHOWN).map((comment) => ({
-          id: comment.id,
-          author: nameOf(accounts, comment.author_id),
-          authorEmail: accounts.byId(comment.author_id)?.primary_email ?? null,
-          avatarUrl: null,
-          body: comment.body,
-          createdAt: comment.created_at,
-          updatedAt: comment.updated_at,
-        })),
+        comments: comments.slice(0, SHOWN).map((comment) => {
+          const { name, email } = personOf(accounts, comment.author_id);
+          return {
+            id: comment.id,
+            author: name,
+            authorEmail: email,
+            avatarUrl: null,
+            body: comment.body,
+            createdAt: comment.created_at,
+            updatedAt: comment.updated_at,
+          };
+        }),
         commentsHasMore: comments.length > SHOWN,
       };
     },

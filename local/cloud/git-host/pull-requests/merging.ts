@@ -6,7 +6,7 @@ import { branchOf, type CommitKeeper, type ProposedCommits } from './commit-keep
 import type { Followed } from './followed-pull-requests';
 import { KeptAnswers } from './kept-answers';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
-import { loginOf, nameOf } from './records';
+import { loginOf, personOf } from './records';
 import { baseMoved, conflict, headMoved } from './refusals';
 
 const FILES_NAMED = 5;
@@ -27,13 +27,12 @@ export function createMerging({ context, accounts, repositories, store, keeper }
     `${pullRequest.project_id}/${pullRequest.number}/${userId}`;
 
   function identityOf(accountId: string): NodeJS.ProcessEnv {
-    const name = nameOf(accounts, accountId);
-    const email = accounts.byId(accountId)?.primary_email;
+    const { name, email } = personOf(accounts, accountId);
     return {
       GIT_AUTHOR_NAME: name,
-      GIT_AUTHOR_EMAIL: email,
+      GIT_AUTHOR_EMAIL: email ?? undefined,
       GIT_COMMITTER_NAME: name,
-      GIT_COMMITTER_EMAIL: email,
+      GIT_COMMITTER_EMAIL: email ?? undefined,
     };
   }
 

@@ -10,16 +10,14 @@ export const hostedRepositoryName = (projectId: string) =>
 /** Clients know by this form that a person stands behind the name. */
 export const loginOf = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
 
-export const nameOf = (accounts: Accounts, accountId: string) =>
-  accounts.publicProfile(accountId)?.name ?? 'Somebody';
+export const personOf = (accounts: Accounts, accountId: string) =>
+  accounts.publicProfile(accountId) ?? { name: 'Somebody', email: null };
 
 /** Pictures are left out: each is as large as all the rest. */
-const userRecord = (accounts: Accounts, accountId: string) => ({
-  login: loginOf(accountId),
-  full_name: nameOf(accounts, accountId),
-  email: accounts.byId(accountId)?.primary_email ?? null,
-  avatar_url: null,
-});
+function userRecord(accounts: Accounts, accountId: string) {
+  const { name, email } = personOf(accounts, accountId);
+  return { login: loginOf(accountId), full_name: name, email, avatar_url: null };
+}
 
 export const commentRecord = (accounts: Accounts, comment: Comment) => ({
   id: comment.id,
