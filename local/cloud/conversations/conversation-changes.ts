@@ -28,22 +28,23 @@ export function createConversationChanges(services: ConversationServices) {
     context.publish(`chat:conversation:${row.id}`, message);
   }
 
-  function change(row: ConversationRow, changes: Partial<ConversationRow>): ConversationRow {
-    const changed = conversations.update(row.id, changes) ?? row;
-    announceUpdate(changed, row);
-    return changed;
-  }
-
   /** The chat itself, and those of the agents that work for it. */
   const withAgents = (chat: ConversationRow): string[] =>
     [chat, ...conversations.children(chat.id)].map(({ id }) => id);
 
+  function change(row: ConversationRow, changes: Partial<ConversationRow>): ConversationRow {
+    const changed = conversations.update(row.id, changes) ?? row;
+    announceUpdate(changed, row);
+    // What has waited in the archive begins.
+    const isBack = row.status === 'archived' && changed.status === 'active';
+    if (isBack) actors.bringBack(withAgents(changed));
+    return changed;
+  }
+
   function bringBack(conversationId: string): void {
     const row = conversations.conversation(conversationId);
     const chat = row && conversations.root(row);
-    if (chat?.status !== 'archived') return;
-    change(chat, { status: 'active' });
-    actors.bringBack(withAgents(chat));
+    if (chat?.status === 'archived') change(chat, { status: 'active' });
   }
 
   return {
@@ -106,9 +107,13 @@ export function createConversationChanges(services: ConversationServices) {
     },
 
     /** Puts a chat away, and ends what its agents do there: both or, when it throws, neither. */
-    async archive(row: ConversationRow, userId: string): Promise<ConversationRow> {
+    async archive(
+      row: ConversationRow,
+      userId: string,
+      changes: Partial<ConversationRow>,
+    ): Promise<ConversationRow> {
       // First of all: what waits there must not begin once the turn has ended.
-      const archived = change(row, { status: 'archived' });
+      const archived = change(row, { ...changes, status: 'archived' });
       try {
         await actors.archive(withAgents(row), userId);
       } catch (error) {

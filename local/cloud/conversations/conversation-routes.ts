@@ -71,7 +71,7 @@ export function conversationRoutes(
   app: Hono<CloudEnvironment>,
   services: ConversationServices,
   { conversationOf, hostedConversation }: RequestedConversation,
-  { announceUpdate, change, archive, bringBack, deleteConversations }: ConversationChanges,
+  { announceUpdate, change, archive, deleteConversations }: ConversationChanges,
 ): void {
   const { context, projects, conversations, records } = services;
   const sidebar = createSidebar(conversations, records);
@@ -134,14 +134,13 @@ export function conversationRoutes(
 
   app.patch('/chat/conversations/:id', async (c) => {
     const row = hostedConversation(c);
-    const { model_selection, status, ...changes } = readBody(c, updateBody);
-    if (status === 'active') bringBack(row.id);
-    const changed = change(row, {
-      ...changes,
+    const { model_selection, ...others } = readBody(c, updateBody);
+    const changes = {
+      ...others,
       ...(model_selection ? { model_selection: JSON.stringify(model_selection) } : {}),
-    });
-    if (status !== 'archived') return answer(c, changed);
-    return answer(c, await archive(changed, c.get('caller').userId));
+    };
+    if (changes.status !== 'archived') return answer(c, change(row, changes));
+    return answer(c, await archive(row, c.get('caller').userId, changes));
   });
 
   app.delete('/chat/conversations/:id', (c) => {

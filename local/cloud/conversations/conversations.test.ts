@@ -157,7 +157,7 @@ describe('a conversation', () => {
     expect((await ask(guest, 'one')).id).not.toBe(id);
   });
 
-  it('is told to be archived once, not with each later title', async () => {
+  it('is told of once for each change, and only then to be archived', async () => {
     const { heard, close } = await listen(service, host, `chat:user:${host.id}`);
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     for (const change of [{ status: 'archived' }, { title: 'Old' }]) {
@@ -167,6 +167,10 @@ describe('a conversation', () => {
       expect(heard.at(-1)).toMatchObject({ conversation_id: id, title: 'Old' }),
     );
     expect(heard.filter(({ status }) => status === 'archived')).toHaveLength(1);
+    await host.json('PATCH', `/chat/conversations/${id}`, { status: 'active', title: 'Anew' });
+    await eventually(() => expect(heard.at(-1)).toMatchObject({ title: 'Anew' }));
+    const told = heard.filter(({ conversation_id }) => conversation_id === id);
+    expect(told.map(({ status }) => status)).toEqual(['active', 'archived', undefined, 'active']);
     close();
   });
 
