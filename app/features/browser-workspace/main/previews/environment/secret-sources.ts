@@ -122,15 +122,13 @@ export class SecretSources {
       .filter((folder) => isPathInsideRoot(folder, cwd) || isPathInsideRoot(cwd, folder));
     const literals = new Map<string, string>();
     for (const folder of [...new Set(folders)].sort((one, other) => one.length - other.length)) {
+      const isNext = await isNextProject(folder);
       for (const path of READ_BY_SERVERS.map((name) => join(folder, name))) {
         const source = this.sources.get(path);
         const typed = new Set([...(source?.secretNames ?? []), ...(source?.otherNames ?? [])]);
         for (const [name, value] of await readKnownValues([{ root: projectRoot, path }])) {
           if (typed.has(name) && value.includes('$')) {
-            literals.set(
-              name,
-              (await isNextProject(folder)) ? value.replaceAll('$', '\\$') : value,
-            );
+            literals.set(name, isNext ? value.replaceAll('$', '\\$') : value);
           } else literals.delete(name);
         }
       }
