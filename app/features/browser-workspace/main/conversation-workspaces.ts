@@ -47,7 +47,10 @@ export class ConversationWorkspaces {
   ): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId, draftId } = request;
+    const wasResting = this.state.conversations.isResting(conversationId);
     const workspace = this.resolve(request);
+    // The user is reminded again of the values for which the chat waits.
+    if (wasResting) void this.previews.environment.tellRequest(conversationId);
     for (const left of this.state.workspaces.values()) {
       if (draftId) takeDraftsPages(left, draftId, conversationId);
       // The user may have opened pages there until the window heard of the chat's move.

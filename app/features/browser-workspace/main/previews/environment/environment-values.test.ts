@@ -191,6 +191,21 @@ describe('values that an agent asked for', () => {
     });
   });
 
+  it('are asked for again once the chat is back from the archive', async () => {
+    await ask([KEY]);
+    await service.restConversation('chat');
+    await eventually(() => expect(told).toHaveLength(2));
+    expect(await service.previews.environment.listWaiting()).toEqual([]);
+    await service.conversations.resolveForConversation({
+      conversationId: 'chat',
+      projectPath: worktree,
+    });
+    await eventually(() => expect(told).toHaveLength(3));
+    expect(await service.previews.environment.listWaiting()).toEqual([
+      { conversationId: 'chat', projectPath: worktree },
+    ]);
+  });
+
   it('are asked for wherever their chat works, but not for another project', async () => {
     await ask([KEY]);
     await service.conversations.bindConversationProjectPath('chat', project);
