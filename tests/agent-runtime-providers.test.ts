@@ -162,6 +162,7 @@ it('drafts texts with the named model, and without one from the changes alone', 
   });
   // Whoever has no AI can commit all the same.
   await runtime.configure(service, { paths: [project] });
+  await service.stop();
   expect(await draft('a_model')).toEqual({ message: 'Update a.ts and 1 more file' });
 });
 

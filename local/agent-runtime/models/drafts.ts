@@ -44,15 +44,14 @@ async function ask(
   const choose = async () => {
     const selected = await chooseModel(selection, access, signal);
     if (!('code' in selected)) return selected;
+    if (!hasAnyAccount(access)) return null;
     return (await chooseAnother(selection, instructions, access, signal)) ?? selected;
   };
   const chosen = await choose().catch(() => {
     throw unavailable();
   });
-  if ('code' in chosen) {
-    if (!hasAnyAccount(access)) return null;
-    throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
-  }
+  if (!chosen) return null;
+  if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
   const text = await askForText(chosen.model, instructions, material, signal).catch(() => {
     throw unavailable();
