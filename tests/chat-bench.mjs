@@ -11,7 +11,7 @@
 // The second figures leave out the time in which the machine was busy with other programs.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
-import { ANSWER } from './bench-answer.mjs';
+import { ANSWER, addTurns } from './long-chat';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 import { prepareWindowPage } from './window-page';
 
@@ -75,13 +75,7 @@ it('opens, searches, scrolls and continues a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   const nextTurn = async () => (await runtime.next('turn.start')).command.command_id;
-  for (let turn = 0; turn < TURNS; turn++) {
-    await call('POST', `/agents/conversation-actors/${chat}/commands`, {
-      command: { command_id: `turn-${turn}`, kind: 'send', content: `Prompt ${turn}` },
-    });
-    runtime.report(chat, `turn-${turn}`, 1, 'completed', ANSWER);
-    await runtime.next('turn.stored');
-  }
+  await addTurns(call, runtime, chat, { count: TURNS });
   runtime.received.length = 0;
   await call('PATCH', `/chat/conversations/${chat}`, { title: 'A thousand turns' });
 

@@ -6,6 +6,7 @@
 // The second figures leave out the time in which the machine was busy with other programs.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
+import { addTurns } from './long-chat';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 import { prepareWindowPage } from './window-page';
 
@@ -46,17 +47,10 @@ afterAll(() => window.close());
 it('types and changes drafts under a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
-  const send = (id) =>
-    call('POST', `/agents/conversation-actors/${chat}/commands`, {
-      command: { command_id: id, kind: 'send', content: `Prompt ${id}` },
-    });
-  for (let turn = 1; turn < TURNS; turn++) {
-    await send(`${turn}`);
-    runtime.report(chat, `${turn}`, 1, 'completed', ANSWER);
-    await runtime.next('turn.stored');
-  }
-  await send(`${TURNS}`);
-  runtime.report(chat, `${TURNS}`, 1, 'streaming', ANSWER);
+  await addTurns(call, runtime, chat, { count: TURNS - 1, answer: ANSWER });
+  const command = { command_id: 'running', kind: 'send', content: 'Go on' };
+  await call('POST', `/agents/conversation-actors/${chat}/commands`, { command });
+  runtime.report(chat, command.command_id, 1, 'streaming', ANSWER);
   await window.open(`/chat/${chat}`);
   const field = page.getByRole('textbox', { name: 'Message' });
   await page.locator('.prompt-markdown-editor[aria-disabled="false"]').waitFor();

@@ -13,9 +13,9 @@ import {
 } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
 import { linkRuntime } from '../local/cloud/test-clients';
-import { ANSWER } from './bench-answer.mjs';
 import { WAIT } from './eventually';
 import { makeFiles } from './large-project';
+import { addTurns } from './long-chat';
 import { longestTask, medianOf, print } from './main-thread.mjs';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
@@ -45,12 +45,7 @@ async function makeChats(working: WorkingApplication, originRuntimeId: string) {
   const runtime = await linkRuntime(cloud.address, String(access_token), originRuntimeId);
   const makeChat = async (turns: number) => {
     const chat = await working.newChat();
-    for (let turn = 0; turn < turns; turn++) {
-      const command = { command_id: `${chat}-${turn}`, kind: 'send', content: `Prompt ${turn}` };
-      await ask('POST', `/agents/conversation-actors/${chat}/commands`, { command });
-      runtime.report(chat, command.command_id, 1, 'completed', ANSWER);
-      await runtime.next('turn.stored');
-    }
+    await addTurns(ask, runtime, chat, { count: turns });
     return chat;
   };
   const chats = { long: await makeChat(TURNS), short: await makeChat(1) };

@@ -5,6 +5,7 @@
 // The second figures leave out the time in which the machine was busy with other programs.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
+import { addTurns } from './long-chat';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
 import { prepareWindowPage } from './window-page';
 
@@ -22,13 +23,7 @@ const { page, call } = window;
 async function createLongChat() {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
-  for (let turn = 0; turn < TURNS; turn++) {
-    await call('POST', `/agents/conversation-actors/${chat}/commands`, {
-      command: { command_id: `turn-${turn}`, kind: 'send', content: `Prompt ${turn}` },
-    });
-    runtime.report(chat, `turn-${turn}`, 1, 'completed', ANSWER);
-    await runtime.next('turn.stored');
-  }
+  await addTurns(call, runtime, chat, { count: TURNS, answer: ANSWER });
   return chat;
 }
 

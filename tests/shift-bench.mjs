@@ -3,7 +3,7 @@
 // without and back, "start-shift" as the window opens with such a chat, beside the tabs of two projects.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
-import { ANSWER } from './bench-answer.mjs';
+import { addTurns } from './long-chat';
 import { prepareWindowPage } from './window-page';
 
 const RUNTIME = 'runtime';
@@ -21,12 +21,7 @@ async function makeChat(project, title) {
     checkout_binding_id: project.checkout_binding_id,
   });
   await call('PATCH', `/chat/conversations/${id}`, { title });
-  for (let turn = 0; turn < TURNS; turn++) {
-    const command = { command_id: `${id}-${turn}`, kind: 'send', content: `Prompt ${turn}` };
-    await call('POST', `/agents/conversation-actors/${id}/commands`, { command });
-    runtime.report(id, command.command_id, 1, 'completed', ANSWER);
-    await runtime.next('turn.stored');
-  }
+  await addTurns(call, runtime, id, { count: TURNS });
   return id;
 }
 
