@@ -397,4 +397,23 @@ describe('the projects’ tabs', () => {
     tabs.projectsChanged([a]);
     expect([labels(tabs), place()]).toEqual([['A'], 'a – /']);
   });
+
+  it.each([
+    ['the settings', 'b – /settings', () => navigateTo('/settings')],
+    [
+      'a chat of another project',
+      'b in-c /chat/in-c',
+      (actions: ReturnType<typeof start>) => actions.selectConversation(chat('in-c', 'c')),
+    ],
+  ])('go with such a project, and leave the user in %s', (_, expected, goElsewhere) => {
+    const actions = start();
+    const tabs = new WorkspaceTabsOwner(client, owner, actions);
+    tabs.openProjectTab(a);
+    tabs.openProjectTab(b);
+    tabs.selectTab('project:b');
+    tabs.projectsChanged([a, b]);
+    goElsewhere(actions);
+    tabs.projectsChanged([a]);
+    expect([labels(tabs), place()]).toEqual([['A'], expected]);
+  });
 });

@@ -92,18 +92,18 @@ export class WorkspaceTabsOwner {
   };
 
   closeTab = (id: string): void => {
-    const { tabs, activeTabId } = this.getTabs();
-    if (!tabs.some((tab) => tab.id === id)) return;
-    const { nextActiveTab, ...left } = closeWorkspaceTab(tabs, activeTabId, id);
-    this.change(left);
-    if (nextActiveTab) this.openTab(nextActiveTab);
+    const next = this.removeTab(id);
+    if (next) this.openTab(next);
   };
 
-  /** A project that the user has no more takes its tab along. */
+  /** A project that the user has no more takes its tab along. Whoever is elsewhere stays there. */
   projectsChanged(projects: readonly Project[]): void {
     const gone = this.listed.filter(({ id }) => !projects.some((project) => project.id === id));
     this.listed = projects;
-    for (const { id } of gone) this.closeTab(projectTabId(id));
+    for (const { id } of gone) {
+      const next = this.removeTab(projectTabId(id));
+      if (next && this.isUserIn(id)) this.openTab(next);
+    }
   }
 
   /** Beside the project that the user is in. */
@@ -141,6 +141,24 @@ export class WorkspaceTabsOwner {
     const { tabs, activeTabId } = this.getTabs();
     const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
     if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
+  }
+
+  /** Answers the tab that is the active one instead, if it was that. */
+  private removeTab(id: string): WorkspaceTab<Project> | null {
+    const { tabs, activeTabId } = this.getTabs();
+    if (!tabs.some((tab) => tab.id === id)) return null;
+    const { nextActiveTab, ...left } = closeWorkspaceTab(tabs, activeTabId, id);
+    this.change(left);
+    return nextActiveTab;
+  }
+
+  /** The selection may have lost a project that is gone before its tab does. */
+  private isUserIn(projectId: string): boolean {
+    const { page, project, conversationId } = this.selection.current;
+    const currentId = conversationId
+      ? readCachedConversation(this.client, conversationId)?.project_id
+      : (project?.id ?? projectId);
+    return page === 'home' && currentId === projectId;
   }
 
   private openTab({ project, conversationId }: WorkspaceTab<Project>): void {
