@@ -14,9 +14,11 @@ export function useChatNews({ selection, conversation }: Workspace) {
     isNamed ? null : latestUserTurnChannel.getSnapshot(),
   );
   const conversationId = conversation?.id;
-  const [isBusy, onBusyChange] = useState(false);
+  const { sessionKey } = selection;
+  /** The page that was left says nothing of the next one. */
+  const [busySession, setBusySession] = useState<string | null>(null);
   return {
-    isBusy,
+    isBusy: busySession === sessionKey,
     /** What an action on the chat's changes may be called after. */
     latestUserText: useCallback(() => {
       const turn = latestUserTurnChannel.getSnapshot();
@@ -24,6 +26,12 @@ export function useChatNews({ selection, conversation }: Workspace) {
     }, [latestUserTurnChannel, conversationId]),
     title: chatTitle(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, latestTurn),
-    told: { latestUserTurnChannel, onBusyChange },
+    told: {
+      latestUserTurnChannel,
+      onBusyChange: useCallback(
+        (isBusy: boolean) => setBusySession(isBusy ? sessionKey : null),
+        [sessionKey],
+      ),
+    },
   };
 }

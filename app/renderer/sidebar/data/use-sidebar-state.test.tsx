@@ -77,3 +77,31 @@ it('shows the open project and its chats, with the titles that they have just go
   rerender({ ...inputs, activeProjectId: 'b' });
   await waitFor(() => expect(titles()).toEqual(['New', 'Old']));
 });
+
+it('takes a running chat that is opened for idle only when its page says so', async () => {
+  const id = 'chat-of-a';
+  stubService(({ path }) => {
+    if (path.startsWith('/projects')) return [{ id: 'a' }];
+    if (path.endsWith('/statuses'))
+      return { statuses: { [id]: { running: true, actor_revision: 1 } } };
+    const section = { kind: 'project', project_id: 'a', total: 1, next_cursor: null };
+    return { sections: [{ ...section, items: [chatOf('a')] }], visible_conversation_counts: {} };
+  });
+  const inputs = {
+    ...{ activeProjectId: 'a', collapsedProjects: {}, sidebarRefreshKey: 0 },
+    ...{ activeConversationId: null as string | null, activeConversationBusy: false },
+  };
+  const { result, rerender } = renderHook(useSidebarState, { wrapper, initialProps: inputs });
+  const isRunning = () => result.current.busyMap[id];
+  await waitFor(() => expect(isRunning()).toBe(true));
+  const open = async (activeConversationBusy: boolean) => {
+    rerender({ ...inputs, activeConversationId: id, activeConversationBusy });
+    await act(() => new Promise((resolve) => setTimeout(resolve, 100)));
+  };
+  await open(false);
+  expect(isRunning()).toBe(true);
+  await open(true);
+  expect(isRunning()).toBe(true);
+  await open(false);
+  expect(isRunning()).toBe(false);
+});

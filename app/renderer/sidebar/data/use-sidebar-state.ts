@@ -45,8 +45,14 @@ export function useSidebarState({
   }, [operations, activeProjectId]);
 
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
+  const busyId = useRef<string | null>(null);
   useEffect(() => {
-    if (activeConversationId) activity.setRunning(activeConversationId, activeConversationBusy);
+    // A chat that has just been opened is not known to be idle: its page may still be drawn.
+    const isKnown = activeConversationBusy || busyId.current === activeConversationId;
+    busyId.current = activeConversationBusy ? activeConversationId : null;
+    if (activeConversationId && isKnown) {
+      activity.setRunning(activeConversationId, activeConversationBusy);
+    }
   }, [activity, activeConversationId, activeConversationBusy]);
 
   const [pinned, projectConversationStates] = useMemo(() => {

@@ -1,0 +1,14 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import type { Workspace } from './selection/use-workspace';
+import { useChatNews } from './use-chat-news';
+
+it('takes no chat for busy because the one before was', () => {
+  const at = (sessionKey: string) =>
+    ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
+  const { result, rerender } = renderHook(useChatNews, { initialProps: at('one') });
+  act(() => result.current.told.onBusyChange(true));
+  expect(result.current.isBusy).toBe(true);
+  rerender(at('two'));
+  expect(result.current.isBusy).toBe(false);
+});
