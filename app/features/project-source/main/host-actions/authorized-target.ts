@@ -1,5 +1,4 @@
 import { isRepositoryName, isSameName } from '../../../../../base/common/repository-name';
-import { runGit } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { GitPublishState } from '../../contract/publish-state';
 import { readManagedCheckout } from '../custody/managed-checkout';
@@ -16,23 +15,22 @@ export async function authorizedGitTarget(
   { branch, localHeadSha: sha }: GitPublishState,
 ): Promise<GitPushTarget | null> {
   const { sourceStorageProvider, postCodeAction, authorizedRepository } = payload;
+  if (sourceStorageProvider === undefined && postCodeAction !== true) return null;
   const isNamed = sha && branch !== 'HEAD' && trimmedText(payload, 'expectedBranch');
-  const isManaged =
-    (await runGit(['config', '--bool', 'vostrel.managed'], root).catch(() => '')) === 'true';
-  if (isManaged) {
+  const authorizedUrl =
+    sourceStorageProvider === 'vostrel' ? trimmedText(payload, 'managedRemoteUrl') : '';
+  const managed = await readManagedCheckout(root, authorizedUrl || undefined);
+  if (managed) {
     if (sourceStorageProvider === 'github') {
       throw new Error('The checkout source does not match the authorized provider.');
     }
-    if (sourceStorageProvider === undefined && postCodeAction !== true) return null;
     if (sourceStorageProvider !== 'vostrel') {
       throw new Error('The managed push has no authorized source provider.');
     }
-    const authorizedUrl = trimmedText(payload, 'managedRemoteUrl');
     if (!authorizedUrl) {
       throw new Error('The managed checkout has no authorized Forge destination.');
     }
-    const managed = await readManagedCheckout(root, authorizedUrl);
-    if (!managed || !isNamed) {
+    if (!isNamed) {
       throw new Error('A pinned managed branch and head are required before pushing.');
     }
     const { name: remote, url } = managed.remote;

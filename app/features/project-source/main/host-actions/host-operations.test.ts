@@ -164,9 +164,12 @@ describe('operations', () => {
     const push = (payload: object) => run('git.push', { expectedBranch: 'main', ...payload });
     const saving = { postCodeAction: true, sourceStorageProvider: 'github' };
     await git('remote', 'add', 'origin', 'https://github.com/Ada/Shop.git');
-    expect(await push({ ...saving, authorizedRepository: 'ada/other' })).toMatchObject({
-      error: expect.stringContaining('destination cannot be verified'),
-    });
+    const saveElsewhere = () => push({ ...saving, authorizedRepository: 'ada/other' });
+    const unverified = { error: expect.stringContaining('destination cannot be verified') };
+    expect(await saveElsewhere()).toMatchObject(unverified);
+    // All that is left where a project was on Vostrel Git before.
+    await git('config', 'vostrel.managed', 'true');
+    expect(await saveElsewhere()).toMatchObject(unverified);
     expect(await push({ sourceStorageProvider: 'vostrel' })).toMatchObject({
       error: expect.stringContaining('no verified managed checkout'),
     });
