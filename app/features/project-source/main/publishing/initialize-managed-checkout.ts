@@ -220,9 +220,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   }
   if (head && setting('vostrel.initialized') === 'true') {
     const remote = await configureManagedRemote(root, connection, gitPath, settings);
-    // Git is also told by the application to leave all hooks alone.
-    const hasHooks = settings.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
-    if (hasHooks) await removeLegacyManagedHooks(root, gitPath);
+    await removeLegacyManagedHooks(root, gitPath, settings);
     const isNext = formerUrl(settings, connection.remoteUrl) !== null;
     const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
     return { head, remote, main: null, isCutOff };

@@ -2,6 +2,7 @@ import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseWorktrees, resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
+import type { CheckoutSetting } from './managed-remote';
 
 /** Git in the checkout; it answers what git printed, or fails. */
 export type GitRunner = (args: readonly string[]) => Promise<string>;
@@ -63,11 +64,15 @@ async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
   return common;
 }
 
-/** The same for a checkout of Vostrel Git. */
+/** The same for a checkout of Vostrel Git; nothing where its settings, as they were read, name no hooks. */
 export async function removeLegacyManagedHooks(
   folder: string,
   gitPath = resolvedGitPath,
+  settings?: readonly CheckoutSetting[],
 ): Promise<void> {
+  // Git is also told by the application to leave all hooks alone.
+  const hasHooks = settings?.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
+  if (hasHooks === false) return;
   const root = await realpath(folder);
   const git: GitRunner = (args) => runGit(args, root, { gitPath });
   await removeManagedGitHooks(join(await findOwnGitFolder(root, git), 'vostrel-hooks'), git);

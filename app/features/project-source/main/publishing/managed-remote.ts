@@ -19,7 +19,7 @@ export interface ManagedGitConnection {
 /** In order of preference: the user may have a remote already. */
 const REMOTE_NAMES = ['origin', 'vostrel', 'vostrel-managed'];
 
-interface CheckoutSetting extends GitSetting {
+export interface CheckoutSetting extends GitSetting {
   /** It stands in the repository's own file. */
   isLocal: boolean;
 }

@@ -34,15 +34,14 @@ export async function readyManagedCheckout(
 
   return withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
-    const setting = (name: string) => settingOf(settings, name);
     // First, or the next backup takes the branches for its own and moves them.
-    if (setting('vostrel.initialized') !== 'true') {
+    if (settingOf(settings, 'vostrel.initialized') !== 'true') {
       await runGit(['config', '--local', 'vostrel.initialized', 'true'], projectFolder, {
         gitPath,
       });
     }
     const remote = await configureManagedRemote(projectFolder, connection, gitPath, settings);
-    if (setting('core.hookspath')) await removeLegacyManagedHooks(projectFolder, gitPath);
+    await removeLegacyManagedHooks(projectFolder, gitPath, settings);
     return { projectFolder, remote };
   });
 }
