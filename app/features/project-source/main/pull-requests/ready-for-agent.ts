@@ -35,18 +35,18 @@ export async function readyForAgent(
   try {
     if ((await findPullRequestCustody(checkout)) !== 'vostrel') return;
     const argv = wordsOf(args);
-    const isReady = (await readManagedCheckout(checkout)) !== null;
+    let managed = await readManagedCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     // Without a command line it is his own git that wants to go there. To look changes nothing.
-    if (args ? !isCreation : isReady) return;
+    if (args ? !isCreation : managed) return;
     let folder = checkout;
-    if (!isReady) {
+    if (!managed) {
       const id = await projectId(checkout);
       if (!id) return;
       const connection = await connect(id, checkout);
       ({ projectFolder: folder } = await readyManagedCheckout(checkout, connection));
+      managed = await readManagedCheckout(checkout);
     }
-    const managed = await readManagedCheckout(checkout);
     const base =
       baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await checkedOutBranch(folder));
     if (managed && base) await sendBaseBranch(managed, base);
