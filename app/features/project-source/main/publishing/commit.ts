@@ -87,16 +87,14 @@ export async function commitWorkspaceChanges(
   message: string,
   options: GitCommitOptions = {},
 ): Promise<GitCommitResult> {
-  const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, guest, ...run } =
-    options;
   const checkout = topLevelOf(project);
-  const git = (...args: string[]) => runGit(args, checkout, { ...run, ...LONG_LISTS });
-  const identity = await findMissingIdentity(checkout, { ...run, resolveIdentity });
+  const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
+  const identity = await findMissingIdentity(checkout, options);
   if (!identity) return refuse(NO_IDENTITY);
   const text = message.trim();
   if (!text) return refuse('Commit message is required. Draft one first or enter it manually.');
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
-  const inner = await findInnerRepository(checkout, run, stagedOnly);
+  const inner = await findInnerRepository(checkout, options, options.stagedOnly);
   if (inner) return refuse(inner);
   await removeLegacyHooks((args) => git(...args));
   const commit = await new WorkspaceCommit(checkout, text, identity, options).make();

@@ -34,19 +34,13 @@ export const sparseOption = async (
 
 /** One commit of a checkout that can be committed. */
 export class WorkspaceCommit {
-  private readonly run: GitRunOptions;
-
   constructor(
     private readonly checkout: string,
     private readonly message: string,
     /** The settings that git lacks of its user. */
     private readonly identity: readonly string[],
     private readonly options: GitCommitOptions,
-  ) {
-    const { changedFiles, stagedOnly, allowEmpty, beforeCommit, resolveIdentity, guest, ...run } =
-      options;
-    this.run = run;
-  }
+  ) {}
 
   /** The commit's id; null when there was nothing to commit. */
   async make(): Promise<string | null> {
@@ -64,12 +58,12 @@ export class WorkspaceCommit {
     return this.readHead();
   }
 
-  private git = (...args: string[]) => runGit(args, this.checkout, this.run);
+  private git = (...args: string[]) => runGit(args, this.checkout, this.options);
 
   private readHead = () => this.git('rev-parse', '--revs-only', 'HEAD');
 
   private listPaths = (...args: string[]) =>
-    listWithGit([...args, '-z'], this.checkout, { ...this.run, ...LONG_LISTS });
+    listWithGit([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
 
   private listStaged = () => this.listPaths('diff', '--cached', '--no-renames', '--name-only');
 
@@ -79,7 +73,7 @@ export class WorkspaceCommit {
   private async stage(): Promise<void> {
     const { changedFiles: scope } = this.options;
     if (!scope) {
-      await this.git('add', '-A', ...(await sparseOption(this.checkout, this.run)));
+      await this.git('add', '-A', ...(await sparseOption(this.checkout, this.options)));
       return;
     }
     const toStage = [
@@ -91,12 +85,12 @@ export class WorkspaceCommit {
   }
 
   private async stagePaths(paths: readonly string[]): Promise<void> {
-    const sparse = await sparseOption(this.checkout, this.run);
+    const sparse = await sparseOption(this.checkout, this.options);
     // By way of the input: a command line holds only so many paths.
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     const add = ['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput];
     const input = [...new Set(paths)].join('\0');
-    await runGit(add, this.checkout, { ...this.run, input });
+    await runGit(add, this.checkout, { ...this.options, input });
   }
 
   /** Answers the files of the commit; null when there are none. */
@@ -105,7 +99,7 @@ export class WorkspaceCommit {
     let staged = await this.listStaged();
     // They may have come while the message was drafted.
     if (staged.some(mayHoldSecrets)) {
-      await leaveOutSecrets(this.checkout, this.run);
+      await leaveOutSecrets(this.checkout, this.options);
       staged = await this.listStaged();
     }
     if (staged.length === 0 && !allowEmpty) return null;
@@ -129,8 +123,8 @@ export class WorkspaceCommit {
     const empty = this.options.allowEmpty ? ['--allow-empty'] : [];
     // Quiet: the list of a first commit's files can be longer than what may be read.
     const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
-    const timeoutMs = this.run.timeoutMs ?? GIT_HOOK_TIMEOUT_MS;
-    await runGit(commit, this.checkout, { ...this.run, timeoutMs }).catch(async (error) => {
+    const timeoutMs = this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS;
+    await runGit(commit, this.checkout, { ...this.options, timeoutMs }).catch(async (error) => {
       // What fails after the commit, such as a slow hook, has left it there.
       throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
     });
@@ -165,7 +159,7 @@ export class WorkspaceCommit {
   /** When nothing comes of the commit, the user's own choice of what is staged stands again. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
     // Whoever cancels the commit doesn't cancel this.
-    const { env, gitPath } = this.run;
+    const { env, gitPath } = this.options;
     const timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath, timeoutMs });
     const readHead = () => git('rev-parse', '--revs-only', 'HEAD');
