@@ -5,7 +5,7 @@ import {
 import type { GuestDeed } from '../../../../../base/common/guest-rights';
 import { textOf } from './host-operation';
 
-export type CommitExtent = 'all' | 'staged';
+type CommitExtent = 'all' | 'staged';
 
 const DEEDS = new Map<string, GuestDeed>(
   Object.entries({
