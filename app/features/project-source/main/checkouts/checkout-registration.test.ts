@@ -115,6 +115,14 @@ describe('a checkout of a repository on GitHub', () => {
     });
   });
 
+  it('is on GitHub also where its project was on Vostrel Git before', async () => {
+    const facts = await resolve(project);
+    await git('config', 'vostrel.managed', 'true');
+    expect(await resolve(project)).toEqual(facts);
+    await git('config', 'vostrel.repository', '01/proj_0123456789ab');
+    expect(await resolve(project)).toMatchObject({ repository: null, origin_status: 'managed' });
+  });
+
   it('follows a repository that got another name, if a token says who asks', async () => {
     const [token = ''] = github.tokens;
     const moved = github.repositories.get('ada/shop');

@@ -3,7 +3,12 @@ import { resolve } from 'node:path';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
-import { parseWorktrees, resolvedGitPath } from '../../../../../base/node/git';
+import {
+  parseGitSettings,
+  parseWorktrees,
+  resolvedGitPath,
+  settingOf,
+} from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
 import {
@@ -78,7 +83,7 @@ async function readGit(folder: string) {
       timeoutMs: TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     }).catch(() => '');
-  const [topLevel, origin, address, gitFolder, commonFolder, worktrees, managed] =
+  const [topLevel, origin, address, gitFolder, commonFolder, worktrees, custody] =
     await Promise.all([
       ask('rev-parse', '--show-toplevel'),
       ask('config', '--get', 'remote.origin.url'),
@@ -86,17 +91,22 @@ async function readGit(folder: string) {
       ask('rev-parse', '--git-dir'),
       ask('rev-parse', '--git-common-dir'),
       ask('worktree', 'list', '--porcelain', '-z'),
-      ask('config', '--bool', '--get', 'vostrel.managed'),
+      ask('config', '--null', '--get-regexp', '^vostrel\\.(managed|repository)$'),
     ]);
   const mainCheckout = primaryWorktreePath(worktrees);
+  const settings = parseGitSettings(custody);
+  const fullName = parseGitHubRepositoryFullName(address);
   return {
     topLevel,
     origin,
-    address,
+    fullName,
     gitFolder,
     commonFolder,
     mainCheckout,
-    isManaged: managed === 'true',
+    // One whose project was removed there may have a home on GitHub by now.
+    isManaged:
+      settingOf(settings, 'vostrel.managed') === 'true' &&
+      (!fullName || settingOf(settings, 'vostrel.repository') !== undefined),
   };
 }
 
@@ -145,7 +155,7 @@ export async function resolveProjectCheckoutRegistration(
 
   const cwd = describePlace(folder, options).place.local_path;
   const git = await readGit(cwd);
-  const { topLevel, origin, gitFolder, commonFolder, mainCheckout } = git;
+  const { topLevel, origin, fullName, gitFolder, commonFolder, mainCheckout } = git;
   if (git.isManaged) return localOnly(mainCheckout ?? (topLevel || cwd), 'managed');
   const isRepository = Boolean(topLevel && gitFolder && commonFolder);
   if (!isRepository || !origin) {
@@ -153,7 +163,6 @@ export async function resolveProjectCheckoutRegistration(
     return localOnly(folder, origin ? 'unsupported' : 'missing', isOurs);
   }
 
-  const fullName = parseGitHubRepositoryFullName(git.address);
   const top = describePlace(topLevel, options);
   if (!fullName) {
     return {
