@@ -143,7 +143,10 @@ export async function fetchConversationMetadata(
 ): Promise<Conversation> {
   const entry = conversationMetadataEntry(client, id);
   const updates = entry?.state.dataUpdateCount;
-  const fetched = await cloudApi.getConversation(id, { signal });
+  // The page of a chat whose turns are not here yet waits for its record, too.
+  const hasTurns = client.getQueryData([KEPT_QUERIES.conversationBootstrap, id]) !== undefined;
+  const priority = hasTurns ? 'auto' : 'high';
+  const fetched = await cloudApi.getConversation(id, { priority, signal });
   const isCurrent =
     !signal?.aborted &&
     entry !== undefined &&

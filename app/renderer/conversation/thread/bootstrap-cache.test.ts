@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { reply, stubService } from '../../services/cloud/service-fixture';
+import { beginDrawing, whenDrawn } from '../../services/session/page-drawing';
 import { offlineReadCache } from '../../services/session/read-store';
 import {
   command,
@@ -54,6 +55,20 @@ afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
+});
+
+it('reads a chat while its page is drawn, which has nothing to show without it', async () => {
+  const answer = holdProjections();
+  const end = beginDrawing();
+  let isDrawn = false;
+  void whenDrawn().then(() => {
+    isDrawn = true;
+  });
+  const loaded = cache.preload('c1');
+  await answer(projection(1, [turn('a', 1)]));
+  await loaded;
+  expect(isDrawn).toBe(false);
+  end();
 });
 
 describe('a conversation that is read ahead', () => {

@@ -34,6 +34,7 @@ async function fetchBootstrap(
 ): Promise<ConversationBootstrap> {
   const fetched = await cloudApi.getActorConversationProjection(conversationId, {
     limit: NEWEST_COMMANDS,
+    priority: 'high',
     signal,
   });
   if (fetched.kind !== 'checkpoint') {

@@ -96,7 +96,7 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
     (signal): signal is AbortSignal => Boolean(signal),
   );
   const signal = limits.length > 0 ? AbortSignal.any(limits) : undefined;
-  if (!request.method) await whenDrawn();
+  if (!request.method && request.priority !== 'high') await whenDrawn();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),
     signal ?? AbortSignal.timeout(IDENTITY_TIMEOUT_MS),

@@ -6,7 +6,8 @@ let drawn = Promise.resolve();
 
 /**
  * Each change on the window has React begin anew a page that it draws piece by piece. So whatever the page
- * itself doesn't wait for is read when it is there. Returns what to call then.
+ * itself doesn't wait for is read when it is there: all but requests of high priority. Returns what to call
+ * then.
  */
 export function beginDrawing(): () => void {
   let end = () => {};

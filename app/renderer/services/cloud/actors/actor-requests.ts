@@ -47,6 +47,7 @@ export interface ProjectionOptions {
   expectedRevision?: number;
   /** No saved copy will do. */
   requireFresh?: boolean;
+  priority?: RequestPriority;
   signal?: AbortSignal;
 }
 
@@ -139,7 +140,11 @@ export const actorRequests = {
         ['expected_revision', options.expectedRevision],
       ]),
       withDetails('Failed to load actor conversation projection'),
-      { signal: options.signal, requireFresh: options.requireFresh },
+      {
+        signal: options.signal,
+        requireFresh: options.requireFresh,
+        priority: options.priority,
+      },
     ),
 
   async getActorProjectionRevision(id: string, signal?: AbortSignal): Promise<number> {

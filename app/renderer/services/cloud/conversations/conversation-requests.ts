@@ -124,9 +124,9 @@ export const conversationRequests = {
       }),
     ),
 
-  getConversation: (id: string, { signal }: { signal?: AbortSignal } = {}) =>
+  getConversation: (id: string, options: Pick<RequestInit, 'signal' | 'priority'> = {}) =>
     read<Conversation>(pathOf(id), withCode('Failed to get conversation'), {
-      signal,
+      ...options,
       timeoutMs: GET_TIMEOUT_MS,
     }),
 
