@@ -17,7 +17,7 @@ export interface DiffHunk {
 }
 
 /** Where a hunk begins and how many lines it has, before and after the change, and what is said of it. */
-export const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
+const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
 /** Some programs write "Index:" and a line of "=" above the names. */
 const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
