@@ -1,9 +1,12 @@
 import type { Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 
-/** MAX_RETRIES, os.path.join, TypeError. The end of a path belongs to the path. */
+/**
+ * MAX_RETRIES, os.path.join, TypeError. The end of a path belongs to the path, in which no name is longer than
+ * 255 characters: looking back without an end takes too long in a text without blanks.
+ */
 const IDENTIFIER =
-  /\b(?<!\/[\w.-]*)(?:[A-Z][A-Z\d]*(?:_[A-Z\d]+)+|[a-z]\w*(?:\.[A-Za-z_]\w*)+|[A-Z][A-Za-z\d]*(?:Error|Exception|Warning))\b/g;
+  /\b(?<!\/[\w.-]{0,255})(?:[A-Z][A-Z\d]*(?:_[A-Z\d]+)+|[a-z]\w*(?:\.[A-Za-z_]\w*)+|[A-Z][A-Za-z\d]*(?:Error|Exception|Warning))\b/g;
 const FILE_OR_SITE = /\.(?:com|org|net|io|dev|ai|co|md|txt|html|js|ts|py|json|css)$/i;
 
 export function isCodeIdentifier(text: string): boolean {
