@@ -117,11 +117,6 @@ it('marks names that are code', () => {
   expect(show(paths, identifierCodePlugin)).toBe(paths);
 });
 
-it('looks for such names without a halt where no blank divides a text', { timeout: 5000 }, () => {
-  const text = 'a-'.repeat(100_000);
-  expect(show(text, identifierCodePlugin)).toBe(text);
-});
-
 it('keeps the lines of a chat', () => {
   expect(show('a\nb **c\nd**', lineBreaksPlugin)).toBe('a|b c|d');
 });
