@@ -57,6 +57,7 @@ it('draws neither sidebar nor chat anew for what opens over them', async () => {
   window.history.replaceState(null, '', '/chat/c1');
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   Element.prototype.scrollTo = () => {};
+  Element.prototype.checkVisibility = () => true;
   const { bridge } = stubService(({ path }) => {
     if (path === '/auth/me/preferences') return { preferences: {}, is_persisted: false };
     if (path.startsWith('/chat/conversations/c1')) {
