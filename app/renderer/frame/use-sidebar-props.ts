@@ -49,6 +49,7 @@ export function useSidebarProps({
     onDeleteConversation: actions.dropConversation,
     onSelectProject: (project) =>
       project ? tabsOwner.selectProjectInActiveTab(project) : actions.selectProject(null),
+    onProjectKept: actions.returnToProject,
     onOpenProjectTab: tabsOwner.openProjectTab,
     onProjectUpdated: workspace.projectUpdated,
     onCreateProject: createProject,

@@ -30,6 +30,8 @@ export interface AppSidebarProps {
   /** The chat is gone. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
+  /** It was left to be removed, and could not be. */
+  onProjectKept(project: Project): void;
   onOpenProjectTab(project: Project): void;
   onShareProject(project: Project): void;
   onOpenSettings(target?: SettingsSectionLink): void;

@@ -22,6 +22,7 @@ import {
   openConversation,
   openProject,
   openProjectConversation,
+  returnToProject,
   takeCreatedConversation,
 } from './selection';
 import type { SelectionOwner } from './selection-owner';
@@ -64,6 +65,10 @@ export function createConversationActions({
   return {
     selectProject,
     dropConversation,
+
+    returnToProject(project: Project) {
+      owner.take((selection) => returnToProject(selection, project));
+    },
 
     selectConversation(conversation: Conversation) {
       memory.remember(conversation.project_id, conversation.id);

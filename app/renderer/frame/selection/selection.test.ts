@@ -11,6 +11,7 @@ import {
   openProjectConversation,
   reconcileProjects,
   returnToChat,
+  returnToProject,
   type Selection,
   type SelectionStep,
   takeCreatedConversation,
@@ -78,6 +79,12 @@ describe('where a step leads', () => {
     ['nowhere, out of another', leaveConversation(inChat, 'c2'), 'home a c1 conversation:c1 –'],
     ['no project any more', loseProject(inChat, 'a'), 'home – c1 conversation:c1 –'],
     ['the same project', loseProject(inChat, 'b'), 'home a c1 conversation:c1 –'],
+    [
+      'back to a project that could not be removed',
+      returnToProject({ ...inDraft, project: null }, a),
+      'home a – draft:a:new –',
+    ],
+    ['nowhere, from another one', returnToProject(inChat, b), 'home a c1 conversation:c1 –'],
   ])('%s', (_, step, expected) => expect(show(step)).toBe(expected));
 });
 

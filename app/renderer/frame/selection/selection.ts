@@ -131,6 +131,14 @@ export const loseProject = (selection: Selection, projectId: string): SelectionS
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 
+/** The project was left to be removed, and is still there. Whoever has gone elsewhere stays there. */
+export const returnToProject = (selection: Selection, project: Project): SelectionStep => ({
+  selection:
+    selection.project || selection.conversationId
+      ? selection
+      : withoutConversation({ ...selection, project }),
+});
+
 /** What the projects that the user may see say about the selected one. */
 export function reconcileProjects(
   selection: Selection,

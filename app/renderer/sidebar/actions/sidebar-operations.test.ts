@@ -29,6 +29,7 @@ const inputs = {
   activeProjectId: () => 'p',
   onDeleteConversation: vi.fn(),
   onSelectProject: vi.fn(),
+  onProjectKept: vi.fn(),
 };
 const operations = createSidebarOperations(inputs);
 const notFound = () => new ChatApiError('Not found', { status: 404 });
@@ -84,12 +85,14 @@ it('removes a project that is gone in part, and lists what is left when it canâ€
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('p');
   expect(sidebar.refreshSidebar).toHaveBeenCalledWith(['q']);
   expect(inputs.onSelectProject).toHaveBeenCalledWith(null);
+  expect(inputs.onProjectKept).not.toHaveBeenCalled();
 
   sidebar.removeProjectFromSidebar.mockClear();
   vi.mocked(cloudApi.listProjects).mockResolvedValue([project]);
   await operations.removeProject(project);
   expect(sidebar.removeProjectFromSidebar).not.toHaveBeenCalled();
   expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
+  expect(inputs.onProjectKept).toHaveBeenCalledWith(project);
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
 });
 

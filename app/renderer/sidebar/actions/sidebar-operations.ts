@@ -38,6 +38,8 @@ interface SidebarOperationInputs {
   /** The chat is gone: whoever shows it leaves. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
+  /** It was left to be removed, and could not be. */
+  onProjectKept(project: Project): void;
 }
 
 const CHAT_NOT_REMOVED = 'Failed to remove this chat. Please try again.';
@@ -154,13 +156,19 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     }
     const failure = outcomes.find((outcome) => outcome.status === 'rejected');
     if (failure) throw failure.reason;
-    const leave = () => inputs.activeProjectId() === project.id && inputs.onSelectProject(null);
+    const isOpen = () => inputs.activeProjectId() === project.id;
+    const wasOpen = isOpen();
     // Before it is gone: nobody begins a chat in it meanwhile.
-    leave();
-    await deleteProject(project);
+    if (wasOpen) inputs.onSelectProject(null);
+    try {
+      await deleteProject(project);
+    } catch (error) {
+      if (wasOpen) inputs.onProjectKept(project);
+      throw error;
+    }
     const sidebar = inputs.sidebar();
     sidebar.removeProjectFromSidebar(project.id);
-    leave();
+    if (isOpen()) inputs.onSelectProject(null);
     await sidebar.refreshSidebar(sidebar.expandedProjectIds.filter((id) => id !== project.id));
   }
 

@@ -39,6 +39,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
       activeProjectId: () => latest().frame.activeProject?.id ?? null,
       onDeleteConversation: (id) => latest().frame.onDeleteConversation(id),
       onSelectProject: (project) => latest().frame.onSelectProject(project),
+      onProjectKept: (project) => latest().frame.onProjectKept(project),
     }),
   );
 
