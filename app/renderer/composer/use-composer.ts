@@ -162,22 +162,24 @@ export function useComposer(props: ChatInputProps) {
   }, [recorder.isRecording, focusSoon]);
 
   const wantsFocus = useRef(props.autoFocus ?? false);
-  const readAwaited = useContext(AwaitedField);
+  const awaitedField = useContext(AwaitedField);
   useLayoutEffect(() => {
-    const awaited = readAwaited();
-    wantsFocus.current ||= awaited !== null;
+    const awaited = awaitedField.read();
+    wantsFocus.current = !awaitedField.isLeft() && (wantsFocus.current || awaited !== null);
     // At once, so that no letter is lost that is typed while the chat opens.
     const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
     if (wantsFocus.current && mayFocus) field.current?.focus();
     if (awaited) take(awaited);
-  }, [field, readAwaited, take]);
+  }, [field, awaitedField, take]);
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {
       wantsFocus.current = false;
       if (isWanted && document.hasFocus()) focusSoon();
     };
-    if (!document.querySelector(OPEN_SURFACE)) return decide(true);
+    if (!document.querySelector(OPEN_SURFACE)) {
+      return decide(document.activeElement === document.body);
+    }
     // Whoever has opened a menu or a dialog meanwhile stays there until it closes.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {

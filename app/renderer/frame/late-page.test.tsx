@@ -72,3 +72,31 @@ it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
   screen.getByRole('textbox', { name: 'Next chat' });
   expect(document.activeElement).toBe(search);
 });
+
+it('leaves the keyboard to whoever has taken it elsewhere meanwhile', async () => {
+  const page = (session: string, until: Promise<void>) => (
+    <>
+      <button type="button">Project options</button>
+      <LatePage session={session} beginsWithText placeholder="Skeleton">
+        <ChatInput key={session} onSubmit={async () => {}} autoFocus />
+        <Slow until={until} />
+      </LatePage>
+    </>
+  );
+  const { rerender } = await act(async () => render(page('one', Promise.resolve())));
+  const field = () => screen.getByRole('textbox', { name: 'Message' });
+  expect(document.activeElement).toBe(field());
+
+  for (const isLeft of [true, false]) {
+    let draw = () => {};
+    const drawn = new Promise<void>((resolve) => {
+      draw = resolve;
+    });
+    await act(async () => rerender(page(`left: ${isLeft}`, drawn)));
+    const options = screen.getByRole('button', { name: 'Project options' });
+    if (isLeft) options.focus();
+    await act(async () => draw());
+    await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+    expect(document.activeElement).toBe(isLeft ? options : field());
+  }
+});

@@ -1,8 +1,8 @@
-import { type ReactNode, useCallback, useDeferredValue, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
 import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
 import { isComposing } from '../kit/is-composing';
 import { LeftPage } from '../kit/left-page';
-import { OPEN_SURFACE } from '../kit/open-surface';
+import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { beginDrawing } from '../services/session/page-drawing';
 import './late-page.css';
 
@@ -29,6 +29,11 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
   const glass = useRef<HTMLTextAreaElement>(null);
   /** Null until the user has clicked on the glass or typed. */
   const typed = useRef<AwaitedText | null>(null);
+  const isLeft = useRef(false);
+  const [awaitedField] = useState(() => ({
+    read: () => typed.current,
+    isLeft: () => isLeft.current,
+  }));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
@@ -43,13 +48,14 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
     }
     // The page's field has taken it as it was drawn.
     typed.current = null;
+    isLeft.current = false;
   }, [isDrawn, session]);
 
   const isChange = !isDrawn && drawnSession !== null;
   useLayoutEffect(() => (isChange ? beginDrawing() : undefined), [isChange]);
 
   return (
-    <AwaitedField value={useCallback(() => typed.current, [])}>
+    <AwaitedField value={awaitedField}>
       {/* Not inert: the browser would style all of the page anew at the very click. */}
       <div
         ref={page}
@@ -78,6 +84,12 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
           className="late-page__glass"
           aria-label="Next chat"
           autoComplete="off"
+          onFocus={() => {
+            isLeft.current = false;
+          }}
+          onBlur={({ relatedTarget }) => {
+            isLeft.current = relatedTarget !== null && !relatedTarget.closest(SURFACE);
+          }}
           onPointerDown={() => {
             typed.current ??= { sent: '', rest: '' };
           }}

@@ -8,5 +8,10 @@ export interface AwaitedText {
   rest: string;
 }
 
-/** Gives it to the page's main text field, as it is drawn; null where the user has not begun. */
-export const AwaitedField = createContext<() => AwaitedText | null>(() => null);
+/** What the page's main text field asks as it is drawn. */
+export const AwaitedField = createContext({
+  /** Null where the user has not begun. */
+  read: (): AwaitedText | null => null,
+  /** Whether the user has taken the keyboard elsewhere meanwhile. */
+  isLeft: (): boolean => false,
+});
