@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { expect, vi } from 'vitest';
+import { expect, onTestFailed, vi } from 'vitest';
+import { getCurrentTest } from 'vitest/suite';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/faults';
@@ -126,6 +127,7 @@ export class TestApplication {
 
   static async start(apiUrl: string, env: Record<string, string> = {}): Promise<TestApplication> {
     const application = new TestApplication(await createHome(), apiUrl, env);
+    if (getCurrentTest()) application.tellWhenTestFails();
     await application.resume();
     return application;
   }
@@ -236,6 +238,12 @@ export class TestApplication {
     if (this.child) await end(this.child, 'SIGTERM');
     await this.forgetWindow();
   }
+
+  tellWhenTestFails = () =>
+    onTestFailed(async () => {
+      await this.noteWhatShows();
+      console.log(this.output);
+    });
 
   /** Whoever reads the output of a failed test learns at what it stood. */
   async noteWhatShows(): Promise<void> {

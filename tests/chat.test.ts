@@ -13,7 +13,7 @@ import { WorkingApplication } from './working-application';
 let working: WorkingApplication;
 
 beforeAll(async () => {
-  working = await WorkingApplication.startForAll(makeRepository);
+  working = await WorkingApplication.start(makeRepository);
   // What was chosen last holds for the next new chat.
   const settings = JSON.stringify({ permissionMode: 'ask_first' });
   await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);

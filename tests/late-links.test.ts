@@ -22,7 +22,7 @@ beforeAll(async () => {
   socketFolder = join(folder, `vostrel-sidecar-${process.getuid?.()}`);
   await symlink(RUNTIME, program);
   const env = { VOSTREL_SIDECAR_PATH: program, TMPDIR: folder };
-  working = await WorkingApplication.startForAll(async () => {}, env);
+  working = await WorkingApplication.start(async () => {}, env);
 });
 afterAll(async () => {
   await working.stop();

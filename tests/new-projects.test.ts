@@ -18,7 +18,7 @@ let chooser: FolderChooser;
 beforeAll(async () => {
   closeDisplay = await openDisplay();
   github = await ScriptedGitHub.start();
-  working = await WorkingApplication.startForAll(async () => {}, {
+  working = await WorkingApplication.start(async () => {}, {
     ...github.settings,
     DISPLAY: process.env.DISPLAY ?? '',
   });

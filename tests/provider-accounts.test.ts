@@ -21,7 +21,7 @@ beforeAll(async () => {
   const models = await providers.start();
   accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
   const env = { ...models, ...(await accounts.start()) };
-  working = await WorkingApplication.startForAll(undefined, env);
+  working = await WorkingApplication.start(undefined, env);
 });
 beforeEach(() => working.tellWhenTestFails());
 afterAll(async () => {

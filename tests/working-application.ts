@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, onTestFailed, vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import {
   makeRepository,
   setGitIdentity,
@@ -42,17 +42,8 @@ export class WorkingApplication {
     readonly checkout: { id: string; checkout_binding_id: string },
   ) {}
 
-  /** For one test. */
+  /** For one test, or for all of a file, each of which works in chats of its own. */
   static async start(
-    ...options: Parameters<typeof WorkingApplication.startForAll>
-  ): Promise<WorkingApplication> {
-    const working = await WorkingApplication.startForAll(...options);
-    working.tellWhenTestFails();
-    return working;
-  }
-
-  /** For the tests of a file, each of which works in chats of its own. */
-  static async startForAll(
     prepare: (project: string) => Promise<void> = async () => {},
     env: Record<string, string> = {},
   ): Promise<WorkingApplication> {
@@ -89,11 +80,7 @@ export class WorkingApplication {
     return working;
   }
 
-  tellWhenTestFails = () =>
-    onTestFailed(async () => {
-      await this.application.noteWhatShows();
-      console.log(this.application.output);
-    });
+  tellWhenTestFails = () => this.application.tellWhenTestFails();
 
   call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
     callBridge<Answer>(this.page, member, ...args);
