@@ -51,6 +51,11 @@ describe('a long diff', () => {
     await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
     await eventually(async () => expect(await topOf(page, line)).toBe(before));
 
+    // The lines may be laid out anew before the event of the last scroll has come.
+    await page.evaluate(`document.querySelector('.diff-files').scrollTo(0, 24 * 5000);
+      document.querySelector('[aria-label="Switch to unified view"]').click()`);
+    await page.getByText("export const value4910 = '4910'; // value", { exact: true }).waitFor();
+
     await page.getByRole('button', { name: 'Collapse src/long.ts' }).click();
     await page.getByRole('button', { name: 'Expand src/long.ts' }).click();
     await page.getByText("export const value0 = '0'; // value", { exact: true }).waitFor();

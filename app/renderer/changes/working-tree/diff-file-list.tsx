@@ -9,6 +9,16 @@ import type { WorkingTreeDiffState } from './use-working-tree-diff';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
+/**
+ * Where the reader was before the list changed. The event of his last scroll may be still to come;
+ * the browser itself has moved whoever would be below the end of a list that got shorter.
+ */
+function placeBefore(surface: HTMLElement, known: number): number {
+  const { scrollTop, clientHeight, scrollHeight } = surface;
+  const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1;
+  return isAtEnd ? Math.max(scrollTop, known) : scrollTop;
+}
+
 /** Until the surface is there. */
 const FIRST_WINDOW: ScrollWindow = { top: 0, height: 720 };
 
@@ -54,7 +64,8 @@ export function DiffFileList({
   useLayoutEffect(() => {
     const element = surface.current;
     if (element && shown.current !== layout) {
-      element.scrollTop = keepPlace(shown.current, layout, scroll.getSnapshot().top);
+      const before = placeBefore(element, scroll.getSnapshot().top);
+      element.scrollTop = keepPlace(shown.current, layout, before);
       shown.current = layout;
     }
     readWindow();
