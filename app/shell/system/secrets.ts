@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -46,7 +46,7 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
 
 /** Two applications may start for the first time together, and both need the same key. */
 const createKeyFile = (path: string): Promise<Buffer> =>
-  aloneOn('keyfile', async () => {
+  aloneOn(`keyfile${createHash('sha256').update(path).digest('hex').slice(0, 24)}`, async () => {
     const made = await readKeyFile(path);
     if (made) return made;
     const key = randomBytes(KEY_BYTES);
@@ -61,6 +61,7 @@ export function createSecrets(): SystemSecrets {
   let store: Store | null = null;
   let folder: string | null = null;
   let reading: Promise<void> | null = null;
+  let isMakingFile = false;
   let lastRead = 0;
   let opened: Promise<void> = Promise.resolve();
 
@@ -77,6 +78,7 @@ export function createSecrets(): SystemSecrets {
     }
     if (!fromUser) {
       console.warn('[shell] The system keeps no secrets here; their key lies in a private file.');
+      isMakingFile = true;
       keys.set(STORE.userFile, await createKeyFile(userKeyFile()));
     }
     store = STORE.userFile;
@@ -90,6 +92,7 @@ export function createSecrets(): SystemSecrets {
       })
       .finally(() => {
         reading = null;
+        isMakingFile = false;
         lastRead = Date.now();
       });
     return reading;
@@ -114,8 +117,9 @@ export function createSecrets(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        delay(PATIENCE_MS, undefined, { ref: false }),
-      ]);
+        // A file needs no password: it comes, however busy the computer is.
+        delay(PATIENCE_MS, undefined, { ref: false }).then(() => (isMakingFile ? reading : null)),
+      ]).then(() => {});
       return opened;
     },
     whenReady: () => opened,
