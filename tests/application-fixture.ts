@@ -5,8 +5,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { expect, onTestFailed, vi } from 'vitest';
-import { getCurrentTest } from 'vitest/suite';
+import { expect, onTestFailed, TestRunner, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/faults';
@@ -127,7 +126,7 @@ export class TestApplication {
 
   static async start(apiUrl: string, env: Record<string, string> = {}): Promise<TestApplication> {
     const application = new TestApplication(await createHome(), apiUrl, env);
-    if (getCurrentTest()) application.tellWhenTestFails();
+    if (TestRunner.getCurrentTest()) application.tellWhenTestFails();
     await application.resume();
     return application;
   }

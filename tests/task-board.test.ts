@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
@@ -31,6 +31,16 @@ async function openBoard(page: Page, chat: string) {
   };
 }
 
+/** Event by event: a busy browser may begin a drag of its own, and then tells the page nothing of it. */
+async function drag(card: Locator, column: Locator): Promise<void> {
+  await card.and(card.page().locator('[draggable="true"]')).waitFor(WAIT);
+  const dataTransfer = await card.page().evaluateHandle('new DataTransfer()');
+  await card.dispatchEvent('dragstart', { dataTransfer });
+  await column.dispatchEvent('dragover', { dataTransfer });
+  await column.dispatchEvent('drop', { dataTransfer });
+  await card.dispatchEvent('dragend', { dataTransfer });
+}
+
 it('a board is kept by its user, his agent and a collaborator together', async () => {
   const { page, cloud, checkout } = working;
   const chat = await working.newChat('ask_first');
@@ -46,7 +56,7 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   }
   await page.keyboard.press('Escape');
 
-  await board.panel.locator('.task-card', { hasText: 'Write' }).dragTo(board.column('In Progress'));
+  await drag(board.panel.locator('.task-card', { hasText: 'Write' }), board.column('In Progress'));
   await board.shows('In Progress', ['Write notes']);
 
   // What dragging does, and the rest, by keyboard alone.

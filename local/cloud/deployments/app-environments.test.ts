@@ -87,12 +87,13 @@ it('new values count once the app runs with them, and of two that save one is to
   const url = String((await shop.until(run, 'live')).cloud_run_uri);
   const seen = async () => (await visit(url)).text;
 
-  const [first, second] = await Promise.all([
+  const both = await Promise.all([
     save(shop.id, 1, { GREETING_KEY: 'wrong' }),
-    save(shop.id, 1, { WORDS: 'Bye' }),
+    save(shop.id, 1, { GREETING_KEY: 'wrong', WORDS: 'Bye' }),
   ]);
-  expect([first.status, second.status]).toEqual([200, 409]);
-  const { deployment } = (await first.json()) as { deployment: Run };
+  expect(both.map(({ status }) => status).sort()).toEqual([200, 409]);
+  const [taken] = both.filter(({ status }) => status === 200);
+  const { deployment } = (await (taken as Response).json()) as { deployment: Run };
   const failed = await shop.until(deployment, 'failed');
   expect(`${failed.error}${failed.runner_output}`).not.toContain('wrong');
   expect(await seen()).toBe('one Hello 1');
