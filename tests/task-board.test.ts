@@ -66,8 +66,9 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   // In full screen the composer floats over the panel, and covers no button of a task.
   await page.setViewportSize({ width: 1100, height: 800 });
   await board.panel.getByRole('button', { name: 'Full screen panel' }).press('Enter');
-  await drawer.getByRole('button', { name: 'Move to' }).click({ trial: true, ...WAIT });
+  await drawer.getByRole('button', { name: 'Move to' }).hover(WAIT);
   await board.panel.getByRole('button', { name: 'Exit full screen' }).press('Enter');
+  await board.panel.getByRole('button', { name: 'Full screen panel' }).waitFor(WAIT);
 
   await drawer.getByRole('button', { name: 'Read notes' }).press('Enter');
   await drawer.locator('input:focus, textarea:focus').waitFor(WAIT);
