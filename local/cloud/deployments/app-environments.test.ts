@@ -88,7 +88,7 @@ it('new values count once the app runs with them, and of two that save one is to
   const seen = async () => (await visit(url)).text;
 
   const both = await Promise.all([
-    save(shop.id, 1, { GREETING_KEY: 'wrong' }),
+    save(shop.id, 1, { GREETING_KEY: 'wrong', WORDS: 'Hi' }),
     save(shop.id, 1, { GREETING_KEY: 'wrong', WORDS: 'Bye' }),
   ]);
   expect(both.map(({ status }) => status).sort()).toEqual([200, 409]);
