@@ -118,8 +118,10 @@ export function createSecrets(): SystemSecrets {
       opened = Promise.race([
         begin.then(() => read(true)),
         // A file needs no password: it comes, however busy the computer is.
-        delay(PATIENCE_MS, undefined, { ref: false }).then(() => (isMakingFile ? reading : null)),
-      ]).then(() => {});
+        delay(PATIENCE_MS, undefined, { ref: false }).then(async () => {
+          if (isMakingFile) await reading;
+        }),
+      ]);
       return opened;
     },
     whenReady: () => opened,
