@@ -22,7 +22,7 @@ afterAll(() => working.stop());
 
 /** Each in a chat of its own. */
 beforeEach(async () => {
-  working.tellWhenTestFails();
+  working.application.tellWhenTestFails();
   const { page } = working;
   await openNewChat(page, 'Ask first');
 });

@@ -71,7 +71,7 @@ it.each<[string, begin: Step, end: Step]>([
     () => working.cloud.resume(),
   ],
 ])('says "%s", and agents work as soon as that is over', async (notice, begin, end) => {
-  working.tellWhenTestFails();
+  working.application.tellWhenTestFails();
   const chat = await working.newChat();
   await showChat(working.page, chat);
   await working.application.stop();

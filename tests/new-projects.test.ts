@@ -26,7 +26,7 @@ beforeAll(async () => {
   const gh = await readFile(join(github.programs, 'gh'));
   await writeFile(join(working.application.home, 'programs', 'gh'), gh, { mode: 0o755 });
 });
-beforeEach(() => working.tellWhenTestFails());
+beforeEach(() => working.application.tellWhenTestFails());
 afterAll(async () => {
   await working.stop();
   await github.stop();

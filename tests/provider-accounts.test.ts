@@ -23,7 +23,7 @@ beforeAll(async () => {
   const env = { ...models, ...(await accounts.start()) };
   working = await WorkingApplication.start(undefined, env);
 });
-beforeEach(() => working.tellWhenTestFails());
+beforeEach(() => working.application.tellWhenTestFails());
 afterAll(async () => {
   await working.stop();
   providers.stop();

@@ -80,8 +80,6 @@ export class WorkingApplication {
     return working;
   }
 
-  tellWhenTestFails = () => this.application.tellWhenTestFails();
-
   call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
     callBridge<Answer>(this.page, member, ...args);
 
