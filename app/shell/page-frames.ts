@@ -10,9 +10,6 @@ export interface CarriedValue extends PackedValue {
 export interface PageSizes {
   width: number;
   height: number;
-  /** How much wider and higher the window is than its page. */
-  frameWidth: number;
-  frameHeight: number;
   /** What can be used of the screen that shows the window, or of the one next to it. */
   screen: { x: number; y: number; width: number; height: number };
 }

@@ -10,6 +10,9 @@ type Size = Pick<Rectangle, 'width' | 'height'>;
 /** How long a window may have a wrong size while the user still drags its edge. */
 const SETTLING_MS = 200;
 
+/** A scaled screen may round the size of a window and that of its page apart. */
+const ROUNDING = 2;
+
 const isSameSize = (one: Size, other: Size) =>
   one.width === other.width && one.height === other.height;
 
@@ -19,7 +22,8 @@ const isSameSize = (one: Size, other: Size) =>
  * put right when it rests.
  */
 export class WindowFrame {
-  private area: Omit<PageSizes, 'screen'> & Rectangle;
+  /** The page's, and how much wider and higher its window is. */
+  private area: Rectangle & { frameWidth: number; frameHeight: number };
   private minimum: Size;
   /** The size that a window which has just opened should get. */
   private wanted: Size | null = null;
@@ -27,6 +31,8 @@ export class WindowFrame {
   private canFillScreen = true;
   private state: WindowState = 'normal';
   private window: { connection: ProtocolConnection; id: number } | null = null;
+  /** What the page said of its size before the browser told which window it is in. */
+  private early: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
   /** The screen on which it was may be gone. */
   private isUnsure: boolean;
@@ -58,6 +64,7 @@ export class WindowFrame {
   ): Promise<void> {
     const { width, height } = this.area;
     this.wanted = { width, height };
+    this.early = null;
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.window = { connection, id: windowId };
     this.state = 'normal';
@@ -72,6 +79,7 @@ export class WindowFrame {
     const { x, y } = this.area;
     if (x !== bounds.left || y !== bounds.top) this.order({ left: x, top: y });
     if (width !== bounds.width || height !== bounds.height) this.order({ width, height });
+    if (this.early) await this.follow(this.early);
   }
 
   close(): void {
@@ -118,11 +126,20 @@ export class WindowFrame {
   }
 
   /** The page has found a new size, or the pointer came back to it after a move. */
-  async follow({ screen, ...sizes }: Partial<PageSizes> = {}): Promise<void> {
+  async follow(found: Partial<PageSizes> = {}): Promise<void> {
+    if (!this.window) this.early = found;
+    const { screen, ...size } = found;
     const place = await this.readPlace();
     if (!place || this.isMinimized()) return;
     const { area: before } = this;
-    const next = { ...before, ...sizes, x: place.left ?? before.x, y: place.top ?? before.y };
+    const next = { ...before, ...size, x: place.left ?? before.x, y: place.top ?? before.y };
+    if (size.width) {
+      // What the page itself knows of its window may be older than its own size.
+      next.frameWidth = (place.width ?? next.width) - next.width;
+      next.frameHeight = (place.height ?? next.height) - next.height;
+      // A page that hasn't followed its window yet tells its size again.
+      if (Math.min(next.frameWidth, next.frameHeight) < -ROUNDING) return;
+    }
     const { wanted } = this;
     this.wanted = null;
     const goal = { x: next.x, y: next.y, ...(wanted ?? next) };

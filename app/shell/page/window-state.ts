@@ -19,8 +19,6 @@ export function reportWindow(connection: PageConnection): void {
     const sizes: PageSizes = {
       width: window.innerWidth,
       height: window.innerHeight,
-      frameWidth: window.outerWidth - window.innerWidth,
-      frameHeight: window.outerHeight - window.innerHeight,
       screen: {
         x: screen.availLeft,
         y: screen.availTop,

@@ -1,0 +1,50 @@
+import type { Protocol } from 'devtools-protocol';
+import { expect, it } from 'vitest';
+import type { ProtocolConnection } from './protocol';
+import { WindowFrame } from './window-frame';
+
+const screen = { x: 0, y: 0, width: 1600, height: 900 };
+
+function openWindow(width: number, height: number) {
+  const bounds: Protocol.Browser.Bounds = { left: 0, top: 0, width, height };
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const connection = {
+    send: async (method: string, params: { bounds: typeof bounds }) => {
+      if (method === 'Browser.getWindowForTarget') await answered;
+      if (method === 'Browser.setWindowBounds') Object.assign(bounds, params.bounds);
+      return { windowId: 1, bounds: { ...bounds } };
+    },
+  } as unknown as ProtocolConnection;
+  const frame = new WindowFrame({ title: 'Vostrel', width, height }, () => {});
+  const opened = frame.open(connection, 'page', undefined);
+  const letBrowserAnswer = () => {
+    answer();
+    return opened;
+  };
+  return { bounds, frame, letBrowserAnswer };
+}
+
+it('gives a page its size that spoke before the browser told which window it is in', async () => {
+  const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
+  // The desktop has drawn 87 points above the page.
+  await frame.follow({ width: 1000, height: 613, screen });
+  await letBrowserAnswer();
+  expect(bounds.height).toBe(787);
+
+  // From now on the size is the user's.
+  Object.assign(bounds, { width: 900 });
+  await frame.follow({ width: 900, height: 700, screen });
+  expect([bounds.width, frame.bounds().width]).toEqual([900, 900]);
+});
+
+it('waits for a page that has not followed its window yet', async () => {
+  const { bounds, frame, letBrowserAnswer } = openWindow(440, 160);
+  await letBrowserAnswer();
+  await frame.follow({ width: 1000, height: 613, screen });
+  expect(bounds).toMatchObject({ width: 440, height: 160 });
+  await frame.follow({ width: 440, height: 73, screen });
+  expect(bounds).toMatchObject({ width: 440, height: 247 });
+});
