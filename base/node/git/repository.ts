@@ -5,7 +5,12 @@ import { isFolder } from '../is-folder';
 import { isMadeForConversation } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { hasGitEntry, linkedGitFolder } from './git-folder';
-import { type CommandResult, runGitCommand, runGitMutationCommand } from './run-command';
+import {
+  type CommandResult,
+  GIT_PROVISION_TIMEOUT_MS,
+  runGitCommand,
+  runGitMutationCommand,
+} from './run-command';
 
 /**
  * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
@@ -22,12 +27,16 @@ export function lossOfCheckout(folder: string, isWorktree = false): string | nul
   return gitFolder && !existsSync(gitFolder) ? loss : null;
 }
 
-const wordsOf = ({ stderr }: CommandResult, otherwise: string) => stderr.trim() || otherwise;
+const wordsOf = ({ stderr, spawnError, errorMessage }: CommandResult, otherwise: string) =>
+  stderr.trim() || (spawnError && errorMessage) || otherwise;
+
+/** The first git in a folder may take long, on a slow disk or while the computer is busy. */
+const FIRST_LOOK = { timeoutMs: GIT_PROVISION_TIMEOUT_MS, includeErrorMessage: true };
 
 /** False for a plain folder; fails when its repository cannot be used. */
 export async function hasImportableGitRepository(folder: string): Promise<boolean> {
   if (!hasGitEntry(folder)) return false;
-  const result = await runGitCommand(['rev-parse', '--show-toplevel'], folder);
+  const result = await runGitCommand(['rev-parse', '--show-toplevel'], folder, FIRST_LOOK);
   const topLevel = result.stdout.trim();
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(wordsOf(result, 'The selected folder is not a usable Git workspace.'));
@@ -62,7 +71,7 @@ export async function ensureProjectGitRepository(
   folder: string,
   gitPath = resolvedGitPath,
 ): Promise<boolean> {
-  const git = (...args: string[]) => runGitCommand(args, folder, { gitPath });
+  const git = (...args: string[]) => runGitCommand(args, folder, { ...FIRST_LOOK, gitPath });
   const check = await git('rev-parse', '--is-inside-work-tree');
   if (check.code === 0 && check.stdout.trim() === 'true') return false;
   if (check.code === 0 || hasGitEntry(folder) || !check.stderr.includes('not a git repository')) {
