@@ -303,3 +303,14 @@ it('opens the page of the project’s app once for each start', async () => {
   await tabs.openSite('http://shop.localhost:9000/');
   expect(browsers.navigateTab.mock.lastCall?.[0]).toMatchObject({ tabId: 'new2' });
 });
+
+it('needs its dev server again when it was archived and comes back', () => {
+  const place = { conversationKey: 'a', projectId: 'shop', projectPath: '/shop' };
+  const { resolveForConversation } = browsers.bridge;
+  vi.mocked(resolveForConversation).mockClear();
+  browser.enter(place, 'a', true);
+  expect(resolveForConversation).not.toHaveBeenCalled();
+  browser.enter(place, 'a', false);
+  browser.enter(place, 'a', false);
+  expect(resolveForConversation).toHaveBeenCalledOnce();
+});

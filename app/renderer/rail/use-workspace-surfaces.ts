@@ -85,7 +85,11 @@ export function useWorkspaceSurfaces({
   useEffect(() => tabs.follow(), [tabs]);
   // First: else the pages of the chat before would be taken for those of the new one.
   useLayoutEffect(() =>
-    browser.enter(browserPlace(projectSurface, conversationId, conversation), chatSessionKey),
+    browser.enter(
+      browserPlace(projectSurface, conversationId, conversation),
+      chatSessionKey,
+      conversation?.status === 'archived',
+    ),
   );
   const projectScope =
     projectId ??

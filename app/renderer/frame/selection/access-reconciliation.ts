@@ -20,8 +20,8 @@ import {
 import { windowStorage } from '../../services/navigation/window-storage';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import {
+  followArchiving,
   removeBrowser,
-  restBrowser,
   restLeftBrowsers,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
@@ -160,8 +160,7 @@ export function createAccessReconciliation({
       isArchived,
     }: UserChannelEvents['conversationUpdated'][0]) {
       invalidateSidebar();
-      // It may have been archived from another device.
-      if (isArchived) restBrowser(conversationId);
+      followArchiving(conversationId, isArchived);
       const renames = getConversationTitleRecord(client, conversationId);
       if (!renames?.pending) {
         takeNewTitle(client, conversationId, title);

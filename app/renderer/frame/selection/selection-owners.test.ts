@@ -267,10 +267,10 @@ describe('losing access', () => {
     start();
     const { conversationAccessChanged, conversationUpdated } = reconcile();
     await conversationUpdated({ conversationId: 'open', title: null, isArchived: false });
-    await conversationUpdated({ conversationId: 'archived', title: null, isArchived: true });
+    await conversationUpdated({ conversationId: 'put away', title: null, isArchived: true });
     conversationAccessChanged({ conversationId: 'deleted', action: 'revoked' });
     expect(sent.map(({ channel, args }) => [channel, ...args])).toEqual([
-      ['browserWorkspace:restConversation', 'archived'],
+      ['browserWorkspace:restConversation', 'put away'],
       ['browserWorkspace:teardownConversation', 'deleted'],
     ]);
   });
@@ -280,13 +280,18 @@ describe('losing access', () => {
       path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
     );
     const { listBusyConversations, restConversation } = BROWSER_WORKSPACE_IPC;
-    const conversationIds = ['active', 'archived', 'gone'];
+    const conversationIds = ['active', 'archived', 'long archived', 'gone'];
     bridge.answer(listBusyConversations, () => ({ success: true, conversationIds }));
     start();
-    await reconcile().reconcileRequired();
+    const { conversationUpdated, reconcileRequired } = reconcile();
+    // What runs there now was started since.
+    const known = { conversationId: 'long archived', title: null, isArchived: true };
+    await conversationUpdated(known);
+    await conversationUpdated({ ...known, title: 'Renamed' });
+    await reconcileRequired();
     const rested = () =>
       bridge.sent.flatMap(({ channel, args }) => (channel === restConversation.name ? args : []));
-    await vi.waitFor(() => expect(rested()).toEqual(['archived', 'gone']));
+    await vi.waitFor(() => expect(rested()).toEqual(['long archived', 'archived', 'gone']));
   });
 
   it('says nothing of a project that the user deletes himself', async () => {

@@ -81,6 +81,7 @@ export class BrowserWorkspaceController {
   });
   private place: BrowserPlace | null = null;
   private sessionKey = '';
+  private isArchived = false;
   /** What the chat on screen is, or was until its first message. */
   private draftId: string | null = null;
   /** Another one makes every answer to an earlier question late. */
@@ -96,11 +97,17 @@ export class BrowserWorkspaceController {
    * The chat on screen is another one, or works elsewhere now. `sessionKey` names the chat's page, which
    * a new chat keeps when it becomes a conversation.
    */
-  enter(place: BrowserPlace, sessionKey: string): void {
+  enter(place: BrowserPlace, sessionKey: string, isArchived = false): void {
     if (isDraft(place)) this.draftId = place.conversationKey;
     else if (sessionKey !== this.sessionKey) this.draftId = null;
     this.sessionKey = sessionKey;
-    if (JSON.stringify(place) === JSON.stringify(this.place)) return;
+    const isBack = this.isArchived && !isArchived;
+    this.isArchived = isArchived;
+    if (JSON.stringify(place) === JSON.stringify(this.place)) {
+      // From now on it needs its dev server again, which it may share.
+      if (isBack) void this.resolveForCurrentConversation();
+      return;
+    }
     this.place = place;
     const canUseBrowser = Boolean(this.workspaces && (place.projectId || place.projectPath));
     this.view.publish({ ...nowhere, canUseBrowser });

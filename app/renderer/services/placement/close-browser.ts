@@ -8,11 +8,21 @@ export function removeBrowser(conversationId: string): void {
     .catch(() => {});
 }
 
+/** Chats that this window knows as archived. What runs beside them now was started since. */
+const rested = new Set<string>();
+
 /** The chat is archived. Its dev server ends, unless another chat needs it. */
-export function restBrowser(conversationId: string): void {
+function restBrowser(conversationId: string): void {
+  rested.add(conversationId);
   browserWorkspaces()
     ?.restConversation?.(conversationId)
     .catch(() => {});
+}
+
+/** Something of the chat has changed, maybe on another device. */
+export function followArchiving(conversationId: string, isArchived: boolean): void {
+  if (!isArchived) rested.delete(conversationId);
+  else if (!rested.has(conversationId)) restBrowser(conversationId);
 }
 
 /**
@@ -23,7 +33,7 @@ export async function restLeftBrowsers(): Promise<void> {
   const answer = await browserWorkspaces()?.listBusyConversations?.();
   if (!answer?.success) return;
   for (const id of answer.conversationIds) {
-    if (!(await cloudApi.isConversationActive(id))) restBrowser(id);
+    if (!rested.has(id)) followArchiving(id, !(await cloudApi.isConversationActive(id)));
   }
 }
 
