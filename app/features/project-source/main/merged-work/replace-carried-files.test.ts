@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { succeeds } from '../../../../../base/common/succeeds';
@@ -75,6 +75,23 @@ it('puts the merged version in the place of what the chat took along', async () 
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
   await replaceCarriedFiles(folder, merged);
   await finished(merged);
+});
+
+it('follows also where the user has put a link in the place of a folder, or a folder in that of a file', async () => {
+  for (const place of ['kit', 'parts']) await mkdir(join(folder, place));
+  const names = ['kit/one', 'parts/two', 'flat'];
+  for (const name of names) await write(name, 'old');
+  await git('add', ...names);
+  await git('commit', '-qm', 'Folders', ...names);
+  await rm(join(folder, 'kit'), { recursive: true });
+  await symlink('parts', join(folder, 'kit'));
+  await rm(join(folder, 'flat'));
+  await mkdir(join(folder, 'flat'));
+  await write('flat/three', 'begun');
+  const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
+  await replaceCarriedFiles(folder, merged);
+  await finished(merged);
+  expect([await read('kit/two'), await read('flat/three')]).toEqual(['old', 'begun']);
 });
 
 it('goes on wherever it was cut off', async () => {

@@ -16,6 +16,7 @@ import { listWorktrees } from '../workspace/worktrees/branches';
 import { readCarriedChanges } from '../workspace/worktrees/carried-changes';
 import {
   type FileVersions,
+  listAsFound,
   parseRawList,
   RAW_LIST,
   storeOpenVersions,
@@ -161,7 +162,7 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
     if (replaced.length > 0) takeBack = await keepInStash(git, { head, files, staged });
   }
   try {
-    await git(['update-index', '--add', '--remove', '-z', '--stdin'], names);
+    await listAsFound(git, folder, names);
     await git(['read-tree', '-m', '-u', files, merged]);
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});

@@ -1,6 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { lstat, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, posix, sep } from 'node:path';
 import { isolatedFromInheritedRepository, splitList } from '../../../../../../base/node/git';
 import { answerOf, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 
@@ -20,7 +20,39 @@ export function parseRawList(output: string): FileVersions {
   return versions;
 }
 
-type Git = (args: string[], stdin?: Uint8Array) => Promise<string>;
+type Git = (args: string[], names?: readonly string[]) => Promise<string>;
+
+/** Whether a folder is still one: where the user has put a link or a file, nothing of it is left. */
+async function isReplaced(folder: string, name: string): Promise<boolean> {
+  const path = Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
+  const status = await lstat(path).catch(() => null);
+  return status !== null && !status.isDirectory();
+}
+
+/** Puts files into git's list as they lie in the folder, and takes out those that are gone. */
+export async function listAsFound(
+  git: Git,
+  folder: string,
+  names: readonly string[],
+  flags: readonly string[] = [],
+): Promise<void> {
+  const replaced = new Map<string, Promise<boolean>>();
+  const isUnderReplaced = async (name: string): Promise<boolean> => {
+    const above = posix.dirname(name);
+    if (above === '.') return false;
+    if (!replaced.has(above)) {
+      const found = isUnderReplaced(above).then((isGone) => isGone || isReplaced(folder, above));
+      replaced.set(above, found);
+    }
+    return replaced.get(above) as Promise<boolean>;
+  };
+  const areGone = await Promise.all(names.map(isUnderReplaced));
+  const gone = names.filter((_, place) => areGone[place]);
+  if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
+  // What was a file and is a folder comes before what is in it.
+  const found = names.filter((_, place) => !areGone[place]).sort();
+  await git(['update-index', ...flags, '--add', '--remove', '-z', '--stdin'], found);
+}
 
 /** Lists the files as they lie in a folder beside those of its commit; git's own list stays as it is. */
 async function withFilesOf<Seen>(
@@ -31,11 +63,11 @@ async function withFilesOf<Seen>(
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
   const env = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
-  const git: Git = (args, stdin) => answerOf(runCheckpointGit(args, folder, { env, stdin }));
+  const git: Git = (args, listed) =>
+    answerOf(runCheckpointGit(args, folder, { env, stdin: listed && pathInput(listed) }));
   try {
     await git(['read-tree', 'HEAD']);
-    const update = ['update-index', ...flags, '--add', '--remove', '-z', '--stdin'];
-    await git(update, pathInput(names));
+    await listAsFound(git, folder, names, flags);
     return await look(
       git,
       parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, 'HEAD'])),
