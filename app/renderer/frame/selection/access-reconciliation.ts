@@ -160,7 +160,7 @@ export function createAccessReconciliation({
       isArchived,
     }: UserChannelEvents['conversationUpdated'][0]) {
       invalidateSidebar();
-      followArchiving(conversationId, isArchived);
+      if (isArchived !== null) followArchiving(conversationId, isArchived);
       const renames = getConversationTitleRecord(client, conversationId);
       if (!renames?.pending) {
         takeNewTitle(client, conversationId, title);

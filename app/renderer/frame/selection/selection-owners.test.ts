@@ -287,7 +287,7 @@ describe('losing access', () => {
     // What runs there now was started since.
     const known = { conversationId: 'long archived', title: null, isArchived: true };
     await conversationUpdated(known);
-    await conversationUpdated({ ...known, title: 'Renamed' });
+    await conversationUpdated({ ...known, title: 'Renamed', isArchived: null });
     await reconcileRequired();
     const rested = () =>
       bridge.sent.flatMap(({ channel, args }) => (channel === restConversation.name ? args : []));

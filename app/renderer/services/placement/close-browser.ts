@@ -19,10 +19,10 @@ function restBrowser(conversationId: string): void {
     .catch(() => {});
 }
 
-/** Something of the chat has changed, maybe on another device. */
+/** The chat was archived or has come back, maybe on another device. */
 export function followArchiving(conversationId: string, isArchived: boolean): void {
-  if (!isArchived) rested.delete(conversationId);
-  else if (!rested.has(conversationId)) restBrowser(conversationId);
+  if (isArchived) restBrowser(conversationId);
+  else rested.delete(conversationId);
 }
 
 /**
@@ -33,7 +33,8 @@ export async function restLeftBrowsers(): Promise<void> {
   const answer = await browserWorkspaces()?.listBusyConversations?.();
   if (!answer?.success) return;
   for (const id of answer.conversationIds) {
-    if (!rested.has(id)) followArchiving(id, !(await cloudApi.isConversationActive(id)));
+    const isArchived = !(await cloudApi.isConversationActive(id));
+    if (!isArchived || !rested.has(id)) followArchiving(id, isArchived);
   }
 }
 

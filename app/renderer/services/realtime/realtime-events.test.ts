@@ -29,6 +29,10 @@ describe('the user’s channel', () => {
       ['conversationUpdated', { conversationId: 'c', title: null, isArchived: true }],
     ],
     [
+      { type: 'conversation.updated', conversation_id: 'c', title: 'New' },
+      ['conversationUpdated', { conversationId: 'c', title: 'New', isArchived: null }],
+    ],
+    [
       { ...activity, phase: 'running', actor_revision: 3 },
       ['conversationActivityChanged', { conversationId: 'c', running: true, actorRevision: 3 }],
     ],

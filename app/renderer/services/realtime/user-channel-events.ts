@@ -16,7 +16,8 @@ export interface UserChannelEvents {
   ];
   projectAccessChanged: [change: { projectId: string; action: AccessChangeAction }];
   conversationUpdated: [
-    change: { conversationId: string; title: string | null; isArchived: boolean },
+    /** `isArchived` is null where that has not changed. */
+    change: { conversationId: string; title: string | null; isArchived: boolean | null },
   ];
   conversationActivityChanged: [
     change: { conversationId: string; running: boolean; actorRevision: number },
@@ -59,7 +60,7 @@ export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEve
     const change = {
       conversationId: conversation_id,
       title: textOrNull(data.title),
-      isArchived: data.status === 'archived',
+      isArchived: typeof data.status === 'string' ? data.status === 'archived' : null,
     };
     return ['conversationUpdated', change];
   }
