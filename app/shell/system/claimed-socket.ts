@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { link, readdir, rm } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
@@ -50,6 +50,10 @@ async function listen(address: string, onConnection: (socket: Socket) => void): 
   // The holder lives for its own reasons.
   return server.unref();
 }
+
+/** The name for what is claimed of a file or folder. */
+export const claimNameOf = (path: string): string =>
+  createHash('sha256').update(path).digest('hex').slice(0, 32);
 
 /** `name` is a few letters and digits. */
 export async function claimSocket(

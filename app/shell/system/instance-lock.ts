@@ -1,11 +1,10 @@
-import { createHash } from 'node:crypto';
 import { mkdir, realpath } from 'node:fs/promises';
 import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tellStarter } from '../../../base/node/tell-starter';
 import type { SecondLaunch } from '../application';
-import { claimSocket } from './claimed-socket';
+import { claimNameOf, claimSocket } from './claimed-socket';
 
 export interface InstanceLock {
   /**
@@ -37,8 +36,7 @@ function readLaunch(message: string): SecondLaunch {
 async function nameOf(folder: string): Promise<string> {
   // Made first: a folder that is not there yet could not be followed through its links.
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  const path = await realpath(folder);
-  return createHash('sha256').update(path).digest('hex').slice(0, 32);
+  return claimNameOf(await realpath(folder));
 }
 
 export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => void): InstanceLock {

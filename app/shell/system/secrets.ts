@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -8,7 +8,7 @@ import {
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import type { KeyStoreAway, ShellSecrets } from '../system';
-import { aloneOn } from './claimed-socket';
+import { aloneOn, claimNameOf } from './claimed-socket';
 import { readKeyring } from './keyring';
 
 export interface SystemSecrets extends ShellSecrets {
@@ -46,7 +46,7 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
 
 /** Two applications may start for the first time together, and both need the same key. */
 const createKeyFile = (path: string): Promise<Buffer> =>
-  aloneOn(`keyfile${createHash('sha256').update(path).digest('hex').slice(0, 24)}`, async () => {
+  aloneOn(claimNameOf(path), async () => {
     const made = await readKeyFile(path);
     if (made) return made;
     const key = randomBytes(KEY_BYTES);

@@ -1,5 +1,4 @@
 import { lstat } from 'node:fs/promises';
-import { sep } from 'node:path';
 import {
   assertNoGitOperationInProgress,
   GIT_HOOK_TIMEOUT_MS,
@@ -7,6 +6,7 @@ import {
 } from '../../../../../base/node/git';
 import {
   answerOf,
+  pathIn,
   pathInput,
   readablePath,
   runCheckpointGit,
@@ -88,8 +88,7 @@ async function findInTheWay(
   const folders = [...new Set(added.flatMap(foldersOf))].filter((name) => !coming.has(name));
   const look = (names: readonly string[], isFolderFine: boolean) =>
     names.map(async (name) => {
-      const path = Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
-      const status = await lstat(path).catch(() => null);
+      const status = await lstat(pathIn(folder, name)).catch(() => null);
       return status && status.isDirectory() !== isFolderFine ? [name] : [];
     });
   // Whatever else is in the place of a file shows as another version of it.

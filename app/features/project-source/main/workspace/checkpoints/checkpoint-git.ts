@@ -1,3 +1,4 @@
+import { sep } from 'node:path';
 import {
   type CommandResult,
   isolatedFromInheritedRepository,
@@ -45,6 +46,10 @@ export const runCheckpointGit: CheckpointGit = (
 /** The input of a command that reads paths, as they came from another one. */
 export const pathInput = (paths: readonly string[]): Uint8Array =>
   Buffer.from(paths.map((path) => `${path}\0`).join(''), 'latin1');
+
+/** Where a file of such a name lies. */
+export const pathIn = (folder: string, name: string): Buffer =>
+  Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 
 /** A path as the user knows it. */
 export const readablePath = (path: string): string => Buffer.from(path, 'latin1').toString();

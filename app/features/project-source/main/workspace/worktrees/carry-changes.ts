@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
+import { dirname, join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import {
@@ -10,6 +10,7 @@ import {
   splitList,
 } from '../../../../../../base/node/git';
 import { isNothingThere, statusOf } from '../../../../../../base/node/status-of';
+import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { parseNameStatus } from '../diffs/change-list';
 import { run } from '../run';
 
@@ -29,9 +30,6 @@ async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
 
-const textOf = (name: string) => Buffer.from(name, 'latin1').toString();
-const pathIn = (folder: string, name: string) =>
-  Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
 /** A link goes, and not where it leads; so does a folder, with all that is in it. */
@@ -118,7 +116,7 @@ async function addSubmodule(source: string, target: string, commit: string): Pro
 export async function addSubmodules(source: string, worktree: string): Promise<void> {
   for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
     if (!isSubmodule) continue;
-    const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
+    const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
     if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
   }
 }
@@ -126,7 +124,7 @@ export async function addSubmodules(source: string, worktree: string): Promise<v
 /** Lets the submodules of a worktree find their repositories again, which went along with the project. */
 export async function rejoinSubmodules(source: string, worktree: string): Promise<void> {
   for (const { name, isSubmodule } of await listSpecial(worktree)) {
-    const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
+    const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
     if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
     await run('git', ['worktree', 'repair', to], from);
     await rejoinSubmodules(from, to);
@@ -176,7 +174,7 @@ export async function copyWorktreeFiles(
   );
   for (const { name, commit: noted, isSubmodule, isConflicted } of index) {
     if (!isSubmodule || isConflicted) continue;
-    const [from, to] = [join(source, textOf(name)), join(worktree, textOf(name))];
+    const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
     if (hasGitEntry(from) && (await isOnlyBehind(from, noted))) {
       if (await addSubmodule(from, to, noted)) await addSubmodules(from, to);
     } else if (await addSubmodule(from, to, 'HEAD')) {

@@ -1,8 +1,9 @@
-import { lstat, mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix, sep } from 'node:path';
+import { join, posix } from 'node:path';
 import { isolatedFromInheritedRepository, splitList } from '../../../../../../base/node/git';
-import { answerOf, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import { statusOf } from '../../../../../../base/node/status-of';
+import { answerOf, pathIn, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 
 /** Mode and content of files, by name. That a file is gone is a version, too. */
 export type FileVersions = ReadonlyMap<string, string>;
@@ -24,8 +25,7 @@ type Git = (args: string[], names?: readonly string[]) => Promise<string>;
 
 /** Whether a folder is still one: where the user has put a link or a file, nothing of it is left. */
 async function isReplaced(folder: string, name: string): Promise<boolean> {
-  const path = Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
-  const status = await lstat(path).catch(() => null);
+  const status = await statusOf(pathIn(folder, name));
   return status !== null && !status.isDirectory();
 }
 
