@@ -165,7 +165,8 @@ export function useComposer(props: ChatInputProps) {
   const awaitedField = useContext(AwaitedField);
   useLayoutEffect(() => {
     const awaited = awaitedField.read();
-    wantsFocus.current = !awaitedField.isLeft() && (wantsFocus.current || awaited !== null);
+    const keyboard = awaitedField.keyboard();
+    if (keyboard) wantsFocus.current = keyboard === 'here';
     // At once, so that no letter is lost that is typed while the chat opens.
     const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
     if (wantsFocus.current && mayFocus) field.current?.focus();

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { use } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ChatInput } from '../composer/chat-input';
+import { placeOf, returnFocusTo } from '../kit/focus-place';
 import { LatePage } from './late-page';
 
 // The editor itself needs a real browser: its own tests have one.
@@ -99,4 +100,33 @@ it('leaves the keyboard to whoever has taken it elsewhere meanwhile', async () =
     await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
     expect(document.activeElement).toBe(isLeft ? options : field());
   }
+});
+
+it('gives the next chat the keyboard that returns to the one before', async () => {
+  const page = (session: string, until: Promise<void>) => (
+    <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
+      <ChatInput key={session} onSubmit={async () => {}} />
+      <Slow until={until} />
+    </LatePage>
+  );
+  const { rerender } = await act(async () => render(page('one', Promise.resolve())));
+  const field = () => screen.getByRole('textbox', { name: 'Message' });
+  const before = placeOf(field());
+  let draw = () => {};
+  const drawn = new Promise<void>((resolve) => {
+    draw = resolve;
+  });
+  await act(async () => rerender(page('two', drawn)));
+
+  const onFocus = vi.fn();
+  document.addEventListener('focusin', onFocus);
+  if (before) returnFocusTo(before);
+  document.removeEventListener('focusin', onFocus);
+  expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
+  // The field passed it on: nothing else of the page is tried.
+  expect(onFocus).toHaveBeenCalledOnce();
+
+  await act(async () => draw());
+  await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  expect(document.activeElement).toBe(field());
 });

@@ -29,16 +29,20 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
   const glass = useRef<HTMLTextAreaElement>(null);
   /** Null until the user has clicked on the glass or typed. */
   const typed = useRef<AwaitedText | null>(null);
-  const isLeft = useRef(false);
+  const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const [awaitedField] = useState(() => ({
     read: () => typed.current,
-    isLeft: () => isLeft.current,
+    keyboard: () => keyboard.current,
   }));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
+    const hadKeyboard = keyboard.current === 'here';
+    // The page's field has taken it as it was drawn.
+    typed.current = null;
+    keyboard.current = null;
     if (!isDrawn) {
-      const hasKeyboard = page.current?.contains(document.activeElement) ?? false;
+      const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       // Whoever is in a dialog or a menu meanwhile goes on there.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
       if (hasKeyboard || (beginsWithText && !isElsewhere)) glass.current?.focus();
@@ -46,9 +50,6 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
       const selection = getSelection();
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
     }
-    // The page's field has taken it as it was drawn.
-    typed.current = null;
-    isLeft.current = false;
   }, [isDrawn, session]);
 
   const isChange = !isDrawn && drawnSession !== null;
@@ -85,10 +86,10 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
           aria-label="Next chat"
           autoComplete="off"
           onFocus={() => {
-            isLeft.current = false;
+            keyboard.current = 'here';
           }}
           onBlur={({ relatedTarget }) => {
-            isLeft.current = relatedTarget !== null && !relatedTarget.closest(SURFACE);
+            if (relatedTarget && !relatedTarget.closest(SURFACE)) keyboard.current = 'elsewhere';
           }}
           onPointerDown={() => {
             typed.current ??= { sent: '', rest: '' };

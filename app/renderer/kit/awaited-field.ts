@@ -12,6 +12,6 @@ export interface AwaitedText {
 export const AwaitedField = createContext({
   /** Null where the user has not begun. */
   read: (): AwaitedText | null => null,
-  /** Whether the user has taken the keyboard elsewhere meanwhile. */
-  isLeft: (): boolean => false,
+  /** Where the user has the keyboard meanwhile; null where nobody took it for the page. */
+  keyboard: (): 'here' | 'elsewhere' | null => null,
 });

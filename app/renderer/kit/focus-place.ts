@@ -29,10 +29,20 @@ export function placeOf(element: Element | null | undefined): FocusPlace | null 
   return { element, path, before: waysBack.get(child) ?? null };
 }
 
-/** The browser is the judge: what is hidden, disabled, inert or gone does not take the focus. */
+/**
+ * The browser is the judge: what is hidden, disabled, inert or gone does not take the focus. What
+ * passes it on at once has taken it.
+ */
 export function takesFocus(element: HTMLElement): boolean {
+  let isTaken = false;
+  const take = () => {
+    isTaken = true;
+  };
+  element.addEventListener('focus', take);
   element.focus();
-  return document.activeElement === element;
+  element.removeEventListener('focus', take);
+  // In a window that has not the keyboard itself nothing hears of it.
+  return isTaken || document.activeElement === element;
 }
 
 /** Tries what stands in the child's place now, then what follows, then what comes before. */
