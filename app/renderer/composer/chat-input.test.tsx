@@ -129,6 +129,14 @@ it('takes as many files as there is room for', () => {
   expect(onFilesSelected).toHaveBeenCalledOnce();
 });
 
+it('has the keyboard in its text again once files are chosen', async () => {
+  composer({ onFilesSelected: () => true });
+  screen.getByRole('button', { name: 'Attach file' }).focus();
+  const chooser = document.querySelector('input[type="file"]');
+  if (chooser) fireEvent.change(chooser);
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()));
+});
+
 const clipboard = (text: string, images: File[] = []) => ({
   clipboardData: {
     getData: () => text,

@@ -36,6 +36,7 @@ export function useComposerFiles(host: FilesHost) {
         add([...(target.files ?? [])]);
         // So that the same file can be chosen again.
         target.value = '';
+        latest().focusSoon();
       },
       onDragOver(event: DragEvent) {
         if (!carriesFiles(event)) return;
