@@ -1,2 +1,8 @@
 /** One word for the shell, which takes every character between these marks as it is. */
 export const quoteForShell = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
+
+const PLAIN = /^[\w@%+=:,./-]+$/;
+
+/** A program with its words, for people to read: as they would type it. */
+export const commandLine = (words: readonly string[]): string =>
+  words.map((word) => (PLAIN.test(word) ? word : quoteForShell(word))).join(' ');

@@ -11,13 +11,18 @@ it('covers all use of pages by one lasting permission, looking at them and each 
     ...['browser_click', 'browser_fill', 'browser_snapshot'].map((name) => define(name, 'browser')),
     define('preview_configure', 'preview'),
   ]);
-  const subjectOf = (name: string, input = {}) =>
-    tools.offered.find((tool) => tool.name === name)?.view(input).subject;
+  const viewOf = (name: string, input = {}) =>
+    tools.offered.find((tool) => tool.name === name)?.view(input);
+  const subjectOf = (name: string, input = {}) => viewOf(name, input)?.subject;
   expect(subjectOf('browser_fill')).toBe(subjectOf('browser_click'));
   expect(subjectOf('browser_snapshot')).not.toBe(subjectOf('browser_click'));
   const start = (script: string) =>
     subjectOf('preview_configure', { command: 'npm', args: ['run', script] });
   expect(start('dev')).not.toBe(start('other'));
+  const args = ['run', 'dev', '--', '--title=My shop'];
+  expect(viewOf('preview_configure', { command: 'npm', args })?.command).toBe(
+    "npm run dev -- '--title=My shop'",
+  );
 });
 
 it('tells the model of a page only what has changed, and none of the desktop’s own ids', async () => {

@@ -1,4 +1,5 @@
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import { commandLine } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { modelPicture } from '../models/model-picture';
 import { onlyLooks, reachOfDesktopTool } from '../turns/permission-rules';
@@ -33,11 +34,9 @@ async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<T
 }
 
 /** The program that the tool is to run, for the user to see before it may. */
-function commandLine({ command, args }: Record<string, unknown>): string {
+function commandOf({ command, args }: Record<string, unknown>): string {
   if (typeof command !== 'string') return '';
-  return [command, ...(Array.isArray(args) ? args.map((word) => JSON.stringify(word)) : [])].join(
-    ' ',
-  );
+  return commandLine([command, ...(Array.isArray(args) ? args.map(String) : [])]);
 }
 
 /**
@@ -51,7 +50,7 @@ function subjectOf(name: string, type: string, input: Record<string, unknown>): 
   }
   if (type === 'deployment') return 'Merging its work into the project, and publishing that';
   if (name === 'preview_run') return 'Starting the preview of the project';
-  const command = commandLine(input);
+  const command = commandOf(input);
   return command ? `${name} ${command}` : name;
 }
 
@@ -98,7 +97,7 @@ export class DesktopTools {
           ...(browserCallWords(name, input) ?? sentence(name)),
           reach: reachOfDesktopTool(name, type),
           subject: subjectOf(name, type, input),
-          command: commandLine(input),
+          command: commandOf(input),
         };
       },
       run: async (input, use) =>

@@ -1,3 +1,4 @@
+import { commandLine } from '../../../../base/common/quote-for-shell';
 import { isSameFolder } from '../../../../base/node/canonical-path';
 import { isFolder } from '../../../../base/node/is-folder';
 import {
@@ -148,7 +149,7 @@ export class ConversationWorkspaces {
     if (!previewConfig) return '';
     const { command, args, shell } = previewConfig;
     if (shell?.enabled) return shell.command;
-    return [command, ...args.map((word) => JSON.stringify(word))].join(' ');
+    return commandLine([command, ...args]);
   };
 
   /** Once this is done, the chat is known to work in this folder after any end of the application. */
