@@ -52,7 +52,7 @@ beforeEach(async () => {
 });
 afterEach(() => window.close());
 
-it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not after all', async () => {
+it('keeps chats in order by keyboard alone: pinned, renamed with their project, archived, and not after all', async () => {
   await openPage();
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes', 'Totals', 'Plan']));
   await chooseFor('Plan', 'Pin chat');
@@ -67,6 +67,12 @@ it('keeps chats in order by keyboard alone: pinned, renamed, archived, and not a
   await page.getByRole('textbox', { name: 'Rename Totals' }).fill('Prices');
   await press('Enter');
   await eventually(async () => expect(await rows('Recents')).toContain('Prices'));
+
+  await page.getByRole('button', { name: 'Project options' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Rename project' }).press('Enter');
+  await page.locator(':focus[aria-label="Rename Checkout"]').fill('Till');
+  await press('Enter');
+  await page.locator('.project-selector__name:focus', { hasText: 'Till' }).waitFor(WAIT);
 
   await takeBack(page, () => chooseFor('Taxes', 'Archive chat'));
   await chooseFor('Prices', 'Archive chat');

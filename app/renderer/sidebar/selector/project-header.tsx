@@ -1,4 +1,4 @@
-import { ChevronDown, Ellipsis, Folder } from 'lucide-react';
+import { ChevronDown, Ellipsis, Folder, PenLine } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
 import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
 import { projectGradientStyle } from '../../identity/project-gradient';
@@ -38,6 +38,13 @@ export function ProjectHeader({
   }, []);
   const { openMenu, toggleMenu, closeMenu } = choices.menus;
   const isOwn = activeProject !== null && activeProject.access_role !== 'member';
+  const renaming: SidebarAction<Project> = {
+    id: 'rename',
+    label: 'Rename project',
+    icon: PenLine,
+    isOffered: () => isOwn,
+    run: ({ id }) => setRenamedId(id),
+  };
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
   const asking = askingProjects(choices.projects, useWaitingChats());
@@ -118,7 +125,7 @@ export function ProjectHeader({
       <ActionMenu
         subject={isMenuOpen ? activeProject : null}
         anchor={openMenu?.anchor ?? null}
-        actions={headerActions}
+        actions={[renaming, ...headerActions]}
         placement="bottom-end"
         label="Project options"
         onClose={closeMenu}
