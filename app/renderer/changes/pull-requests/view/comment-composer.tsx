@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { PersonAvatar } from '../../../identity/person-avatar';
 import { Button, Icon, Textarea } from '../../../kit';
+import { isComposing } from '../../../kit/is-composing';
 
 const LONGEST_COMMENT = 65_536;
 
@@ -74,6 +75,12 @@ export function PullRequestCommentComposer({
         value={draft}
         disabled={isPosting}
         onChange={({ target }) => onChange(target.value)}
+        onKeyDown={(press) => {
+          const isSent = press.key === 'Enter' && (press.metaKey || press.ctrlKey);
+          if (!isSent || isComposing(press.nativeEvent) || !draft.trim()) return;
+          press.preventDefault();
+          onPost();
+        }}
       />
       <footer className="comment-composer__actions">
         {onCancel && (
