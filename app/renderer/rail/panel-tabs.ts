@@ -5,6 +5,7 @@ import type {
 import {
   activeTabOf,
   type BrowserWorkspaceController,
+  isStoppedPreview,
   previewUrlOf,
 } from './browser/browser-workspace-controller';
 import { PreviewRevisionClaims } from './browser/revision-claims';
@@ -137,10 +138,12 @@ export class PanelTabs {
     return true;
   };
 
-  /** In a blank tab, which says how far it is and then becomes the app's. */
+  /** In a blank tab or the app's own, which says how far it is and then shows the app. */
   startPreview = async (): Promise<void> => {
-    const tab = activeTabOf(this.browser.getView());
-    if (tab && !tab.url) this.rail.openTab('browser', tab.tabId);
+    const view = this.browser.getView();
+    const tab = activeTabOf(view);
+    if (tab && (!tab.url || isStoppedPreview(view, tab.url)))
+      this.rail.openTab('browser', tab.tabId);
     else await this.create('browser');
     await this.browser.runPreview();
   };

@@ -1,3 +1,7 @@
+import {
+  PREVIEW_TIMEOUT,
+  type PreviewRuntimeRecord,
+} from '../../../features/browser-workspace/contract/previews';
 import { Button, EmptyState } from '../../kit';
 import { useBrowser } from '../panel-tabs-context';
 import { previewUrlOf } from './browser-workspace-controller';
@@ -8,13 +12,21 @@ const ASK_FOR_PREVIEW =
 const askForRepair = (reason: string) =>
   `The preview of this project does not start: ${reason} Find out why, fix it and start it again.`;
 
+/** In words that say what can be done. */
+const reasonOf = ({ lastError, logsTail }: PreviewRuntimeRecord) =>
+  lastError === PREVIEW_TIMEOUT
+    ? `The project’s app did not answer in time. ${logsTail.at(-1) ?? ''}`.trim()
+    : lastError;
+
 interface BlankPageProps {
+  /** The tab has the address of the project's app. */
+  isOfApp: boolean;
   attempt: ReturnType<typeof useAttempt>['attempt'];
   onAskAgent(prompt: string): void;
 }
 
-/** Leads from a tab without a page to the project's app. */
-export function BlankPage({ attempt, onAskAgent }: BlankPageProps) {
+/** Leads to the project's app from a tab without a page, or from a page of the app while that doesn't run. */
+export function BlankPage({ isOfApp, attempt, onAskAgent }: BlankPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
   const url = previewUrlOf(view);
@@ -55,14 +67,14 @@ export function BlankPage({ attempt, onAskAgent }: BlankPageProps) {
       />
     );
   }
-  const failure = previewRuntime?.phase === 'failed' ? previewRuntime.lastError : null;
+  const failure = previewRuntime?.phase === 'failed' ? reasonOf(previewRuntime) : null;
   const moved = hasMovedPreview
     ? 'This chat goes on in a new folder, where the project’s app has not run yet. Its packages are installed first.'
     : 'The project’s app is not running. You can also type a URL in the address bar.';
   return (
     <EmptyState
       {...blank}
-      title={failure ? 'The preview did not start' : blank.title}
+      title={failure || isOfApp ? 'The preview is not running' : blank.title}
       description={failure ?? moved}
       actions={
         <>

@@ -11,6 +11,7 @@ import type { PreviewStateChange } from '../../../features/browser-workspace/con
 import type { browserWorkspaces } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isDraft } from './browser-place';
+import { isSameSite } from './same-site';
 
 type Workspaces = NonNullable<ReturnType<typeof browserWorkspaces>>;
 type Failure = { success: false; error?: string };
@@ -60,6 +61,13 @@ function keepNewerSnapshot(
 /** Where the project's app runs on this computer, while it does. */
 export const previewUrlOf = ({ workspace }: BrowserView): string | null =>
   workspace?.previewRuntime.phase === 'running' ? workspace.previewRuntime.expectedUrl : null;
+
+/** Whether this is a page of the project's app, which does not run. */
+export function isStoppedPreview({ workspace }: BrowserView, url: string): boolean {
+  const { previewConfig, previewRuntime } = workspace ?? {};
+  if (!previewConfig || previewRuntime?.phase === 'running') return false;
+  return isSameSite(url, previewRuntime?.expectedUrl ?? previewConfig.expectedUrl);
+}
 
 export const activeTabOf = (view: BrowserView): BrowserTab | null =>
   view.workspace?.tabs.find(({ tabId }) => tabId === view.workspace?.activeTabId) ?? null;

@@ -14,9 +14,10 @@ import { GuestHostContext } from './guests/guest-host-context';
 
 type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceController>[0]>;
 
-let tell: (tab: Partial<BrowserTab>) => Promise<void>;
+let tell: (tab: Partial<BrowserTab>, preview?: object) => Promise<void>;
 const navigateTab = vi.fn();
 const refreshTab = vi.fn();
+const runPreview = vi.fn();
 const askAgent = vi.fn();
 
 beforeEach(async () => {
@@ -29,9 +30,10 @@ beforeEach(async () => {
     loadErrorCode: '',
     loadErrorMessage: '',
   };
-  const stateWith = (tab: Partial<BrowserTab>) => {
+  const stateWith = (tab: Partial<BrowserTab>, preview = {}) => {
     const tabs = [Object.assign({ ...known }, tab)];
-    return { workspaceId: 'w', revision: ++revision, tabs, activeTabId: tabs[0]?.tabId } as never;
+    const activeTabId = tabs[0]?.tabId;
+    return { workspaceId: 'w', revision: ++revision, tabs, activeTabId, ...preview } as never;
   };
   const answer = async () => ({ success: true, workspaceId: 'w', state: stateWith({}) });
   const browser = new BrowserWorkspaceController({
@@ -44,9 +46,10 @@ beforeEach(async () => {
     getState: answer,
     navigateTab,
     refreshTab,
+    runPreview,
   } as unknown as Workspaces);
   navigateTab.mockImplementation(answer);
-  tell = (tab) => act(async () => listener(stateWith(tab)));
+  tell = (...news) => act(async () => listener(stateWith(...news)));
   browser.enter({ conversationKey: 'c', projectId: 'p', projectPath: null }, 'c');
   await browser.whenResolved();
   render(
@@ -122,4 +125,20 @@ it('says why a page is missing, also while it is tried again', async () => {
   expect(askAgent.mock.calls[0]?.[0]).toContain('preview at http://localhost:3000/ is not');
   await tell({});
   expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it('starts the project’s app from its own page, and says why it did not answer', async () => {
+  const failed = { loadErrorCode: '-102', loadErrorMessage: 'ERR_CONNECTION_REFUSED' };
+  const previewConfig = { expectedUrl: 'http://localhost:3000/' };
+  const logsTail = ['up', 'http://localhost:3000/ answered with status 401.'];
+  const lastError = 'Preview readiness timed out.';
+  const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail };
+  await tell(failed, { previewConfig, previewRuntime });
+  screen.getByText(/did not answer in time\. .* status 401/);
+  runPreview.mockReturnValueOnce(new Promise(() => {}));
+  await act(async () => void fireEvent.click(screen.getByText('Try again')));
+  expect(runPreview).toHaveBeenCalledWith('w');
+  expect(refreshTab).not.toHaveBeenCalled();
+  await tell({ ...failed, url: 'http://localhost:4000/' }, { previewConfig, previewRuntime });
+  screen.getByText('Preview server isn’t responding');
 });

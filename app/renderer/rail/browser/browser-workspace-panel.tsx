@@ -5,7 +5,7 @@ import { useBrowser } from '../panel-tabs-context';
 import { BlankPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
-import { activeTabOf } from './browser-workspace-controller';
+import { activeTabOf, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
 import { MarkingButton } from './marking-button';
 import { RefusedByBrowser } from './refused-by-browser';
@@ -63,6 +63,7 @@ export function BrowserWorkspacePanel({
   }, [host, isOpen, workspaceId]);
 
   const hasFailed = tab !== null && (tab.loadErrorMessage !== '' || tabId === retriedTabId);
+  const isPreviewAway = hasFailed && isStoppedPreview(view, tab.url);
   const isStarting = view.workspace?.previewRuntime?.phase === 'starting';
   const isPage = tab !== null && !hasFailed && !isBlank;
   return (
@@ -91,7 +92,7 @@ export function BrowserWorkspacePanel({
       {tab && <RefusedByBrowser key={tab.tabId} tab={tab} />}
       {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
-        {hasFailed && (
+        {hasFailed && !isPreviewAway && (
           <BrowserLoadErrorPage
             key={tab.tabId}
             error={{ code: tab.loadErrorCode, message: tab.loadErrorMessage, url: tab.url }}
@@ -100,8 +101,9 @@ export function BrowserWorkspacePanel({
             onAskAgent={onAskAgent}
           />
         )}
-        {!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting) && (
-          <BlankPage attempt={request.attempt} onAskAgent={onAskAgent} />
+        {(isPreviewAway ||
+          (!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting))) && (
+          <BlankPage isOfApp={isPreviewAway} attempt={request.attempt} onAskAgent={onAskAgent} />
         )}
         {!tab && (
           <EmptyState

@@ -51,14 +51,21 @@ function withPort(
   return { args: moved, env: isInEnv ? { ...env, PORT: other } : env };
 }
 
-/** Gives the server another port where somebody else has the one that its recipe names. */
-export async function reconcilePreviewPort(recipe: PreviewConfig): Promise<PreviewConfig> {
+/**
+ * Gives the server another port where somebody else has the one that its recipe names: the one that it had
+ * at `last`, if that is free. The user's tab and what his page has stored belong to that address.
+ */
+export async function reconcilePreviewPort(
+  recipe: PreviewConfig,
+  last: string | null = null,
+): Promise<PreviewConfig> {
   const url = new URL(recipe.expectedUrl);
   const isKnownHost = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
   if (recipe.shell?.enabled || !isKnownHost || !previewUsesAppReadiness(recipe)) return recipe;
   const port = portOf(url);
   if (!withPort(recipe, String(port), '') || (await availablePort(port)) !== null) return recipe;
-  const replacement = await availablePort(0);
+  const replacement =
+    (last && (await availablePort(portOf(new URL(last))))) || (await availablePort(0));
   if (replacement === null) throw new Error('Could not allocate a local preview port.');
   url.port = String(replacement);
   const words = withPort(recipe, String(port), String(replacement));

@@ -109,7 +109,10 @@ it('takes another port where a stranger has the one that the recipe names', asyn
   const stranger = await occupy();
   const state = await manager.run('w', recipe(stranger.port));
   expect(state.phase).toBe('running');
-  expect(await pageOf(state)).toBe(started()[0]);
+  // What the user's page has stored belongs to its address.
+  const again = await manager.restart('w', recipe(stranger.port));
+  expect(again.expectedUrl).toBe(state.expectedUrl);
+  expect(await pageOf(again)).toBe(started()[1]);
   expect(state.logsTail[0]).toMatch(/^Preview port occupied; using \d+\.$/);
   stranger.close();
 });

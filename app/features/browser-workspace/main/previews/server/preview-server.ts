@@ -3,7 +3,11 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
 import { portOf } from '../../../../../shared/loopback-url';
-import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
+import {
+  PREVIEW_TIMEOUT,
+  type PreviewConfig,
+  type PreviewRuntimeRecord,
+} from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
@@ -173,6 +177,7 @@ export class PreviewServer {
     this.controller = new AbortController();
     this.reportedUrl = null;
     this.hasPortConflict = false;
+    const last = this.record.expectedUrl;
     this.commit({
       phase: 'starting',
       expectedUrl: wanted.expectedUrl,
@@ -186,7 +191,7 @@ export class PreviewServer {
 
     let recipe = wanted;
     try {
-      recipe = await reconcilePreviewPort(wanted);
+      recipe = await reconcilePreviewPort(wanted, last);
       if (!isCurrent()) return this.commit({ phase: 'stopped' });
       if (recipe.expectedUrl !== wanted.expectedUrl) {
         this.log([`Preview port occupied; using ${portOf(new URL(recipe.expectedUrl))}.`]);
@@ -197,7 +202,7 @@ export class PreviewServer {
       if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url });
       return this.commit({ phase: 'stopped', expectedUrl: recipe.expectedUrl });
     } catch (error) {
-      return this.fail(recipe, messageOf(error) || 'Preview failed to start.', isCurrent);
+      return this.fail(recipe, error, isCurrent);
     }
   }
 
@@ -237,17 +242,16 @@ export class PreviewServer {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
     const { system } = this.tools;
-    const ready = waitForReady(system, process.child, recipe, signal, reportedUrl, (hindrance) =>
-      this.log([hindrance]),
-    );
+    const ready = waitForReady(system, process.child, recipe, signal, reportedUrl);
     return Promise.race([ready, failure]);
   }
 
   private async fail(
     { expectedUrl }: PreviewConfig,
-    message: string,
+    failure: unknown,
     isCurrent: () => boolean,
   ): Promise<PreviewRuntimeRecord> {
+    const message = messageOf(failure) || 'Preview failed to start.';
     const hadProcess = this.process !== null;
     this.controller.abort();
     try {
@@ -258,6 +262,8 @@ export class PreviewServer {
     }
     if (!isCurrent()) return this.commit({ phase: 'stopped', expectedUrl, lastError: null });
     if (!hadProcess) this.log([message]);
+    // After all that the server has said on its way out.
+    else if (message === PREVIEW_TIMEOUT) this.log([String((failure as Error).cause)]);
     const lastError = this.hasPortConflict ? PREVIEW_PORT_CONFLICT : message;
     return this.commit({ phase: 'failed', expectedUrl, lastError });
   }

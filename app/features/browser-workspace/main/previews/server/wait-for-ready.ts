@@ -4,7 +4,7 @@ import {
   hasExited,
   type OperatingSystem,
 } from '../../../../../../base/node/system/operating-system';
-import type { PreviewConfig } from '../../../contract/previews';
+import { PREVIEW_TIMEOUT, type PreviewConfig } from '../../../contract/previews';
 import { ownedPreviewUrl, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
@@ -35,7 +35,7 @@ async function answers(
 /**
  * Answers where the child's page is, once it is there. A page of somebody else's server is never taken
  * for it. `reportedUrl` is where the server itself says that it is, if it has. Whoever asks hears by
- * themselves when the child has ended. `explain` hears what was in the way until the time was over.
+ * themselves when the child has ended. What was in the way until the time was over is the failure's cause.
  */
 export async function waitForReady(
   system: OperatingSystem,
@@ -43,7 +43,6 @@ export async function waitForReady(
   recipe: PreviewConfig,
   cancelled: AbortSignal,
   reportedUrl: () => string | null,
-  explain: (hindrance: string) => void,
 ): Promise<string> {
   const timeout = AbortSignal.timeout(readinessTimeoutOf(recipe));
   const signal = AbortSignal.any([cancelled, timeout]);
@@ -73,6 +72,6 @@ export async function waitForReady(
     }
     await waitForNextReadinessProbe(PAUSE_MS, signal).catch(() => {});
   }
-  if (!cancelled.aborted && hindrance) explain(hindrance);
-  throw new Error(cancelled.aborted ? 'Preview start cancelled.' : 'Preview readiness timed out.');
+  if (cancelled.aborted) throw new Error('Preview start cancelled.');
+  throw new Error(PREVIEW_TIMEOUT, { cause: hindrance });
 }
