@@ -58,3 +58,32 @@ it('takes several lines for what is no secret, and refuses them for a secret', (
   fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
   expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
 });
+
+it('keeps what was typed while its user looks at another chat, until he has answered', () => {
+  const request = {
+    requestId: 'r2',
+    envFilePath: '.env',
+    vars: [{ name: 'API_KEY' }, { name: 'B' }],
+  };
+  const open = (error?: string) => {
+    cleanup();
+    const answers = { onSubmit: vi.fn(), onDismiss: vi.fn() };
+    return render(<EnvVarRequestCard request={request} error={error} {...answers} />);
+  };
+  const key = () => screen.getByLabelText<HTMLInputElement>('API_KEY');
+  open();
+  fireEvent.change(key(), { target: { value: 'half' } });
+  fireEvent.click(screen.getByLabelText('Skip B'));
+  const { rerender } = open();
+  expect(key().value).toBe('half');
+  expect(screen.getByLabelText<HTMLInputElement>('Skip B').checked).toBe(true);
+
+  fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
+  const answers = { onSubmit: vi.fn(), onDismiss: vi.fn() };
+  rerender(<EnvVarRequestCard request={request} error="The disk is full." {...answers} />);
+  open();
+  expect(key().value).toBe('half');
+  fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
+  open();
+  expect(key().value).toBe('');
+});

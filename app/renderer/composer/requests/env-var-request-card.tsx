@@ -1,5 +1,5 @@
 import { KeyRound, Lock } from 'lucide-react';
-import { type ChangeEvent, type FormEvent, useId, useState } from 'react';
+import { type ChangeEvent, type FormEvent, useEffect, useId, useState } from 'react';
 import { Badge, Button, Icon, Input, Textarea } from '../../kit';
 import { isComposing } from '../../kit/is-composing';
 import { ENV_SECRET_LINES, envSecretError } from './env-secret-error';
@@ -126,6 +126,30 @@ interface EnvVarRequestCardProps {
   onDismiss(): void;
 }
 
+interface Typed {
+  values: Record<string, string>;
+  skipped: readonly string[];
+}
+
+/**
+ * What stands in cards that wait for their user, who may look at another chat first. By request, and in
+ * this window's memory alone.
+ */
+const unanswered = new Map<string, Typed>();
+
+function useTyped(requestId: string, error: string | null | undefined) {
+  const [typed, setTyped] = useState<Typed>(
+    () => unanswered.get(requestId) ?? { values: {}, skipped: [] },
+  );
+  const [isAnswered, setIsAnswered] = useState(false);
+  if (error && isAnswered) setIsAnswered(false);
+  useEffect(() => {
+    if (isAnswered) unanswered.delete(requestId);
+    else unanswered.set(requestId, typed);
+  }, [requestId, typed, isAnswered]);
+  return { typed, setTyped, noteAnswer: () => setIsAnswered(true) };
+}
+
 /** Asks the user for values of an environment file. Another request is another card. */
 export function EnvVarRequestCard({
   request: { requestId, envFilePath, vars },
@@ -135,9 +159,9 @@ export function EnvVarRequestCard({
   onSubmit,
   onDismiss,
 }: EnvVarRequestCardProps) {
-  const [values, setValues] = useState<Record<string, string>>({});
-  const [skipped, setSkipped] = useState<ReadonlySet<string>>(new Set());
-  const asked = vars.filter(({ name }) => !skipped.has(name));
+  const { typed, setTyped, noteAnswer } = useTyped(requestId, error);
+  const { values, skipped } = typed;
+  const asked = vars.filter(({ name }) => !skipped.includes(name));
   const typedFor = (name: string) => values[name] ?? '';
   const kept = asked.filter(({ name, isKnown }) => isKnown && typedFor(name) === '');
   const given = asked.filter((variable) => !kept.includes(variable));
@@ -152,6 +176,7 @@ export function EnvVarRequestCard({
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!canSave) return;
+    noteAnswer();
     onSubmit({
       requestId,
       values: Object.fromEntries(given.map(({ name }) => [name, typedFor(name)])),
@@ -159,9 +184,13 @@ export function EnvVarRequestCard({
       kept: kept.map(({ name }) => name),
     });
   };
+  const dismiss = () => {
+    noteAnswer();
+    onDismiss();
+  };
   const skip = (name: string, isSkipped: boolean) => {
-    const others = [...skipped].filter((other) => other !== name);
-    setSkipped(new Set(isSkipped ? [...others, name] : others));
+    const others = skipped.filter((other) => other !== name);
+    setTyped({ values, skipped: isSkipped ? [...others, name] : others });
   };
 
   return (
@@ -185,9 +214,11 @@ export function EnvVarRequestCard({
               key={variable.name}
               variable={variable}
               value={typedFor(variable.name)}
-              isSkipped={skipped.has(variable.name)}
+              isSkipped={skipped.includes(variable.name)}
               busy={busy}
-              onChange={(value) => setValues({ ...values, [variable.name]: value })}
+              onChange={(value) =>
+                setTyped({ skipped, values: { ...values, [variable.name]: value } })
+              }
               onSkip={(isSkipped) => skip(variable.name, isSkipped)}
             />
           ))}
@@ -201,7 +232,7 @@ export function EnvVarRequestCard({
           <Button type="submit" size="sm" disabled={!canSave}>
             Save Values
           </Button>
-          <Button variant="ghost" size="sm" disabled={busy} onClick={onDismiss}>
+          <Button variant="ghost" size="sm" disabled={busy} onClick={dismiss}>
             Dismiss
           </Button>
         </div>
