@@ -29,6 +29,14 @@ const FORM = `<!doctype html><title>Form</title>
 <input id="files" type="file" multiple style="top: 350px">
 <button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>`;
 
+const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; margin: 0; }</style>
+<button style="top: 0" onclick="navigator.clipboard.writeText('by a frame')">Copy</button>
+<button style="top: 40px" onclick="navigator.mediaDevices.getUserMedia({ video: true })">Look</button>
+<button style="top: 80px" onclick="open('/popup', '', 'width=100,height=100')">Popup</button>
+<select style="top: 120px" onchange="parent.postMessage(value, '*')">
+  <option>one</option><option>two</option><option>three</option>
+</select>`;
+
 let folder: string;
 let site: Site;
 const started: ShellProgram[] = [];
@@ -85,6 +93,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/': FORM,
     '/next': '<title>Next</title>',
+    '/framed': FRAMED,
     '/cookie': 'A cookie.',
     '/file': 'A file.',
   });
@@ -336,6 +345,42 @@ describe('a guest page in the window', () => {
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
     expect(site.requests).not.toContain('POST /post');
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
+  });
+
+  it.each([
+    ['of its own site', 'localhost'],
+    ['of another site', '127.0.0.1'],
+  ])('gives a frame %s what it has itself', async (_, host) => {
+    const address = `${site.origin.replace('localhost', host)}/framed`;
+    await program.obey({
+      script: `
+        await guests[0].load('${site.origin}/next');
+        globalThis.hasLooked = false;
+        guests[0].on('recording-refused', () => { globalThis.hasLooked = true; });
+        await guests[0].evaluate(\`new Promise((loaded) => {
+          addEventListener('message', ({ data }) => { document.title = data; });
+          document.body.innerHTML = '<iframe style="margin: 100px; border: 20px solid" allow="camera; clipboard-write" src="${address}">';
+          document.querySelector('iframe').onload = () => loaded();
+        })\`);`,
+    });
+    // Eight pixels are the page's own margin.
+    const press = (y: number) => page.mouse.click(140, 128 + y);
+    await press(10);
+    await eventually(async () =>
+      expect(await page.evaluate('navigator.clipboard.readText()')).toBe('by a frame'),
+    );
+    await press(50);
+    await eventually(async () =>
+      expect(await program.obey({ script: 'return globalThis.hasLooked' })).toBe(true),
+    );
+    await press(90);
+    expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
+    await press(130);
+    await takesKeys(page, 'listbox');
+    // The list stands at its box.
+    await page.mouse.click(150, 128 + 140 + 34);
+    await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
+    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it('has as many pixels as the screen', async () => {

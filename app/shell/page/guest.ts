@@ -1,5 +1,5 @@
 /**
- * Surrounds the page in a guest: it runs before the page's scripts, in a world that shares only the
+ * Surrounds the page in a guest, and each frame in it: it runs before the page's scripts, in a world that shares only the
  * document with them, and tells what a picture of the page cannot show.
  */
 import { type GuestLink, RECORDING_WANTED } from '../guest-frames';
@@ -24,10 +24,13 @@ shellLink.provide(connection);
 const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
 const enter = watchValueBoxes((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
-watchHead({
-  onTitle: (title) => connection.notify({ kind: 'title', title }),
-  onFavicons: (urls) => connection.notify({ kind: 'favicons', urls }),
-});
+// Frames in the page have a head, too.
+if (window === window.top) {
+  watchHead({
+    onTitle: (title) => connection.notify({ kind: 'title', title }),
+    onFavicons: (urls) => connection.notify({ kind: 'favicons', urls }),
+  });
+}
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
 window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
+import { InTurn } from '../../../../base/common/in-turn';
 import type { ChannelTable } from '../../channel-table';
 import type { GuestContents } from '../../contents';
 import {
@@ -9,6 +10,7 @@ import {
   type SynchronousAnswer,
 } from '../../guest-frames';
 import type { ProtocolSession } from '../protocol-session';
+import { EmbeddedPages } from './embedded-pages';
 import { PAGE_CLIPBOARD } from './page-clipboard';
 import { PAGE_RECORDING } from './page-recording';
 
@@ -23,7 +25,16 @@ export interface GuestWorldOptions {
   /** The scripts' world, and their texts in the order in which they run. */
   world: number;
   scripts: string[];
+  /** A frame in a process of its own has begun. */
+  onEmbedded: (session: ProtocolSession) => void;
   onNotice: (notice: GuestNotice) => void;
+}
+
+/** The scripts' world in a frame of the page. */
+interface EmbeddedWorld {
+  session: ProtocolSession;
+  context: number;
+  frameId: string;
 }
 
 /** The scripts that surround a guest's page, and the messages to and from them. */
@@ -31,25 +42,53 @@ export class GuestWorld {
   /** Marks our own questions; the page doesn't know it and cannot ask in our name. */
   private readonly secret = `${randomUUID()} `;
   private context: number | null = null;
+  private readonly embedded = new Map<string, EmbeddedWorld>();
+  private readonly embeddedPages: EmbeddedPages;
+  /** The frame whose box the user chooses for; null for one of the page itself. */
+  private chooser: EmbeddedWorld | null = null;
+  private readonly turns = new InTurn();
 
   constructor(
     private readonly page: ProtocolSession,
     private readonly options: GuestWorldOptions,
   ) {
-    page.on('Runtime.executionContextCreated', ({ context }) => {
-      const { frameId } = context.auxData as { frameId: string };
-      if (context.name === worldName(options.world) && frameId === page.targetId) {
-        this.context = context.id;
+    this.embeddedPages = new EmbeddedPages(page, async (session) => {
+      this.follow(session);
+      options.onEmbedded(session);
+      await Promise.all([
+        session.send('Page.enable'),
+        session.send('Runtime.enable'),
+        this.prepare(session),
+      ]);
+    });
+    this.follow(page);
+  }
+
+  private follow(session: ProtocolSession): void {
+    const { page, options } = this;
+    const keyOf = (context: number) => `${session.id} ${context}`;
+    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+      const { frameId } = auxData as { frameId: string };
+      if (name !== worldName(options.world)) return;
+      if (frameId === page.targetId) this.context = id;
+      else this.embedded.set(keyOf(id), { session, context: id, frameId });
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      this.embedded.delete(keyOf(executionContextId));
+      if (session === page && executionContextId === this.context) this.context = null;
+    });
+    session.on('Runtime.executionContextsCleared', () => {
+      for (const [key, world] of this.embedded) {
+        if (world.session === session) this.embedded.delete(key);
       }
+      if (session === page) this.context = null;
     });
-    page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      if (executionContextId === this.context) this.context = null;
-    });
-    page.on('Runtime.executionContextsCleared', () => {
-      this.context = null;
-    });
-    page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING && executionContextId === this.context) this.receive(payload);
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name !== BINDING) return;
+      const world = this.embedded.get(keyOf(executionContextId));
+      // The frame may go before its place is known.
+      if (world) this.turns.run('', () => this.receiveEmbedded(world, payload)).catch(() => {});
+      else if (session === page && executionContextId === this.context) this.receive(payload);
     });
   }
 
@@ -57,15 +96,18 @@ export class GuestWorld {
     return this.context !== null;
   }
 
-  async install(): Promise<void> {
+  install = (): Promise<unknown> =>
+    Promise.all([this.prepare(this.page), this.embeddedPages.follow()]);
+
+  private prepare(session: ProtocolSession): Promise<unknown> {
     const world = worldName(this.options.world);
-    await Promise.all([
-      this.page.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
-      this.page.send('Page.addScriptToEvaluateOnNewDocument', {
+    return Promise.all([
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: this.wrapScripts(),
         worldName: world,
       }),
-      this.page.send('Page.addScriptToEvaluateOnNewDocument', {
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: PAGE_CLIPBOARD + PAGE_RECORDING,
       }),
     ]);
@@ -73,10 +115,15 @@ export class GuestWorld {
 
   /** Settles when the order is carried out, or cannot be. */
   async order(order: GuestOrder): Promise<void> {
-    if (this.context === null) return;
-    await this.page
+    const isChoice = order.kind === 'choose' || order.kind === 'enter';
+    const { session, context } = (isChoice && this.chooser) || {
+      session: this.page,
+      context: this.context,
+    };
+    if (context === null) return;
+    await session
       .send('Runtime.evaluate', {
-        contextId: this.context,
+        contextId: context,
         expression: `${GUEST_RECEIVER}(${JSON.stringify(JSON.stringify(order))})`,
         userGesture: order.kind === 'fill-clipboard',
       })
@@ -122,6 +169,7 @@ export class GuestWorld {
       } else if (notice.kind === 'message') {
         channels.message(this.sender, notice.channel, notice.args);
       } else {
+        if ('box' in notice) this.chooser = null;
         onNotice(notice);
       }
     } catch {
@@ -129,15 +177,29 @@ export class GuestWorld {
     }
   }
 
-  /** One function around all scripts; embedded frames get nothing. */
+  /** What the user does in a frame is told as if it were the page's, in the page's place. */
+  private async receiveEmbedded(world: EmbeddedWorld, text: string): Promise<void> {
+    const notice = JSON.parse(text) as GuestNotice;
+    if ('box' in notice) {
+      const { session, frameId } = world;
+      const { x, y } = await this.embeddedPages.placeOf(session, frameId);
+      this.chooser = world;
+      const { box } = notice;
+      if (box) Object.assign(box, { left: box.left + x, top: box.top + y });
+    }
+    this.options.onNotice(notice);
+  }
+
+  /** One function around all scripts; in embedded frames only the shell's own runs. */
   private wrapScripts(): string {
     const parts = this.options.scripts.map(
-      (script) => `try {\n${script}\n} catch (error) { console.error(error); }`,
+      (script, place) =>
+        `if (${place === 0} || window === window.top) try {\n${script}\n} catch (error) { console.error(error); }`,
     );
     return `(() => {
   const send = globalThis.${BINDING};
   delete globalThis.${BINDING};
-  if (!send || window !== window.top) return;
+  if (!send) return;
   const prompt = window.prompt.bind(window);
   let shellEndpoint;
   const shellLink = {

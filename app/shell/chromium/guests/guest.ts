@@ -429,6 +429,7 @@ export class ChromiumGuest
       channels,
       world,
       scripts: texts,
+      onEmbedded: (session) => this.followFrames(session),
       onNotice: (notice) => this.hear(notice),
     });
     this.follow(page);
@@ -456,10 +457,7 @@ export class ChromiumGuest
   }
 
   private follow(page: ProtocolSession): void {
-    page.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId));
-    page.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') this.frames.delete(frameId);
-    });
+    this.followFrames(page);
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return;
       this.unreachable = frame.unreachableUrl ?? null;
@@ -470,7 +468,21 @@ export class ChromiumGuest
       this.surroundings.emit('select-box', null);
       this.surroundings.emit('value-box', null);
     });
-    page.on('Page.windowOpen', ({ url, windowFeatures }) => {
+    page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
+    // Also when the page has gone without an answer.
+    page.on('Page.javascriptDialogClosed', () => this.surroundings.emit('dialog', null));
+    page.on('Page.javascriptDialogClosed', () => {
+      this.question = null;
+    });
+  }
+
+  /** The frames of one process, and the windows that they want. */
+  private followFrames(session: ProtocolSession): void {
+    session.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.frames.delete(frameId);
+    });
+    session.on('Page.windowOpen', ({ url, windowFeatures }) => {
       // An empty one that has gone nowhere says nothing of the next window.
       this.popups.delete(BLANK);
       // A window without a browser's own bars is a popup.
@@ -481,19 +493,13 @@ export class ChromiumGuest
         this.newWindowHandler({ url: BLANK, disposition: 'other', hasPostBody: false });
       }
     });
-    page.on('Page.frameRequestedNavigation', ({ url, disposition, reason }) => {
+    session.on('Page.frameRequestedNavigation', ({ url, disposition, reason }) => {
       if (disposition !== 'newTab' && disposition !== 'newWindow') return;
       this.newWindowHandler({
         url,
         disposition: disposition === 'newTab' ? 'background-tab' : 'other',
         hasPostBody: reason === 'formSubmissionPost',
       });
-    });
-    page.on('Page.javascriptDialogOpening', (dialog) => this.hearDialog(dialog));
-    // Also when the page has gone without an answer.
-    page.on('Page.javascriptDialogClosed', () => this.surroundings.emit('dialog', null));
-    page.on('Page.javascriptDialogClosed', () => {
-      this.question = null;
     });
   }
 
