@@ -1,9 +1,11 @@
+import { renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ActorCommandState } from '../conversation/actor/actor-state';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { createQueuedRecallRecord } from './queued-recall-record';
 import { type RecallInputs, recallQueuedMessage } from './recall-queued-message';
+import { useQueuedRecall } from './use-queued-recall';
 
 const message = {
   inputId: 'm1',
@@ -23,28 +25,31 @@ let restored: unknown[];
 let errors: string[];
 let cancelled: number;
 
-function recall(changes: Partial<RecallInputs> = {}) {
-  return recallQueuedMessage({
-    conversationId: 'c1',
+const page = {
+  conversationId: 'c1',
+  composer: {
+    attachments: () => NOTHING,
+    pills: () => NOTHING,
+    reservedPills: () => NOTHING,
+    restoreAttachments: (_, files) => void restored.push(...files),
+    setPills: () => {},
+  },
+  cancelQueuedForRecall: async () => {
+    cancelled++;
+    return 'canceled';
+  },
+  getQueuedCommandState: async () => state,
+  showError: (error) => void errors.push(error),
+} satisfies Partial<RecallInputs>;
+
+const recall = (changes: Partial<RecallInputs> = {}) =>
+  recallQueuedMessage({
+    ...page,
     record: record(),
     newestQueued: message,
-    composer: {
-      attachments: () => NOTHING,
-      pills: () => NOTHING,
-      reservedPills: () => NOTHING,
-      restoreAttachments: (_, files) => restored.push(...files),
-      setPills: () => {},
-    },
-    cancelQueuedForRecall: async () => {
-      cancelled++;
-      return 'canceled';
-    },
-    getQueuedCommandState: async () => state,
-    showError: (error) => errors.push(error),
     isGone: () => false,
     ...changes,
   });
-}
 
 beforeEach(() => {
   localStorage.clear();
@@ -77,12 +82,22 @@ it('leaves the message in the queue when its files do not fit', async () => {
   expect(cancelled).toBe(0);
 });
 
-it('loses nothing when it is interrupted after the message left the queue', async () => {
+it('leaves the message in the queue when its user is gone before it could leave', async () => {
   expect(await recall({ isGone: () => true })).toBeNull();
+  expect(cancelled).toBe(0);
+});
+
+it('has the message in the field when its user is back, who left or was cut off meanwhile', async () => {
+  const isGone = () => cancelled > 0;
+  expect(await recall({ isGone })).toBeNull();
   expect(restored).toEqual([]);
-  // Another window, or the same one later: nobody else has the words.
   state = 'canceled';
-  expect(await recall({ newestQueued: null })).toBe('Keep the drafts');
+  const restoreDraft = vi.fn();
+  const back = { ...page, viewerId: 'ada', queuedMessages: NOTHING, restoreDraft };
+  renderHook(() => useQueuedRecall(back));
+  await waitFor(() => expect(restoreDraft.mock.calls).toEqual([[null, 'Keep the drafts']]));
+  expect(restored).toHaveLength(1);
+  expect(record().read()).toBeNull();
   expect(cancelled).toBe(1);
 });
 

@@ -111,9 +111,9 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
     }
   };
   await check();
-  if (!(await takeOut(message, inputs))) return null;
+  if (inputs.isGone() || !(await takeOut(message, inputs))) return null;
   await check();
-  // What was kept leads on from here the next time.
+  // What was kept leads on from here once the chat is open again.
   if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(merged());

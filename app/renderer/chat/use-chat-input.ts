@@ -82,6 +82,7 @@ export function useChatInput(inputs: ChatInputInputs) {
     cancelQueuedForRecall: chat.cancelQueuedForRecall,
     getQueuedCommandState: chat.getQueuedCommandState,
     showError: session.showError,
+    restoreDraft: draft.restoreDraft,
     composer: useMemo(() => {
       const held = () => latest().session.parts;
       return {

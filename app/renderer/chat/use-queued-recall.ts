@@ -12,6 +12,7 @@ interface QueuedRecallInputs
   viewerId: string;
   conversationId: string | null;
   queuedMessages: readonly QueuedMessageView[];
+  restoreDraft(scopeKey: null, text: string): void;
 }
 
 /** Absent while there is nothing to take back. */
@@ -57,5 +58,11 @@ export function useQueuedRecall(
       isRecalling.current = false;
     }
   }, [conversationId, record, latest]);
+
+  // Its user had left, or a crash came: it waits in no queue any more, and stands in no field yet.
+  useEffect(() => {
+    if (!record || !record.read()) return;
+    void recall().then((text) => text && latest().restoreDraft(null, text));
+  }, [record, recall, latest]);
   return interrupted || newestQueued ? recall : undefined;
 }

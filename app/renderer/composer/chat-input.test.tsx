@@ -105,6 +105,13 @@ const attached = (count: number): ChatInputProps['attachments'] =>
     uploaded_at: '',
   }));
 
+it('keeps a message that was taken back when a question has come in its field’s place', async () => {
+  const { onDraftChange } = composer({ onRecallQueuedMessage: async () => 'from the queue' });
+  fireEvent.keyDown(field(), { key: 'ArrowUp' });
+  cleanup();
+  await vi.waitFor(() => expect(onDraftChange).toHaveBeenLastCalledWith('from the queue'));
+});
+
 it('says why Enter sends nothing', async () => {
   const file = { ...attached(1)?.[0], status: 'uploading' } as const;
   const { onSubmit } = composer({ attachments: [file as ComposerAttachment] });

@@ -82,7 +82,8 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      if (message) write(withRecalledMessage(read(), before, message));
+      // Nobody else has it, also when an agent's question stands in the field's place by now.
+      if (message) leave(withRecalledMessage(read(), before, message));
     };
     const show = (entry: string | null, caret: 'start' | 'end') => {
       if (entry !== null) write(entry, caret);

@@ -11,8 +11,8 @@ export interface DraftText {
   hasText(): boolean;
   read(): string;
   write(text: string, caret?: 'start' | 'end'): void;
-  /** The rest was sent, also by a user who has left meanwhile. */
-  leave(rest: string): void;
+  /** For the page, too, when the field is gone by now. */
+  leave(text: string): void;
   onChange(text: string): void;
   onBlankChange(isBlank: boolean): void;
 }
@@ -51,9 +51,9 @@ export function useDraftText(
         field.current.write(next, caret);
         onChange(next);
       },
-      leave(rest: string) {
-        field.current?.write(rest);
-        onChange(rest);
+      leave(next: string) {
+        field.current?.write(next);
+        onChange(next);
       },
     }),
     [onChange],
