@@ -21,7 +21,7 @@ export function useQueuedRecall(
 ): (() => Promise<string | null>) | undefined {
   const { viewerId, conversationId, queuedMessages } = inputs;
   const record = useMemo(
-    () => conversationId && createQueuedRecallRecord(viewerId, conversationId),
+    () => (conversationId ? createQueuedRecallRecord(viewerId, conversationId) : null),
     [viewerId, conversationId],
   );
   const interrupted = useSyncExternalStore(record ? record.subscribe : nothing, () =>
@@ -61,7 +61,7 @@ export function useQueuedRecall(
 
   // Its user had left, or a crash came: it waits in no queue any more, and stands in no field yet.
   useEffect(() => {
-    if (!record || !record.read()) return;
+    if (!record?.read()) return;
     void recall().then((text) => text && latest().restoreDraft(null, text));
   }, [record, recall, latest]);
   return interrupted || newestQueued ? recall : undefined;
