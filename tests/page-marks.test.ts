@@ -12,11 +12,16 @@ import { WorkingApplication } from './working-application';
 const ORDER = `<!doctype html><title>Order</title>
 <style>
   body { font: 16px sans-serif; margin: 24px }
-  button { position: absolute; top: 120px; left: 40px; width: 160px; height: 40px }
+  iframe { position: absolute; top: 190px; left: 10px; width: 320px; height: 140px }
 </style>
 <h1>New order</h1><p>Two pots of tea, and a cake for four.</p>
-<button onclick="document.title = 'Sent'">Save</button>
+<my-order></my-order><iframe></iframe>
 <script>
+  // Of another site, which has a process of its own.
+  document.querySelector('iframe').src = '//127.0.0.1:' + location.port + '/price';
+  document.querySelector('my-order').attachShadow({ mode: 'open' }).innerHTML = \`
+    <button onclick="document.title = 'Sent'"
+      style="position: absolute; top: 120px; left: 40px; width: 160px; height: 40px">Save</button>\`;
   // A page with shortcuts, which doesn't want to be marked.
   const marking = () => document.querySelector('[data-vostrel-browser-annotation]');
   addEventListener('keydown', ({ key }) => key === 'r' && marking()?.remove());
@@ -31,7 +36,7 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   closeDisplay = await openDisplay();
-  site = await serveSite({ '/order': ORDER });
+  site = await serveSite({ '/order': ORDER, '/price': 'The price' });
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
 });
 afterEach(async () => {
@@ -89,7 +94,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   );
   expect(wish).toContain('make it green');
   expect(wish).toContain('Its picture is attached');
-  expect(wish).toContain('"selector": "html > body > button"');
+  expect(wish).toContain('"selector": "html > body > my-order > button"');
   expect(await working.ask('GET', `/chat/conversations/${chat}/attachments`)).toMatchObject([
     { filename: expect.stringMatching(/^browser-element_.*png$/), status: 'ready' },
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },

@@ -6,6 +6,7 @@ import type {
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { CommentCard } from './comment-card';
+import { FrameShields } from './frame-shields';
 import { markerRect } from './marked-targets';
 import { createElement, setRect } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
@@ -35,6 +36,7 @@ export class AnnotationOverlay {
   private readonly markOf = new Map<string, Mark>();
   /** Drawn, but not sent yet. */
   private draft: BrowserAnnotationTarget | null = null;
+  private readonly shields: FrameShields;
   private frame = 0;
   private readonly timer: ReturnType<typeof setInterval>;
   private readonly changes: MutationObserver;
@@ -63,6 +65,7 @@ export class AnnotationOverlay {
     this.showHover(null);
     this.showPreview(null);
     document.documentElement.append(this.host);
+    this.shields = new FrameShields();
 
     this.changes = new MutationObserver(() => {
       if (this.host.isConnected) this.scheduleRepaint();
@@ -128,6 +131,7 @@ export class AnnotationOverlay {
     const { shown } = this.card;
     if (shown) this.card.place(markerRect(shown.target));
     if (!this.hasRoom) this.showHover(null);
+    this.shields.cover(this.hasRoom ? [...document.querySelectorAll('iframe')] : []);
   }
 
   remove(): void {
@@ -135,6 +139,7 @@ export class AnnotationOverlay {
     clearInterval(this.timer);
     this.changes.disconnect();
     this.sizes.disconnect();
+    this.shields.remove();
     this.host.remove();
   }
 

@@ -7,7 +7,8 @@ import {
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
-import { selectorFor } from './element-selector';
+import { findBySelector, selectorFor } from './element-selector';
+import { FrameShields } from './frame-shields';
 import { type AnnotationDrag, DRAG_THRESHOLD, dragRect, regionDocumentRect } from './gestures';
 
 export const pageViewport = () => ({ width: window.innerWidth, height: window.innerHeight });
@@ -16,9 +17,17 @@ const isOurs = (element: Element) => element.closest(`[${ANNOTATION_HOST_ATTRIBU
 
 /** What the user means by a point of the page; null for the page itself. */
 export function elementAt(x: number, y: number): Element | null {
-  const element = document.elementFromPoint(x, y);
+  const [top, below] = document.elementsFromPoint(x, y);
+  let element = (FrameShields.isOne(top) ? below : top) ?? null;
+  if (!element || isOurs(element)) return null;
+  // What a component draws is meant, not the component.
+  for (let root = element.shadowRoot; root; root = element.shadowRoot) {
+    const inner = root.elementFromPoint(x, y);
+    if (!inner || !root.contains(inner)) break;
+    element = inner;
+  }
   const isPage = element === document.body || element === document.documentElement;
-  return element && !isPage && !isOurs(element) ? element : null;
+  return isPage ? null : element;
 }
 
 function visibleRect(element: Element): BrowserAnnotationRect | null {
@@ -69,12 +78,8 @@ export function regionTarget(drag: AnnotationDrag): BrowserAnnotationRegion | nu
 }
 
 function elementOf({ selector }: BrowserAnnotationElement): Element | null {
-  try {
-    const element = document.querySelector(selector);
-    return element && !isOurs(element) ? element : null;
-  } catch {
-    return null;
-  }
+  const element = findBySelector(selector);
+  return element && !isOurs(element) ? element : null;
 }
 
 /** Pages replace their elements, as after a change of their code. An area is always there. */

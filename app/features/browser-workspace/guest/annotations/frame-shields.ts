@@ -1,0 +1,52 @@
+import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
+import { createElement, setRect } from './overlay-elements';
+
+// What is not drawn at all lets presses through to frames of other sites.
+const STYLES = `
+:host { position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
+  pointer-events: none !important; }
+:host([hidden]) { display: none !important; }
+div { position: fixed; top: 0; left: 0; pointer-events: auto; background: rgb(0 0 0 / 0.4%); }
+`;
+/** How long the frames under them have the wheel. */
+const SCROLLING_MS = 600;
+
+/** Lie over the frames of a page: a press in a frame reaches nobody but that frame. */
+export class FrameShields {
+  private readonly host = createElement('div');
+  private readonly root = this.host.attachShadow({ mode: 'closed' });
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor() {
+    this.host.setAttribute(ANNOTATION_HOST_ATTRIBUTE, 'frames');
+    const styles = new CSSStyleSheet();
+    styles.replaceSync(STYLES);
+    this.root.adoptedStyleSheets = [styles];
+    this.host.addEventListener('wheel', this.giveWay, { passive: true });
+    document.documentElement.append(this.host);
+  }
+
+  static isOne = (element: Element | undefined): boolean =>
+    element?.getAttribute(ANNOTATION_HOST_ATTRIBUTE) === 'frames';
+
+  cover(frames: readonly Element[]): void {
+    const shields = [...this.root.children] as HTMLElement[];
+    for (const surplus of shields.splice(frames.length)) surplus.remove();
+    for (const [place, frame] of frames.entries()) {
+      const shield = shields[place] ?? this.root.appendChild(createElement('div'));
+      setRect(shield, frame.getBoundingClientRect());
+    }
+  }
+
+  remove(): void {
+    clearTimeout(this.timer);
+    this.host.remove();
+  }
+
+  private giveWay = (): void => {
+    this.host.hidden = true;
+    this.timer = setTimeout(() => {
+      this.host.hidden = false;
+    }, SCROLLING_MS);
+  };
+}
