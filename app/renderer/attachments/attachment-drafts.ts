@@ -4,7 +4,7 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { cloudApi } from '../services/cloud/cloud-api';
 import { failureText } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { ChosenFiles } from './chosen-files';
+import { ChosenFiles, storedFile } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
@@ -48,7 +48,7 @@ export class AttachmentDrafts implements AccountDraft {
     window.addEventListener('pagehide', this.leave);
     for (const [place, files] of this.chosen.list()) {
       for (const { filename, pastedText, stored } of files) {
-        if (stored) this.restoreQueued(place, stored.conversationId, [stored]);
+        if (stored) this.restore(place, [stored], { isNamed: true, ...stored });
         else if (pastedText === undefined) this.askFor(place, filename);
         else this.stage(place, new File([pastedText], filename), true, 'pasted-text');
       }
@@ -128,6 +128,14 @@ export class AttachmentDrafts implements AccountDraft {
     conversationId: string,
     files: readonly RestoredAttachment[],
   ): ComposerAttachment[] {
+    return this.restore(place, files, { conversationId, isNamed: true });
+  }
+
+  private restore(
+    place: string,
+    files: readonly RestoredAttachment[],
+    { conversationId, isNamed }: Pick<HeldFile, 'conversationId' | 'isNamed'>,
+  ): ComposerAttachment[] {
     const items = files.map(
       ({ attachment, file }): ComposerAttachment => ({
         ...this.newItem(),
@@ -137,7 +145,7 @@ export class AttachmentDrafts implements AccountDraft {
         ...(file && { _file: file }),
       }),
     );
-    this.add(place, items, { conversationId, isNamed: true });
+    this.add(place, items, { conversationId, isNamed });
     return items;
   }
 
@@ -210,7 +218,9 @@ export class AttachmentDrafts implements AccountDraft {
   };
 
   private keepUnsent(): void {
-    const waiting = this.held.getSnapshot().filter(({ isSubmitted }) => !isSubmitted);
+    const waiting = this.held
+      .getSnapshot()
+      .filter((file) => !file.isSubmitted && !storedFile(file));
     this.unsent.keep(waiting.flatMap((file) => unsentUploadOf(file) ?? []));
   }
 

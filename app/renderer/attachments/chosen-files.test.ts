@@ -1,8 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { cloudApi } from '../services/cloud/cloud-api';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { AttachmentDrafts } from './attachment-drafts';
 
-afterEach(() => localStorage.clear());
+afterEach(() => {
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
 
 it('asks again for files that a crash took, and has what was pasted', async () => {
   const before = new AttachmentDrafts('ada');
@@ -34,4 +38,21 @@ it('still has the files of a message that was taken back', async () => {
   expect(others).toEqual([]);
   expect(plan).toMatchObject({ ...attachment, status: 'ready', processingStatus: 'partial' });
   expect(await after.prepare('c1', plan ? [plan] : [])).toEqual([plan]);
+});
+
+it('still has the files that were uploaded for a prompt, until they are taken out of it', async () => {
+  const record = { attachment_id: 'att-1', filename: 'logo.png', size: 1, mime_type: 'image/png' };
+  vi.spyOn(cloudApi, 'uploadAttachment').mockResolvedValue({ ...record, status: 'ready' });
+  const remove = vi.spyOn(cloudApi, 'deleteAttachment').mockResolvedValue();
+  const before = new AttachmentDrafts('kim');
+  before.startUpload('c1', before.stage('c1', new File(['x'], 'logo.png'), false));
+  await vi.waitFor(() => expect(keptTexts('kim').read('files', 'c1')).toContain('att-1'));
+
+  const after = new AttachmentDrafts('kim');
+  const [logo, ...others] = after.list('c1');
+  expect(others).toEqual([]);
+  expect(logo).toMatchObject({ ...record, status: 'ready' });
+  expect(remove).not.toHaveBeenCalled();
+  after.remove(String(logo?._localId));
+  expect(remove).toHaveBeenCalledWith('c1', 'att-1');
 });

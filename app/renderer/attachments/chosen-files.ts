@@ -6,14 +6,16 @@ import type { ComposerAttachment } from './composer-attachment';
 interface Stored {
   conversationId: string;
   attachment: AttachmentRecord;
+  /** A message may name it. */
+  isNamed?: boolean;
 }
 
-/** A file that goes with a half-written prompt, as it outlasts the window: its bytes do not. */
+/** A file that goes with a half-written prompt, as it outlasts the window. */
 interface ChosenFile {
   filename: string;
   /** What was pasted can't be chosen again. */
   pastedText?: string;
-  /** It came back with a message, and needs no other choice. */
+  /** Without it the file has to be chosen again: the window took its bytes along. */
   stored?: Stored;
 }
 
@@ -23,15 +25,21 @@ interface HeldFile {
   isNamed: boolean;
 }
 
-async function chosenFile({ item, conversationId, isNamed }: HeldFile): Promise<ChosenFile> {
+export function storedFile({ item, conversationId, isNamed }: HeldFile): Stored | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
-  const { filename, attachment_id } = record;
-  if (isNamed && conversationId && attachment_id) {
-    const attachment = { ...record, attachment_id, status: processingStatus };
-    return { filename, stored: { conversationId, attachment } };
-  }
+  const { attachment_id, status } = record;
+  // What the window made itself is made anew.
+  if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
+  const attachment = { ...record, attachment_id, status: processingStatus };
+  return { conversationId, attachment, isNamed };
+}
+
+async function chosenFile(held: HeldFile): Promise<ChosenFile> {
+  const { filename, _file, _source } = held.item;
+  const stored = storedFile(held);
   return {
     filename,
+    ...(stored && { stored }),
     ...(_source === 'pasted-text' && _file && { pastedText: await _file.text() }),
   };
 }

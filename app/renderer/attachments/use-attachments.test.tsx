@@ -4,6 +4,7 @@ import { openComposer } from '../composer/composer-chat-fixture';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { MAX_ATTACHMENT_BYTES } from './attachment-drafts';
+import type { ComposerAttachment } from './composer-attachment';
 import { useAttachments } from './use-attachments';
 
 vi.mock('../services/realtime/catalog-channel', () => ({
@@ -97,21 +98,26 @@ function playStore() {
   return { deleted, remove };
 }
 
-const uploadTo = (files: ReturnType<typeof openFiles>, name: string) =>
-  act(async () => files.held().upload('c1', new File(['x'], name)));
+const uploadTo = (
+  files: ReturnType<typeof openFiles>,
+  name: string,
+  source?: ComposerAttachment['_source'],
+) => act(async () => files.held().upload('c1', new File(['x'], name), source));
 
-it('deletes what the last window left unsent', async () => {
+it('deletes of what the last window left unsent only what is made anew', async () => {
   const { deleted } = playStore();
-  await uploadTo(openFiles(), 'waiting.txt');
+  const files = openFiles();
+  await uploadTo(files, 'waiting.txt');
+  await uploadTo(files, 'Pasted text.txt', 'pasted-text');
   window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
   openFiles();
   expect(deleted).toEqual([]);
   window.dispatchEvent(new PageTransitionEvent('pagehide'));
   openFiles();
-  expect(deleted).toEqual(['att_1']);
+  expect(deleted).toEqual(['att_2']);
 });
 
-it('deletes what was uploaded and not sent, as soon as its account is back', async () => {
+it('deletes what was taken out of a prompt, as soon as its account is back', async () => {
   const { deleted, remove } = playStore();
   const files = openFiles();
   const upload = (name: string) => uploadTo(files, name);
@@ -127,8 +133,9 @@ it('deletes what was uploaded and not sent, as soon as its account is back', asy
   await files.signIn('bob');
   expect(deleted).toEqual([]);
   await files.signIn('ada');
-  await vi.waitFor(() => expect(deleted.toSorted()).toEqual(['att_2', 'att_3']));
+  await vi.waitFor(() => expect(deleted).toEqual(['att_3']));
   await files.signIn('bob');
   await files.signIn('ada');
-  expect(deleted).toHaveLength(2);
+  expect(deleted).toHaveLength(1);
+  expect(files.names()).toEqual(['waiting.txt']);
 });
