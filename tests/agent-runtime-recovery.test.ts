@@ -93,6 +93,19 @@ describe('“Go on” sends the model what it had done', () => {
         await startRuntime();
       },
     ],
+    [
+      'a quit, of which the user reads',
+      runs('touch begun; sleep 60'),
+      async () => {
+        await eventually(() => access(join(project, 'begun')));
+        await runtime.call('shutdown', {});
+        const { error, units } = await service.ending('m1');
+        expect(error?.code).toBe('actor_user_left');
+        expect(JSON.stringify(units)).not.toContain('"running"');
+        await runtime.stop();
+        await startRuntime();
+      },
+    ],
   ] satisfies [string, ModelStep, () => Promise<void>][])('after %s', async (_, second, end) => {
     await start([writes('one'), second, { text: 'Done.' }]);
     await ask('m1', 'Write the log.');

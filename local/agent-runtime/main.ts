@@ -32,12 +32,13 @@ const server = new Server({
 });
 
 let stopping = false;
-async function stop(reason: string): Promise<void> {
+async function stop(reason: string, isAsked = false): Promise<void> {
   if (stopping) return;
   stopping = true;
   runtime.log(`stopping: ${reason}`);
   // Whatever hangs is cut off; commands that are left end with this process.
   setTimeout(() => process.exit(0), LONGEST_STOP_MS);
+  if (isAsked) await runtime.turns.leave();
   await runtime.stop();
   server.forceShutdown();
   process.exit(0);
@@ -63,7 +64,7 @@ server.addService(
     runtime,
     socketPath,
     strike,
-    onShutdown: () => stop('asked by the desktop'),
+    onShutdown: () => stop('asked by the desktop', true),
   }),
 );
 // A slow computer, as tests play it.

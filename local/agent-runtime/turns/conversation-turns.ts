@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
 import type { CheckoutState } from './checkout-state';
 import { ConversationMemory } from './memory/conversation-memory';
@@ -5,6 +6,8 @@ import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-tu
 import type { TurnReporter } from './turn-reporter';
 
 const REMEMBERED_CONTEXTS = 100;
+/** The desktop waits for its end. */
+const LONGEST_LEAVE_MS = 400;
 
 /** The turns that the service gave this runtime: each runs once, and is kept until it is recorded. */
 export class ConversationTurns {
@@ -14,6 +17,7 @@ export class ConversationTurns {
   /** By command, until the service has stored the last report. */
   readonly #reporters = new Map<string, TurnReporter>();
   readonly #checkoutStates = new Map<string, CheckoutState>();
+  #isLeaving = false;
 
   constructor(around: TurnSurroundings) {
     this.#around = around;
@@ -72,6 +76,15 @@ export class ConversationTurns {
     return { commandId: turn.commandId, calls };
   }
 
+  /** Ends all turns because their user leaves, who reads so when he is back. */
+  async leave(): Promise<void> {
+    this.#isLeaving = true;
+    const active = [...this.#active.values()];
+    for (const { turn } of active) turn.leave();
+    const patience = sleep(LONGEST_LEAVE_MS, undefined, { ref: false });
+    await Promise.race([Promise.all(active.map(({ ended }) => ended)), patience]);
+  }
+
   #find(conversationId: string, commandId: string): RunningTurn | undefined {
     const turn = this.#active.get(conversationId)?.turn;
     return !commandId || turn?.commandId === commandId ? turn : undefined;
@@ -86,6 +99,8 @@ export class ConversationTurns {
   }
 
   #start(start: TurnStart): void {
+    // The next runtime begins it: nobody was told that this one has.
+    if (this.#isLeaving) return;
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);
     if (known) {

@@ -80,7 +80,18 @@ class StoppedTurn extends Error {
   }
 }
 
+/** The desktop's user quits or signs out. */
+class LeftTurn extends Error {}
+
+const LEFT: TurnError = {
+  code: 'actor_user_left',
+  message:
+    'Quitting Vostrel or signing out stops agents. What this one had done until then is kept.',
+  retryable: true,
+};
+
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
+  if (failure instanceof LeftTurn) return LEFT;
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
@@ -173,6 +184,10 @@ export class RunningTurn {
     this.#controller.abort(new StoppedTurn(reason));
   }
 
+  leave(): void {
+    this.#controller.abort(new LeftTurn());
+  }
+
   /** Never fails: whatever happens becomes the last report. */
   async run(before: Promise<void> | undefined, checkout?: CheckoutState): Promise<void> {
     const { signal } = this.#controller;
@@ -191,7 +206,7 @@ export class RunningTurn {
         await this.#finish(signal.reason.reason, null);
         return;
       }
-      const error = failureOf(failure, this.#chosen);
+      const error = failureOf(signal.reason ?? failure, this.#chosen);
       this.#around.log(
         `turn ${this.commandId} failed: ${error.code}: ${(failure as Error)?.message}`,
       );
@@ -205,7 +220,9 @@ export class RunningTurn {
   ): Promise<void> {
     void this.#repository.release();
     this.#live.flush();
-    this.#timeline.finish(status === 'interrupted' ? 'steered' : status);
+    this.#timeline.finish(
+      status === 'interrupted' ? 'steered' : error === LEFT ? 'canceled' : status,
+    );
     if (status !== 'completed') {
       const reason = error?.code ?? (status === 'canceled' ? 'the user stopped it' : status);
       await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });

@@ -6,6 +6,7 @@ import type { ActorTurnError } from './transcript-row';
 /** Errors with a card of their own. */
 const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'actor_owner_lost',
+  'actor_user_left',
   'codex_oauth_reconnect_required',
   'routing_funding_changed',
   'managed_included_usage_insufficient',

@@ -200,6 +200,7 @@ const COPY: Record<
   answer_unreadable: inItsOwnWords('The provider could not be reached', 'retry'),
   model_unavailable: inItsOwnWords('This model is not available', 'open_provider_settings'),
   request_refused: inItsOwnWords('The provider refused the request'),
+  user_left: inItsOwnWords('The agent was stopped', 'retry'),
   actor_owner_lost: {
     title: 'The assistant stopped unexpectedly',
     description:

@@ -141,6 +141,7 @@ describe('the card', () => {
     ['provider_rate_limited', ['Provider settings', 'Retry', 'Technical details']],
     ['provider_overloaded', ['Retry', 'Technical details']],
     ['actor_owner_lost', ['Technical details']],
+    ['actor_user_left', ['Retry']],
     ['provider_stream_failed', ['Retry']],
     ['provider_model_unavailable', ['Provider settings']],
   ])('offers what helps: %s', (code, buttons) => {

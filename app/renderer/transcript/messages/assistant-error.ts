@@ -31,6 +31,7 @@ export type AssistantErrorCode =
   | 'model_unavailable'
   | 'request_refused'
   | 'actor_owner_lost'
+  | 'user_left'
   /** Nothing is known of it but what its own message says. */
   | 'other_failure'
   | 'unknown';
@@ -64,6 +65,7 @@ const CODES: Readonly<Record<string, AssistantErrorCode>> = {
   runtime_admission_cancelled: 'prompt_stopped',
   runtime_session_changed: 'runtime_session_changed',
   actor_owner_lost: 'actor_owner_lost',
+  actor_user_left: 'user_left',
   attachment_payload_limit_exceeded: 'attachment_payload_limit_exceeded',
   routing_funding_changed: 'auto_access_changed',
   managed_included_usage_insufficient: 'included_usage_limit',
