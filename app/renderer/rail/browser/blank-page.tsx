@@ -21,12 +21,14 @@ const reasonOf = ({ lastError, logsTail }: PreviewRuntimeRecord) =>
 interface BlankPageProps {
   /** The tab has the address of the project's app. */
   isOfApp: boolean;
+  /** The chat works on another computer, and so does its preview. */
+  isElsewhere: boolean;
   attempt: ReturnType<typeof useAttempt>['attempt'];
   onAskAgent(prompt: string): void;
 }
 
 /** Leads to the project's app from a tab without a page, or from a page of the app while that doesn't run. */
-export function BlankPage({ isOfApp, attempt, onAskAgent }: BlankPageProps) {
+export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
   const url = previewUrlOf(view);
@@ -58,6 +60,14 @@ export function BlankPage({ isOfApp, attempt, onAskAgent }: BlankPageProps) {
       />
     );
   }
+  if (isElsewhere) {
+    return (
+      <EmptyState
+        {...blank}
+        description="This chat works on another computer, and its preview opens only there. You can type a URL in the address bar."
+      />
+    );
+  }
   if (!previewConfig) {
     return (
       <EmptyState
@@ -68,14 +78,16 @@ export function BlankPage({ isOfApp, attempt, onAskAgent }: BlankPageProps) {
     );
   }
   const failure = previewRuntime?.phase === 'failed' ? reasonOf(previewRuntime) : null;
-  const moved = hasMovedPreview
-    ? 'This chat goes on in a new folder, where the project’s app has not run yet. Its packages are installed first.'
+  const idle = isOfApp
+    ? 'Start it to see this page.'
     : 'The project’s app is not running. You can also type a URL in the address bar.';
+  const moved =
+    'This chat goes on in a new folder, where the project’s app has not run yet. Its packages are installed first.';
   return (
     <EmptyState
       {...blank}
       title={failure || isOfApp ? 'The preview is not running' : blank.title}
-      description={failure ?? moved}
+      description={failure ?? (hasMovedPreview ? moved : idle)}
       actions={
         <>
           <Button size="sm" onClick={() => void attempt(startPreview())}>

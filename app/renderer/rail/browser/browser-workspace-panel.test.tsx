@@ -56,7 +56,12 @@ beforeEach(async () => {
     <PlatformProvider>
       <PanelTabsProvider value={new PanelTabs(new RightRailOwner(null), browser)}>
         <GuestHostContext value={{ registerForegroundTarget: () => () => {} }}>
-          <BrowserWorkspacePanel isOpen onAskAgent={askAgent} pageMarking={null} />
+          <BrowserWorkspacePanel
+            isOpen
+            isElsewhere={false}
+            onAskAgent={askAgent}
+            pageMarking={null}
+          />
         </GuestHostContext>
       </PanelTabsProvider>
     </PlatformProvider>,

@@ -17,6 +17,8 @@ interface BrowserWorkspacePanelProps {
   chosenTabId?: string;
   /** Else its page rests out of sight. */
   isOpen: boolean;
+  /** The chat works on another computer. */
+  isElsewhere: boolean;
   onAskAgent(prompt: string): void;
   pageMarking: PageMarking | null;
 }
@@ -25,6 +27,7 @@ interface BrowserWorkspacePanelProps {
 export function BrowserWorkspacePanel({
   chosenTabId,
   isOpen,
+  isElsewhere,
   onAskAgent,
   pageMarking,
 }: BrowserWorkspacePanelProps) {
@@ -103,7 +106,12 @@ export function BrowserWorkspacePanel({
         )}
         {(isPreviewAway ||
           (!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting))) && (
-          <BlankPage isOfApp={isPreviewAway} attempt={request.attempt} onAskAgent={onAskAgent} />
+          <BlankPage
+            isOfApp={isPreviewAway}
+            isElsewhere={isElsewhere}
+            attempt={request.attempt}
+            onAskAgent={onAskAgent}
+          />
         )}
         {!tab && (
           <EmptyState

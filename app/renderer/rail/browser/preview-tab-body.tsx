@@ -28,7 +28,13 @@ function BindingConflict() {
 }
 
 /** A page beside the chat. */
-export function PreviewTabBody({ isPanelActive, onAskAgent, pageMarking }: RightRailBodyProps) {
+export function PreviewTabBody({
+  isPanelActive,
+  remoteConversationId,
+  conversation,
+  onAskAgent,
+  pageMarking,
+}: RightRailBodyProps) {
   const { rail, browser, view } = useBrowser();
   const { canUseBrowser, workspace, bindingConflict, resolveError } = view;
   const workspaceId = workspace?.workspaceId;
@@ -73,6 +79,10 @@ export function PreviewTabBody({ isPanelActive, onAskAgent, pageMarking }: Right
       <BrowserWorkspacePanel
         chosenTabId={browserTabId}
         isOpen={isPanelActive}
+        // What runs in the cloud has an address that opens everywhere.
+        isElsewhere={
+          remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
+        }
         onAskAgent={onAskAgent}
         pageMarking={pageMarking}
       />
