@@ -91,6 +91,17 @@ it('runs one server, however often it is asked, and ends all of it', async () =>
   expect(processes.map(isAlive)).toEqual([false, false]);
 });
 
+it('starts a server anew that lacks what its user has typed since', async () => {
+  const wanted = recipe(await freePort());
+  await manager.run('w', wanted);
+  manager.setEnvironment('w', { PRICE: 'pa$word1' });
+  const state = await manager.run('w', wanted);
+  expect(await pageOf(state)).toBe(started()[1]);
+  manager.setEnvironment('w', { PRICE: 'pa$word1' });
+  await manager.run('w', wanted);
+  expect(started()).toHaveLength(2);
+});
+
 it('stops a server that is still starting', async () => {
   const start = manager.run('w', recipe(await freePort(), '--idle'));
   await eventually(() => expect(started()).toHaveLength(1));

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
@@ -40,6 +41,8 @@ export class PreviewServer {
   environment: Readonly<Record<string, string>> = {};
   private record = createDefaultPreviewState();
   private process: PreviewProcess | null = null;
+  /** What the process has of `environment`. */
+  private givenEnvironment = this.environment;
   /** Its end is wanted, and no failure. */
   private ending: PreviewProcess | null = null;
   private attached: AttachedPreviewSession | null = null;
@@ -159,6 +162,8 @@ export class PreviewServer {
   private async isStillGood(recipe: PreviewConfig): Promise<boolean> {
     if (this.attached) return this.isAttachedReady(this.attached, recipe);
     if (!this.process || this.record.phase !== 'running') return false;
+    // The user has typed another value since.
+    if (!isDeepStrictEqual(this.givenEnvironment, this.environment)) return false;
     try {
       const url = await this.whenReady(this.process, recipe, () => {
         return this.reportedUrl ?? this.record.expectedUrl;
@@ -228,6 +233,7 @@ export class PreviewServer {
       },
     );
     this.process = process;
+    this.givenEnvironment = this.environment;
     if (process.child.pid) guard.begun(process.child.pid);
     void process.ended.then((end) => this.noteEnd(process, recipe, end));
     return process;
