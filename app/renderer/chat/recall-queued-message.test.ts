@@ -101,6 +101,22 @@ it('has the message in the field when its user is back, who left or was cut off 
   expect(cancelled).toBe(1);
 });
 
+it('takes back what is still being added to the queue once it is there', async () => {
+  const restoreDraft = vi.fn();
+  const inputs = { ...page, viewerId: 'ada', restoreDraft };
+  const inState = (status: QueuedMessageView['status']) => ({
+    ...inputs,
+    queuedMessages: [{ ...message, status }],
+  });
+  const hook = renderHook(useQueuedRecall, { initialProps: inState('submitting') });
+  expect(await hook.result.current?.()).toBeNull();
+  expect(cancelled).toBe(0);
+  hook.rerender(inState('queued'));
+  await waitFor(() => expect(restoreDraft.mock.calls).toEqual([[null, 'Keep the drafts']]));
+  hook.rerender(inState('queued'));
+  expect(cancelled).toBe(1);
+});
+
 it('lets go of a message that has begun to run', async () => {
   await record().save(message);
   state = 'processing';

@@ -29,10 +29,11 @@ export function useQueuedRecall(
   );
   const newestQueued =
     queuedMessages.findLast(
-      ({ status, authorId }) => status === 'queued' && authorId === viewerId,
+      ({ status, authorId }) => status !== 'steering' && authorId === viewerId,
     ) ?? null;
   const latest = useLatest({ ...inputs, newestQueued });
   const isRecalling = useRef(false);
+  const awaitedId = useRef<string | null>(null);
   const isGone = useRef(false);
   useEffect(() => {
     isGone.current = false;
@@ -43,6 +44,11 @@ export function useQueuedRecall(
 
   const recall = useCallback(async () => {
     if (isRecalling.current || !conversationId || !record) return null;
+    const { newestQueued } = latest();
+    if (newestQueued?.status === 'submitting' && !record.read()) {
+      awaitedId.current = newestQueued.inputId;
+      return null;
+    }
     isRecalling.current = true;
     try {
       return await recallQueuedMessage({
@@ -59,10 +65,19 @@ export function useQueuedRecall(
     }
   }, [conversationId, record, latest]);
 
+  const recallLater = useCallback(
+    () => void recall().then((text) => text && latest().restoreDraft(null, text)),
+    [recall, latest],
+  );
   // Its user had left, or a crash came: it waits in no queue any more, and stands in no field yet.
   useEffect(() => {
-    if (!record?.read()) return;
-    void recall().then((text) => text && latest().restoreDraft(null, text));
-  }, [record, recall, latest]);
+    if (record?.read()) recallLater();
+  }, [record, recallLater]);
+  // Its user was faster than the queue.
+  useEffect(() => {
+    if (newestQueued?.status !== 'queued' || newestQueued.inputId !== awaitedId.current) return;
+    awaitedId.current = null;
+    recallLater();
+  }, [newestQueued, recallLater]);
   return interrupted || newestQueued ? recall : undefined;
 }
