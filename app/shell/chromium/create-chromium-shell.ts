@@ -46,10 +46,11 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     profileFolder: () => join(application.userDataFolder, 'window'),
     applicationName: () => application.name,
     isHeadless,
-    isDark: async () => {
+    theme: async () => {
       await restoreTheme();
-      return theme.source === 'dark';
+      return theme.source;
     },
+    resourcesFolder: options.resourcesFolder,
     debuggingPort: options.debuggingPort,
   });
   const guests = createGuestService({

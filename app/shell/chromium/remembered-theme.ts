@@ -20,7 +20,8 @@ export function rememberTheme(theme: ShellTheme, file: () => string): () => Prom
       .catch((error) => console.warn('[shell] The theme will not be remembered:', error));
   });
   const restore = async () => {
-    const source = await readFile(file(), 'utf8').catch(() => '');
+    // Who has chosen none has a light window, whatever the system's theme.
+    const source = await readFile(file(), 'utf8').catch(() => 'light');
     // The page was quicker.
     if (known !== '' || (source !== 'dark' && source !== 'light')) return;
     known = source;

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import type { ThemeSource } from '../system';
+import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
 import { ProtocolSession } from './protocol-session';
-import { refuseSavedPasswords } from './refuse-saved-passwords';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 export interface WindowBrowserOptions {
@@ -13,8 +15,10 @@ export interface WindowBrowserOptions {
   /** The name under which the desktop groups the windows. */
   applicationName: () => string;
   isHeadless: boolean;
-  /** Whether the window is dark from its first moment; asked when the browser starts. */
-  isDark: () => Promise<boolean>;
+  /** In which theme the window opens; asked when the browser starts. */
+  theme: () => Promise<ThemeSource>;
+  /** The desktop's theme for the browser lies here, in the colours of our pages. */
+  resourcesFolder: string;
   /** Tests drive the window from outside through this port; 0 takes a free one. */
   debuggingPort?: number;
 }
@@ -45,17 +49,25 @@ export const WINDOW_SWITCHES = [
   withoutFeatures('LocalNetworkAccessChecks'),
 ];
 
-/** That of the application's pages. */
+/** That of the application's pages; `build/window-theme` has it, too. */
 const PAPER = 'light-dark(#fff, #17181d)';
 
+/** More than any title bar is wide. */
+const BLANK = ' '.repeat(300);
+
 /** An empty page in the window's own colours, until the real one is there. */
-function startPageOf({ title, background = PAPER }: WindowRequest, token: string): string {
+function startPageOf(
+  { title, background = PAPER }: WindowRequest,
+  theme: ThemeSource,
+  token: string,
+): string {
   const text = (value: string) => value.replace(/[<&]/g, (char) => `&#${char.charCodeAt(0)};`);
+  const scheme = theme === 'system' ? 'light dark' : theme;
   const html =
-    `<meta charset="utf-8"><meta name="color-scheme" content="light dark">` +
+    `<meta charset="utf-8"><meta name="color-scheme" content="${scheme}">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  // Until the page is there, desktops show what stands before the question mark as the window's name.
-  return `data:text/html;?${token},${encodeURIComponent(html)}`;
+  // Until the page is there, the browser names the window after what stands before the question mark.
+  return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
 }
 
 /**
@@ -66,8 +78,7 @@ export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
   private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
   private isClosing = false;
-  /** The browser then takes the system itself for dark. */
-  isForcedDark = false;
+  private theme: ThemeSource = 'system';
 
   constructor(private readonly options: WindowBrowserOptions) {}
 
@@ -75,15 +86,20 @@ export class WindowBrowser {
     return this.options.isHeadless;
   }
 
+  /** The browser then takes the system itself for dark. */
+  get isForcedDark(): boolean {
+    return this.theme === 'dark';
+  }
+
   async open(request: WindowRequest): Promise<OpenedWindow> {
     const token = randomUUID();
-    const startPage = startPageOf(request, token);
     const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
-    const [executable, isDark] = await Promise.all([
+    const [executable, theme] = await Promise.all([
       this.options.executable(),
-      this.options.isDark(),
+      this.options.theme(),
     ]);
-    if (this.browsers.size === 0) this.isForcedDark = isDark;
+    if (this.browsers.size === 0) this.theme = theme;
+    const startPage = startPageOf(request, theme, token);
     const deadline = Date.now() + PATIENCE_MS;
     try {
       while (Date.now() < deadline && !this.isClosing) {
@@ -119,7 +135,7 @@ export class WindowBrowser {
   private async prepareProfile(): Promise<void> {
     const folder = this.options.profileFolder();
     await removeStaleProfileLock(folder);
-    await refuseSavedPasswords(folder).catch((error) =>
+    await settleBrowserPreferences(folder).catch((error) =>
       console.warn('[shell] The browser may offer to save passwords:', error),
     );
   }
@@ -147,8 +163,7 @@ export class WindowBrowser {
         ...(this.isForcedDark ? ['--force-dark-mode'] : []),
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
       ],
-      // What the desktop fills the window with until the browser has drawn.
-      env: this.isForcedDark ? { GTK_THEME: 'Adwaita:dark' } : {},
+      env: this.desktopTheme(),
     });
     this.browsers.add(browser);
     browser.connection.onClose(() => this.browsers.delete(browser));
@@ -165,6 +180,16 @@ export class WindowBrowser {
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
     if (version) refuseOldBrowser(version.product);
     return browser;
+  }
+
+  /** What the desktop, and then the browser, fill the window with until its page has drawn. */
+  private desktopTheme(): Record<string, string> {
+    // The browser may learn from the desktop's own theme whether the system is dark.
+    if (this.theme === 'system') return {};
+    return {
+      GTK_THEME: this.theme === 'dark' ? 'Vostrel:dark' : 'Vostrel',
+      GTK_DATA_PREFIX: join(this.options.resourcesFolder, 'window-theme'),
+    };
   }
 
   private async createHeadless(

@@ -1,0 +1,51 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../../base/common/is-record';
+import {
+  ensurePrivateDirectory,
+  writePrivateFileAtomically,
+} from '../../../base/node/private-file';
+
+const SAVES_PASSWORDS = 'credentials_enable_service';
+const DESKTOP_THEME = 1;
+
+type Preferences = Record<string, unknown>;
+
+async function readPreferences(file: string): Promise<Preferences> {
+  try {
+    const preferences: unknown = JSON.parse(await readFile(file, 'utf8'));
+    return isRecord(preferences) ? preferences : {};
+  } catch {
+    // The browser, too, begins anew then.
+    return {};
+  }
+}
+
+const recordIn = (preferences: Preferences, name: string): Preferences => {
+  const value = preferences[name];
+  return isRecord(value) ? value : {};
+};
+
+/**
+ * Settings for which the browser has no switch; it reads them when it starts. Whoever types a key into the
+ * window would be asked whether the browser may save it, and see it there. And until a page has drawn, the
+ * browser fills the window with a colour of its own instead of the desktop's.
+ */
+export async function settleBrowserPreferences(profileFolder: string): Promise<void> {
+  const folder = join(profileFolder, 'Default');
+  const file = join(folder, 'Preferences');
+  const preferences = await readPreferences(file);
+  const extensions = recordIn(preferences, 'extensions');
+  const theme = recordIn(extensions, 'theme');
+  const savesPasswords = preferences[SAVES_PASSWORDS] !== false;
+  if (!savesPasswords && theme.system_theme === DESKTOP_THEME) return;
+  await ensurePrivateDirectory(folder);
+  // What it has saved so far are such keys.
+  if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });
+  const settled = {
+    ...preferences,
+    [SAVES_PASSWORDS]: false,
+    extensions: { ...extensions, theme: { ...theme, system_theme: DESKTOP_THEME } },
+  };
+  await writePrivateFileAtomically(file, JSON.stringify(settled));
+}
