@@ -55,6 +55,8 @@ export interface BrowserWorkspaceStateSnapshot {
   previewRuntime: PreviewRuntimeRecord;
   /** The recipe came from the chat's former folder, and has not run in this one yet. */
   hasMovedPreview?: boolean;
+  /** Pages came along from the chat's former folder, whose browser has kept their sign-ins. */
+  hasMovedPages?: boolean;
   /** Rises with each wish to show the running preview. */
   previewOpenRevision: number;
   /** Rises with each wish of an agent to bring the browser to the front. */

@@ -121,7 +121,12 @@ function parseStore(content: string): BrowserWorkspaceStore {
 
 /** What is only true while the application runs stays out of the file. */
 function toSaved(record: BrowserWorkspaceRecord) {
-  const { previewOpenRevision: _preview, browserOpenRevision: _browser, ...saved } = record;
+  const {
+    previewOpenRevision: _preview,
+    browserOpenRevision: _browser,
+    hasMovedPages: _pages,
+    ...saved
+  } = record;
   return {
     ...saved,
     tabs: record.tabs.map(({ viewReady: _ready, ...tab }) => tab),

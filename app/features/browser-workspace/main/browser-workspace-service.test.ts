@@ -118,6 +118,7 @@ describe('the browser of a chat', () => {
     own.push(...(late?.tabs.slice(-1) ?? []));
     const { state } = await resolve('a', 'worktree');
     expect(state).toMatchObject({ tabs: own, activeTabId: late?.activeTabId, visible: false });
+    expect([state.hasMovedPages, others.hasMovedPages]).toEqual([true, undefined]);
     expect(state.partition).not.toBe(pages.partition);
     await vi.waitFor(async () => expect(await left()).toEqual(urls(others)));
 

@@ -275,6 +275,7 @@ function takePages(
     isLoading: tab.url !== '',
   });
   to.tabs.push(...taken.map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : moved(tab))));
+  to.hasMovedPages ||= taken.some(({ url }) => url !== '' && !isOfPreview(url));
   const active = taken.find(({ tabId }) => tabId === from.activeTabId);
   to.activeTabId = (active ?? first).tabId;
   return true;

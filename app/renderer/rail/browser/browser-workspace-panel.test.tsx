@@ -147,3 +147,10 @@ it('starts the project’s app from its own page, and says why it did not answer
   await tell({ ...failed, url: 'http://localhost:4000/' }, { previewConfig, previewRuntime });
   screen.getByText('Preview server isn’t responding');
 });
+
+it('says once that pages which came along have lost their sign-ins', async () => {
+  await tell({}, { hasMovedPages: true });
+  fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
+  await tell({ tabId: 'b' }, { hasMovedPages: true });
+  expect(screen.queryByText(/sign in again/)).toBeNull();
+});

@@ -8,6 +8,7 @@ import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { activeTabOf, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
 import { MarkingButton } from './marking-button';
+import { MovedPagesNotice } from './moved-pages-notice';
 import { RefusedByBrowser } from './refused-by-browser';
 import { useAttempt } from './use-attempt';
 import './browser-workspace-panel.css';
@@ -93,6 +94,7 @@ export function BrowserWorkspacePanel({
         <ErrorBanner title={request.error} />
       )}
       {tab && <RefusedByBrowser key={tab.tabId} tab={tab} />}
+      {isPage && <MovedPagesNotice />}
       {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && !isPreviewAway && (
