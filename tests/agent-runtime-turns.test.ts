@@ -36,11 +36,18 @@ afterEach(async () => {
   await removeFolder(project);
 });
 
+interface ShownCall {
+  tool_name: string;
+  status: string;
+  status_text?: string;
+  raw_error_excerpt?: string;
+}
+
 interface ShownBlock {
   kind: string;
   status: string;
   data?: { content?: string; ref?: Record<string, unknown> };
-  groups?: { tool_calls: { tool_name: string; status: string; raw_error_excerpt?: string }[] }[];
+  groups?: { tool_calls: ShownCall[] }[];
 }
 
 const blocks = (report: TurnReport) =>
@@ -336,6 +343,19 @@ describe('a permission', () => {
       true,
       false,
     ]);
+  });
+
+  it('is awaited by its step only until the answer', async () => {
+    service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
+    await runtime.submit('c1', 'm1', 'run until [ -e go ]; do sleep 0.1; done');
+    const step = () => service.reports.flatMap(calls).at(-1);
+    await eventually(() => expect(step()?.status_text).toBe('Waiting for permission'));
+    const { requestId } = await runtime.event('sidecar.permission_request');
+    await respond(requestId, true, 'allow_once');
+    await eventually(() => expect(step()?.status_text).toBeUndefined());
+    expect(step()?.status).toBe('running');
+    await writeFile(join(project, 'go'), '');
+    await service.ending('m1');
   });
 
   it('is no longer needed when the mode allows it meanwhile', async () => {

@@ -175,7 +175,10 @@ async function runWithPermission(
       signal,
     )
     .finally(() => clearTimeout(waiting));
-  delete shown.status_text;
+  if (shown.status_text) {
+    delete shown.status_text;
+    around.onChange();
+  }
   if (!answer.allowed) {
     shown.status = 'canceled';
     const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
