@@ -239,4 +239,17 @@ describe('project files', () => {
     await waitFor(() => expect(links()).toHaveLength(1));
     expect(links()[0]).toBe(first);
   });
+
+  it('that were there before are links at once, also in a text that names them later', async () => {
+    const props = { projectPath: '/p', onOpenFile: () => {} };
+    const text = 'See src/old.ts.';
+    render(content({ ...props, content: text, fileExists: async () => true }));
+    await screen.findByRole('link');
+    cleanup();
+
+    const fileExists = () => new Promise<boolean>(() => {});
+    const later = render(content({ ...props, content: 'See', fileExists }));
+    later.rerender(content({ ...props, content: text, fileExists }));
+    screen.getByRole('link', { name: 'old.ts' });
+  });
 });

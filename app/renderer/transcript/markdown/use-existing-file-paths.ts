@@ -5,10 +5,8 @@ import { joinPath, resolveRelativeProjectPath } from '../../services/links/proje
 import { usePlatform } from '../../services/platform/platform-provider';
 import { type FileExistence, testFile } from './file-existence';
 import { findPathCandidates } from './file-path-links';
+import { noteFile, wasFound } from './found-files';
 import type { MarkdownOptions } from './markdown-options';
-
-/** Files that were there when somebody last looked: a text that comes back has its links at once. */
-const lastFound = new Set<string>();
 
 function useDefaultExistence(projectPath: string | undefined): FileExistence {
   const platform = usePlatform();
@@ -53,9 +51,16 @@ export function useExistingFilePaths(
   );
   const fileOf = (candidate: string) =>
     resolveRelativeProjectPath(documentBasePath, parseLinkTarget(candidate).path, projectPath);
+  const foundBefore = (candidate: string) => wasFound(`${projectPath} ${fileOf(candidate)}`);
   const [found, setFound] = useState<ReadonlySet<string>>(
-    () => new Set(candidates.filter((one) => lastFound.has(`${projectPath} ${fileOf(one)}`))),
+    () => new Set(candidates.filter(foundBefore)),
   );
+  const [shownFor, setShownFor] = useState(wanted);
+  if (shownFor !== wanted) {
+    setShownFor(wanted);
+    const more = candidates.filter((one) => !found.has(one) && foundBefore(one));
+    if (more.length > 0) setFound(new Set([...found, ...more]));
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the place says which file a path means
   useEffect(() => {
@@ -66,7 +71,7 @@ export function useExistingFilePaths(
       const answer = answers.get(file) ?? testFile(fileExists, file);
       answers.set(file, answer);
       const isThere = await answer;
-      lastFound[isThere ? 'add' : 'delete'](`${projectPath} ${file}`);
+      noteFile(`${projectPath} ${file}`, isThere);
       return isThere;
     };
     const askAll = async () => {

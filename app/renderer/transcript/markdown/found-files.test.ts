@@ -1,0 +1,13 @@
+import { expect, it, vi } from 'vitest';
+
+it('is known after the next start, until it is gone', async () => {
+  const first = await import('./found-files');
+  first.noteFile('/p a.ts', true);
+  first.noteFile('/p b.ts', true);
+  first.noteFile('/p b.ts', false);
+  await vi.waitFor(() => expect(localStorage.getItem('vostrel.foundFiles.v1')).toContain('a.ts'));
+
+  vi.resetModules();
+  const { wasFound } = await import('./found-files');
+  expect(['/p a.ts', '/p b.ts'].map(wasFound)).toEqual([true, false]);
+});

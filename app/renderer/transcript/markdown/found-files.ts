@@ -1,0 +1,39 @@
+import { whenIdle } from '../../kit/idle-moments';
+import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+
+const KEY = 'vostrel.foundFiles.v1';
+const MOST_KEPT = 1000;
+
+let found: Set<string> | undefined;
+
+function foundFiles(): Set<string> {
+  if (!found) {
+    let kept: unknown;
+    try {
+      kept = JSON.parse(readStored(windowStorage('localStorage'), KEY) ?? '[]');
+    } catch {
+      // Then they are looked for once more.
+    }
+    found = new Set(Array.isArray(kept) ? kept : []);
+  }
+  return found;
+}
+
+const keep = () =>
+  writeStored(
+    windowStorage('localStorage'),
+    KEY,
+    JSON.stringify([...foundFiles()].slice(-MOST_KEPT)),
+  );
+
+/**
+ * Whether a file was there when somebody last looked, also before the last start: a text that comes back has
+ * its links at once.
+ */
+export const wasFound = (file: string): boolean => foundFiles().has(file);
+
+export function noteFile(file: string, isThere: boolean): void {
+  if (wasFound(file) === isThere) return;
+  foundFiles()[isThere ? 'add' : 'delete'](file);
+  whenIdle(keep);
+}
