@@ -347,6 +347,30 @@ describe('a guest page in the window', () => {
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
   });
 
+  it('has as many pixels as the screen', async () => {
+    const screen = await page.context().newCDPSession(page);
+    let width = 1250;
+    await eventually(async () => {
+      // Chromium tells a page of an emulated screen only when the window's size changes too, and at
+      // times before the new resolution holds.
+      width += 1;
+      await screen.send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height: 900,
+        deviceScaleFactor: 2,
+        mobile: false,
+      });
+      expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]);
+    });
+    const size = await program.obey({ script: `return (await guests[0].capture()).size()` });
+    expect(size).toEqual({ width: 2400, height: 1600 });
+
+    await page.mouse.click(30, 60);
+    await eventually(async () =>
+      expect(await ask(program, 'document.activeElement.id')).toBe('field'),
+    );
+  });
+
   it.each([
     ['of its own site', 'localhost'],
     ['of another site', '127.0.0.1'],
@@ -381,30 +405,6 @@ describe('a guest page in the window', () => {
     await page.mouse.click(150, 128 + 140 + 34);
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
-  });
-
-  it('has as many pixels as the screen', async () => {
-    const screen = await page.context().newCDPSession(page);
-    let width = 1250;
-    await eventually(async () => {
-      // Chromium tells a page of an emulated screen only when the window's size changes too, and at
-      // times before the new resolution holds.
-      width += 1;
-      await screen.send('Emulation.setDeviceMetricsOverride', {
-        width,
-        height: 900,
-        deviceScaleFactor: 2,
-        mobile: false,
-      });
-      expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]);
-    });
-    const size = await program.obey({ script: `return (await guests[0].capture()).size()` });
-    expect(size).toEqual({ width: 2400, height: 1600 });
-
-    await page.mouse.click(30, 60);
-    await eventually(async () =>
-      expect(await ask(program, 'document.activeElement.id')).toBe('field'),
-    );
   });
 });
 
