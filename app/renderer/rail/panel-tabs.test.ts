@@ -138,7 +138,7 @@ const pages = () => browser.getView().workspace?.tabs.map(({ tabId }) => tabId);
 it('have a page each, which closes with its tab', async () => {
   await tabs.create('files');
   await tabs.create('browser');
-  await tabs.create('browser');
+  await Promise.all([tabs.create('browser'), tabs.create('browser')]);
   expect(shown()).toBe('files new1 new2*');
   tabs.reorder([instanceOf('new2'), instanceOf('new1')]);
   await vi.waitFor(() => expect(pages()).toEqual(['new2', 'new1']));

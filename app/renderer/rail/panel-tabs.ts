@@ -16,6 +16,7 @@ import type { RightRailTabId } from './state/rail-state';
 /** What the user does with the tabs of the panel. Each tab of the browser has a page of its own. */
 export class PanelTabs {
   private readonly claims = new PreviewRevisionClaims();
+  private opening: Promise<void> | null = null;
 
   constructor(
     readonly rail: RightRailOwner,
@@ -78,9 +79,17 @@ export class PanelTabs {
 
   create = async (id: RightRailTabId): Promise<void> => {
     if (id !== 'browser') return this.rail.dispatch({ type: 'createTab', id });
+    // Pressed twice, a button still opens one page.
+    this.opening ??= this.openBlankPage().finally(() => {
+      this.opening = null;
+    });
+    await this.opening;
+  };
+
+  private async openBlankPage(): Promise<void> {
     await this.browser.whenResolved();
     this.rail.openTab('browser', (await this.browser.createTab()) ?? undefined);
-  };
+  }
 
   /** With the tab its page goes: else it would run on where nobody can reach it. */
   close = (instanceId: string): void => {
