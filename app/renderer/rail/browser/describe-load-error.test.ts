@@ -15,6 +15,14 @@ it.each([
   ],
   ['', 'ERR_NAME_NOT_RESOLVED', 'no address', 'Site can’t be reached', 'find this address'],
   ['', 'ERR_INTERNET_DISCONNECTED', 'https://a.example/', 'You’re offline', ''],
+  [
+    '',
+    'ERR_CERT_AUTHORITY_INVALID',
+    '',
+    'This page’s certificate is not trusted',
+    'system browser',
+  ],
+  ['', 'ERR_HTTP_RESPONSE_CODE_FAILURE', '', 'The server answered with an error', 'Its log'],
   ['-7', '', 'https://a.example/', 'Page couldn’t be loaded', ''],
 ])('%s %s at "%s" is told as "%s"', (code, message, url, title, part) => {
   const told = describeBrowserLoadError({ code, message, url });

@@ -34,6 +34,16 @@ const LOCKED: ErrorWords = {
     'Its server wants a user name and a password from the browser, and pages here can’t give them. Open it in the system browser.',
   opensOutside: true,
 };
+const UNTRUSTED: ErrorWords = {
+  title: 'This page’s certificate is not trusted',
+  description:
+    'It may be one that its server made itself, as dev servers do. The system browser lets you open the page all the same.',
+  opensOutside: true,
+};
+const FAULTY: ErrorWords = {
+  title: 'The server answered with an error',
+  description: 'It sent no page along. Its log may say why.',
+};
 const UNKNOWN: ErrorWords = {
   title: 'Page couldn’t be loaded',
   description: 'Check the address or your connection, then try again.',
@@ -54,6 +64,8 @@ function wordsFor({ code, message, url }: BrowserLoadError): ErrorWords {
   }
   if (error.includes('ERR_NAME_NOT_RESOLVED')) return notFound(hostOf(url));
   if (error.includes('ERR_INVALID_AUTH_CREDENTIALS')) return LOCKED;
+  if (error.includes('ERR_CERT_')) return UNTRUSTED;
+  if (error.includes('ERR_HTTP_RESPONSE_CODE_FAILURE')) return FAULTY;
   return error.includes('ERR_INTERNET_DISCONNECTED') ? OFFLINE : UNKNOWN;
 }
 
