@@ -2,12 +2,15 @@ import { type ReactNode, useSyncExternalStore } from 'react';
 import { ChatPage } from '../chat/chat-page';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
+import { OpenDrafts } from '../composer/settings/open-drafts';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import type { FindBarProps } from '../conversation/find/find-viewport';
 import { ErrorBanner } from '../kit';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import { PanelPlace } from '../rail/panel/panel-place';
+import { useAccountDraft } from '../services/cloud/account-query-client';
+import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { LatePage } from './late-page';
 import { OpenCheckout } from './open-checkout';
 
@@ -35,12 +38,18 @@ export function HomePage({
   panelProps,
   retryProjects,
 }: HomePageProps) {
+  const drafts = useAccountDraft(OpenDrafts);
   return (
     <main className="sheet">
       {chatProps ? (
         <LatePage
           session={chatProps.chatSessionKey}
           beginsWithText={chatProps.conversationId === null}
+          keepText={(text) => {
+            const { conversationId, activeProject, projectSurface } = chatProps;
+            const projectId = activeProject?.id ?? projectSurface.projectId ?? null;
+            drafts.add(composerDraftScopeKey(projectId, conversationId), text);
+          }}
           placeholder={
             <PanelPlace rail={panelProps.tabs.rail}>
               <ChatPlaceholder header={header} isNew={chatProps.conversationId === null} />

@@ -52,6 +52,32 @@ it.each([
   },
 );
 
+it('keeps what was typed for a page whose user leaves before it is drawn', async () => {
+  const kept: string[] = [];
+  const page = (session: string) => (
+    <LatePage
+      session={session}
+      beginsWithText
+      placeholder="Skeleton"
+      keepText={(text) => kept.push(`${session}: ${text}`)}
+    >
+      <Slow until={session === 'one' ? drawn : never} />
+    </LatePage>
+  );
+  const drawn = Promise.resolve();
+  const never = new Promise<void>(() => {});
+  const { rerender } = await act(async () => render(page('one')));
+  for (const session of ['two', 'three', 'one']) {
+    await act(async () => rerender(page(session)));
+    if (session !== 'two') continue;
+    const glass = screen.getByRole('textbox', { name: 'Next chat' });
+    fireEvent.change(glass, { target: { value: 'Bake a cake' } });
+    fireEvent.keyDown(glass, { key: 'Enter' });
+    fireEvent.change(glass, { target: { value: 'and a bread' } });
+  }
+  expect(kept).toEqual(['two: Bake a cake\n\nand a bread']);
+});
+
 it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
   const page = (session: string) => (
     <>

@@ -12,6 +12,8 @@ interface LatePageProps {
   beginsWithText: boolean;
   /** Stands here for each page that is late, and until the first one is drawn that has something to load. */
   placeholder: ReactNode;
+  /** Keeps what was written for this page by a user who left before it was drawn. */
+  keepText?(text: string): void;
   children: ReactNode;
 }
 
@@ -21,7 +23,13 @@ interface LatePageProps {
  * glass: what is typed meanwhile is meant for the next one, which gets it. If that takes longer, the
  * placeholder covers what belongs to the page before.
  */
-export function LatePage({ session, beginsWithText, placeholder, children }: LatePageProps) {
+export function LatePage({
+  session,
+  beginsWithText,
+  placeholder,
+  keepText,
+  children,
+}: LatePageProps) {
   const drawnSession = useDeferredValue(session, null);
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === session;
@@ -35,9 +43,16 @@ export function LatePage({ session, beginsWithText, placeholder, children }: Lat
     keyboard: () => keyboard.current,
   }));
 
+  const awaited = useRef({ session, keepText });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
+    const { current: before } = awaited;
+    awaited.current = { session, keepText };
+    if (before.session !== session && typed.current) {
+      const { sent, rest } = typed.current;
+      before.keepText?.([sent, rest].filter(Boolean).join('\n\n'));
+    }
     // The page's field has taken it as it was drawn.
     typed.current = null;
     keyboard.current = null;

@@ -39,6 +39,11 @@ export class OpenDrafts implements AccountDraft {
     this.tell();
   }
 
+  /** Behind what stands there. */
+  add(scopeKey: string, text: string): void {
+    this.put(scopeKey, joined(this.textOf(scopeKey), text));
+  }
+
   /** Before what was written since the text was taken. */
   putBack(scopeKey: string, text: string): void {
     this.put(scopeKey, joined(text, this.textOf(scopeKey)));
