@@ -45,20 +45,34 @@ it('remembers over a restart which prompts no AI has read', async () => {
 });
 
 it('offers no prompt after one that an AI could read', () => {
-  const session = (...prompts: string[]) =>
+  const session = (prompts: string[], asked = rehearsal) =>
     ({
-      ...{ thread: { stoppableCommandId: null }, pendingTurn: null, runtime: {} },
+      thread: {
+        stoppableCommandId: null,
+        threadStore: {
+          state: {
+            commandsById: new Map(
+              prompts.map((id) => [id, { command: { metadata: { model_selection: asked } } }]),
+            ),
+          },
+        },
+      },
+      ...{ pendingTurn: null, runtime: {} },
       // Who lets the choice to Vostrel keeps what he chose before.
       parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
     ([chat, connected]) => useRepeatOffer(chat, providers(connected), () => {}),
-    { initialProps: [session('a'), {}] as [ChatSession, Partial<ProviderAvailability>] },
+    { initialProps: [session(['a']), {}] as [ChatSession, Partial<ProviderAvailability>] },
   );
   expect(result.current).toBeNull();
-  rerender([session('a'), { anthropic: true }]);
+  rerender([session(['a']), { anthropic: true }]);
   expect(result.current?.action?.label).toBe('Ask again');
-  rerender([session('a', 'b'), { anthropic: true }]);
+  rerender([session(['a', 'b']), { anthropic: true }]);
+  expect(result.current).toBeNull();
+  // Its AI has answered before the last provider was taken away for a while.
+  rerender([session(['c'], opus), {}]);
+  rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();
 });

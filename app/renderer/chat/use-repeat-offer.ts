@@ -23,7 +23,10 @@ export function useRepeatOffer(
     prompt,
     isTurnActive: thread.stoppableCommandId !== null || pendingTurn !== null,
   };
-  const isUnheardNow = isUnheard(facts);
+  const { commandsById } = thread.threadStore.state;
+  const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
+  // Whoever takes the last key away has had an answer.
+  const isUnheardNow = asked ? isUnheard({ ...facts, selection: asked }) : false;
   useEffect(() => {
     if (commandId && isUnheardNow) unheardPrompts.add(commandId);
   }, [commandId, isUnheardNow]);
