@@ -105,6 +105,29 @@ describe('a prompt', () => {
     expect(screen.queryByRole('textbox')).toBeNull();
   });
 
+  it.each([true, false])(
+    'takes the keyboard when it was refused, but from nobody: %s',
+    async (isFree) => {
+      const user = userEvent.setup();
+      let refuse = (_: Error) => {};
+      const onResubmitMessage = () => new Promise<void>((_, reject) => (refuse = reject));
+      render(
+        <>
+          <input aria-label="Message" />
+          {row(prompt, { onResubmitMessage })}
+        </>,
+      );
+      await user.click(button('Edit prompt'));
+      await user.click(button('Send'));
+      const other = screen.getByRole('textbox', { name: 'Message' });
+      if (!isFree) other.focus();
+      await act(async () => refuse(new Error('Refused')));
+      const field = screen.getByRole('textbox', { name: 'Edit prompt' });
+      expect(document.activeElement).toBe(isFree ? field : other);
+      await user.click(button('Cancel'));
+    },
+  );
+
   it('keeps what is being made of it while its row is away, also when it was not taken', async () => {
     const user = userEvent.setup();
     let refuse = (_: Error) => {};

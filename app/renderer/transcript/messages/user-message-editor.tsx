@@ -33,8 +33,13 @@ export function UserMessageEditor({
   function submit(event?: FormEvent) {
     event?.preventDefault();
     if (isSending || isBlank) return;
-    // The button that had the focus was disabled.
-    onSend().catch(() => field.current?.focus());
+    onSend().catch(() => {
+      const { activeElement } = document;
+      // The button that had the focus was disabled. Whoever writes elsewhere by now goes on there.
+      const isFree =
+        activeElement === document.body || field.current?.form?.contains(activeElement);
+      if (isFree) field.current?.focus();
+    });
   }
 
   function onKeyDown(event: KeyboardEvent) {
