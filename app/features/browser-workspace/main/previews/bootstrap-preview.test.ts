@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../../../project-source/main/project-fixture';
 import type { PreviewConfig } from '../../contract/previews';
-import { withPackages } from './bootstrap-preview';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { withMissingPackages, withPackages } from './bootstrap-preview';
 
 it('installs the locked packages before the server starts', async () => {
   const home = await makeFolder(onTestFinished);
@@ -29,6 +30,14 @@ it('installs the locked packages before the server starts', async () => {
     `${cwd}: run dev`,
   ]);
   expect(readinessCheck.timeoutMs).toBe(330_000);
+
+  const moved = { hasMovedPreview: true, canonicalProjectPath: project } as BrowserWorkspaceRecord;
+  // Whoever was killed before the end has left a part of them.
+  const packages = join(project, 'node_modules');
+  await mkdir(join(packages, 'vite'), { recursive: true });
+  expect(await withMissingPackages(moved, recipe)).toMatchObject({ command: '/bin/sh' });
+  await writeFile(join(packages, '.package-lock.json'), '{}');
+  expect(await withMissingPackages(moved, recipe)).toBe(recipe);
 
   await expect(withPackages(recipe, cwd)).rejects.toThrow('lockfile');
   await expect(withPackages({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');

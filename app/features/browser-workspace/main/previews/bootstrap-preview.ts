@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
-import { isFolder } from '../../../../../base/node/is-folder';
+import { isThere } from '../../../../../base/node/is-there';
 import {
   hasLockfile,
   isPackageManager,
@@ -91,13 +91,21 @@ export async function withPackages(
   return { ...recipe, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
 }
 
-/** A recipe that came along into a new worktree finds none of its packages there. */
+/** What package managers leave in their folder once all of it is there. */
+const INSTALLED = ['.package-lock.json', '.yarn-integrity', '.yarn-state.yml', '.modules.yaml'];
+
+const hasPackages = async (folder: string): Promise<boolean> => {
+  const notes = INSTALLED.map((name) => isThere(join(folder, 'node_modules', name)));
+  return (await Promise.all(notes)).includes(true);
+};
+
+/** A recipe that came along into a new worktree finds none of its packages there, or some. */
 export async function withMissingPackages(
   { hasMovedPreview, canonicalProjectPath: root }: BrowserWorkspaceRecord,
   recipe: PreviewConfig,
 ): Promise<PreviewConfig> {
   if (!hasMovedPreview || !root) return recipe;
-  if ([root, recipe.cwd].some((folder) => isFolder(join(folder, 'node_modules')))) return recipe;
+  if ((await hasPackages(root)) || (await hasPackages(recipe.cwd))) return recipe;
   // Without a lock file nobody knows which ones: the server itself says what it lacks.
   return withPackages(recipe, root).catch(() => recipe);
 }
