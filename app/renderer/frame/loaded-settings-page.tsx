@@ -10,8 +10,11 @@ async function loadPage(): Promise<Page> {
   return page;
 }
 
+/** Else the first look at them would begin with an empty window. Whoever opens them hears of a failure. */
+export const preloadSettingsPage = () => void loadPage().catch(() => {});
+
 /**
- * The settings, loaded when they are first opened. Not by `lazy`: React would hold the page back for
+ * The settings, loaded when they are first opened, or before. Not by `lazy`: React would hold the page back for
  * 300 ms after it has come.
  */
 export function LoadedSettingsPage(props: SettingsPageProps) {
@@ -26,5 +29,5 @@ export function LoadedSettingsPage(props: SettingsPageProps) {
         }),
     );
   }, [Loaded]);
-  return Loaded && <Loaded {...props} />;
+  return Loaded ? <Loaded {...props} /> : <main className="sheet" />;
 }

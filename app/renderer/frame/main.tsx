@@ -4,6 +4,7 @@ import '../styles/index.css';
 import './page-loading.css';
 import { whenIdle } from '../kit/idle-moments';
 import { initAnalytics } from '../services/analytics/analytics';
+import { preloadSettingsPage } from './loaded-settings-page';
 import { Root } from './root';
 
 initAnalytics();
@@ -19,3 +20,4 @@ if (root) {
 
 // Else the first code on the page asks for its font, and all is laid out anew when that comes.
 setTimeout(() => whenIdle(() => void document.fonts.load('1em "JetBrains Mono Variable"')), 500);
+setTimeout(() => whenIdle(preloadSettingsPage), 3000);
