@@ -14,7 +14,7 @@ import { ChatControls } from './chat-controls';
 import type { ChatPageProps } from './chat-page-props';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
-import { isActiveTurnRow, previewRunOf } from './turn-rows';
+import { isActiveTurnRow, previewRunOf, withoutAnsweredQuestions } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { useChatReach } from './use-chat-reach';
@@ -122,12 +122,13 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     assistantMessageId: activeAssistantMessageId,
   };
   const openPreview = useOpenPreview(page, session);
+  const { isPermissionAnswered: isAnswered } = session.chat;
   const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
     const hasPreview = openPreview && !isLive && previewRunOf(row);
     return (
       <ChatMessageRow
-        message={row}
+        message={isLive && isAnswered ? withoutAnsweredQuestions(row) : row}
         turnRunning={isLive}
         onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
         isPreviewStopped={!page.previewUrl && page.startPreview !== null}

@@ -6,6 +6,7 @@ import { FinishedCommands } from './finished-commands';
 import { nextLatestTurn, preparingTurn } from './latest-user-turn';
 import { noticeAfter, withModelChange, withNotices } from './transcript-notices';
 import { isAwaitingMessages } from './turn-progress';
+import { withoutAnsweredQuestions } from './turn-rows';
 import { suggestedNextActions, visibleRows } from './visible-rows';
 
 const prompt = (id: string, content = 'Hello', facts = {}) =>
@@ -115,4 +116,16 @@ it('says that newer messages are read only where none can be seen to come', () =
   expect(isAwaitingMessages(facts)).toBe(true);
   expect(isAwaitingMessages({ ...facts, rows: [live] })).toBe(false);
   expect(isAwaitingMessages({ ...facts, stoppableCommandId: null })).toBe(false);
+});
+
+it('lets no step wait for a permission that its user has given', () => {
+  const steps = (...texts: string[]) =>
+    answer('a', {
+      timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
+    });
+  const asked = steps('Waiting for permission', 'Running');
+  expect(withoutAnsweredQuestions(asked)).toEqual(steps('', 'Running'));
+  // What says nothing of it is not drawn anew.
+  const other = steps('Running', 'The host is asked');
+  expect(withoutAnsweredQuestions(other)).toBe(other);
 });

@@ -63,6 +63,7 @@ export interface ChatController {
   pendingEnvRequest: PendingEnvValues | null;
 
   pendingPermissionPrompt: PermissionPrompt | null;
+  isPermissionAnswered: boolean;
   selectedPermissionChoiceId: string | null;
   handlePermissionChoice(choice: PermissionChoice): Promise<void>;
   handlePermissionDeny(): Promise<void>;

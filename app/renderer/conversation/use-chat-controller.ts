@@ -122,6 +122,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     isActiveTurnReadyToSteer,
     pendingEnvRequest,
     pendingPermissionPrompt: question.pendingPermissionPrompt,
+    isPermissionAnswered: question.isPermissionAnswered,
     ...permission,
   };
 }

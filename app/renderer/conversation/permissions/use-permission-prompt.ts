@@ -22,16 +22,22 @@ export function usePermissionPrompt(
 ) {
   const prompts = useOpenQuestions() ?? NONE;
   const [answeredId, setAnsweredId] = useState<string | null>(null);
+  const [hasAnswered, setHasAnswered] = useState(false);
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(
     async (prompt: PermissionPrompt, decision: PermissionDecision) => {
+      // The question may be gone before its answer is confirmed.
+      setHasAnswered(true);
       await respond(prompt, decision);
       setAnsweredId(prompt.requestId);
     },
     [],
   );
+  const pendingPermissionPrompt = selectPermissionPrompt(open, conversationId, fallBackToFirst);
   return {
-    pendingPermissionPrompt: selectPermissionPrompt(open, conversationId, fallBackToFirst),
+    pendingPermissionPrompt,
+    /** The user has answered all that was asked here, of which the agent may have yet to tell. */
+    isPermissionAnswered: hasAnswered && pendingPermissionPrompt === null,
     respondToPermission,
   };
 }
