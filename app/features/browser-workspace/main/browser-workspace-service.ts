@@ -53,7 +53,9 @@ export class BrowserWorkspaceService {
     const persistence = new BrowserWorkspacePersistence(userDataPath);
     const state = new WorkspaceState(persistence, send, () => this.previews);
     this.state = state;
-    this.previews = new PreviewService(state, options);
+    this.previews = new PreviewService(state, options, (...move) =>
+      this.tabs.followServer(...move),
+    );
     this.guests = createWorkspaceGuests({
       images,
       getWorkspace: state.getWorkspace,

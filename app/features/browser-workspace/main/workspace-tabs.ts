@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { sameLoopbackOrigin } from '../../../shared/loopback-url';
 import type { GuestContents } from '../../../shell';
 import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
@@ -160,6 +161,18 @@ export class WorkspaceTabs {
     // Whoever has asked for another page since then gets that one.
     if (!loaded.ok && loaded.error.code !== 'navigation_superseded') {
       throw new Error(loaded.error.message);
+    }
+  }
+
+  /** Its pages would stay as they are, and look as if they were alive. */
+  followServer(workspaceId: string, from: string, to: string): void {
+    if (sameLoopbackOrigin(new URL(from), new URL(to))) return;
+    for (const { tabId, url } of this.owner.getWorkspace(workspaceId)?.tabs ?? []) {
+      const page = URL.parse(url);
+      if (!page || !sameLoopbackOrigin(page, new URL(from))) continue;
+      const { pathname, search, hash } = page;
+      const address = new URL(pathname + search + hash, to).href;
+      this.navigateTab(workspaceId, tabId, address).catch(() => {});
     }
   }
 

@@ -56,6 +56,8 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   constructor(
     private readonly state: WorkspaceState,
     private readonly options: PreviewServiceOptions,
+    /** A running server answers at another address from now on. */
+    private readonly onMoved: (workspaceId: string, from: string, to: string) => void,
   ) {
     this.approvals = new BrowserWorkspaceShellApprovalPolicy(options.dialogs, options.mainWindow);
     this.manager = new PreviewRuntimeManager({ onStateChanged: this.takeState });
@@ -262,6 +264,10 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     this.state.schedulePersist();
     const change = { workspaceId, previewRuntime: state };
     this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, change);
+    const isRunning = before.phase === 'running' && state.phase === 'running';
+    const { expectedUrl: from } = before;
+    const { expectedUrl: to } = state;
+    if (isRunning && from && to) this.onMoved(workspaceId, from, to);
     this.state.emitStateChanged(workspaceId);
   };
 }

@@ -33,7 +33,12 @@ else {
   const server = createServer((request, response) => {
     if (!words.includes('--slow')) response.end(String(process.pid));
     if (request.url === '/crash') process.exit(3);
+    if (request.url === '/move') {
+      server.close(() => server.listen(0, host, tell));
+      server.closeAllConnections();
+    }
   });
+  const tell = () => console.log('  Local:   http://127.0.0.1:' + server.address().port + '/');
   server.listen(Number(valueOf('--port') ?? valueOf('-p')), host, () => {
     if (host === '127.0.0.1') console.log('  Local:   http://127.0.0.1:' + server.address().port + '/');
   });
@@ -168,6 +173,14 @@ it('follows a server to the port that it chose by itself', async () => {
   const { args } = recipe(chosen);
   const state = await manager.run('w', { ...recipe(expected), args });
   expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${chosen}/` });
+});
+
+it('follows a running server that begins anew on another port', async () => {
+  const first = await manager.run('w', recipe(await freePort()));
+  await fetch(`${first.expectedUrl}move`).catch(() => {});
+  await eventually(() => expect(told.at(-1)?.expectedUrl).not.toBe(first.expectedUrl));
+  expect(await pageOf(told.at(-1) ?? first)).toBe(started()[0]);
+  expect(told.at(-1)?.phase).toBe('running');
 });
 
 it('takes over the same server that somebody else started, and leaves it running', async () => {

@@ -3,7 +3,7 @@ import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
-import { portOf } from '../../../../../shared/loopback-url';
+import { portOf, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_TIMEOUT,
   type PreviewConfig,
@@ -11,6 +11,7 @@ import {
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
+import { ownedPreviewUrl } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
 import { reconcilePreviewPort } from './preview-port-reconciliation';
 import { type PreviewEnd, PreviewProcess } from './preview-process';
@@ -228,7 +229,9 @@ export class PreviewServer {
       {
         longestSecret: () => logs.longestSecret(this.workspaceId),
         onLines: (lines) => {
-          if (this.process === process) this.log(lines);
+          if (this.process !== process) return;
+          this.log(lines);
+          this.followMove(process, recipe, lines).catch(() => {});
         },
       },
     );
@@ -237,6 +240,26 @@ export class PreviewServer {
     if (process.child.pid) guard.begun(process.child.pid);
     void process.ended.then((end) => this.noteEnd(process, recipe, end));
     return process;
+  }
+
+  /** Some servers begin anew by themselves when their settings change, and then on another port. */
+  private async followMove(
+    process: PreviewProcess,
+    recipe: PreviewConfig,
+    lines: string[],
+  ): Promise<void> {
+    const { phase, expectedUrl } = this.record;
+    const reported = phase === 'running' && reportedPreviewUrl(lines);
+    if (!reported || !expectedUrl) return;
+    const last = new URL(expectedUrl);
+    if (sameLoopbackOrigin(new URL(reported), last)) return;
+    const url = await this.whenReady(process, recipe, () => reported).catch(() => null);
+    // Another server beside the first one says where it is in the same words.
+    const isStillThere = await ownedPreviewUrl(this.tools.system, last, process.child.pid);
+    if (!url || isStillThere) return;
+    if (this.process !== process || this.record.phase !== 'running') return;
+    this.reportedUrl = reported;
+    this.commit({ expectedUrl: url });
   }
 
   /** Fails as soon as the server has ended, and then with what it ended by. */
