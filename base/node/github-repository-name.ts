@@ -1,5 +1,5 @@
 import { githubAddresses } from '../common/github-addresses';
-import { type GitRunOptions, runGit } from './git';
+import { type GitRunOptions, type GitSetting, runGit } from './git';
 
 /** The start of ssh's short form, "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
@@ -39,6 +39,19 @@ export interface GitHubOrigin {
   url: string;
   /** Null when it is not on GitHub. */
   repository: string | null;
+}
+
+/**
+ * The origin as git resolves it, from the repository's settings; git itself is asked only where the user
+ * has given addresses names of his own. Empty without an origin.
+ */
+export async function originAmong(
+  settings: readonly GitSetting[],
+  askGit: () => Promise<string>,
+): Promise<string> {
+  const origin = settings.find(({ key }) => key === 'remote.origin.url')?.value ?? '';
+  const hasNames = settings.some(({ key }) => /^url\..*\.insteadof$/s.test(key));
+  return origin && hasNames ? askGit() : origin;
 }
 
 export async function readGitHubOrigin(

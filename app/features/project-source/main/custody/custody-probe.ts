@@ -9,8 +9,12 @@ import {
   runCommand,
   settingOf,
 } from '../../../../../base/node/git';
-import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import {
+  originAmong,
+  parseGitHubRepositoryFullName,
+} from '../../../../../base/node/github-repository-name';
 import type { SourceStorageProvider } from '../../contract/custody';
+import { branchNameOf } from '../workspace/branch-names';
 import { type CustodyProbe, suggestedRepositoryName } from './custody-route';
 
 export interface CustodyProbeFacts {
@@ -56,23 +60,27 @@ export async function gatherCustodyProbe(
   const env = probeEnvironment();
   const run: Run = (program, ...args) => runCommand(program, args, folder, { env });
   const git = (...args: string[]) => run(resolvedGitPath, ...args);
-  const [listing, gitFolder, head, branch, origin] = await Promise.all([
+  const [listing, state] = await Promise.all([
     git('config', '--list', '--null'),
-    git('rev-parse', '--git-dir'),
-    git('rev-parse', '--verify', 'HEAD').then(answerOf),
-    git('symbolic-ref', '--quiet', '--short', 'HEAD').then(answerOf),
-    git('remote', 'get-url', 'origin').then(answerOf),
+    // Before the first commit git answers with its folder, and then fails.
+    git('rev-parse', '--git-dir', 'HEAD', '--symbolic-full-name', 'HEAD'),
   ]);
   const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
   const setting = (name: string) => settingOf(settings, name) || null;
 
-  const gitDir = answerOf(gitFolder);
+  const [gitDir = null, ...told] = state.stdout.split('\n').filter(Boolean);
+  const [head = null, ref = ''] = state.code === 0 ? told : [];
+  const branch = ref.startsWith('refs/heads/') ? branchNameOf(ref) : null;
   const isPlainFolder =
-    gitFolder.code === 128 &&
-    gitFolder.stderr.startsWith('fatal: not a git repository') &&
+    state.code === 128 &&
+    state.stderr.startsWith('fatal: not a git repository') &&
     !hasGitEntry(folder);
   const originRemoteUrl = setting('remote.origin.url');
-  const existingGitHubRepo = parseGitHubRepositoryFullName(origin ?? '');
+  const origin = await originAmong(
+    settings,
+    async () => answerOf(await git('remote', 'get-url', 'origin')) ?? '',
+  );
+  const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
   const isManagedCheckout = setting('vostrel.managed') === 'true';
   const { sourceProvider = 'github' } = facts;
   // A project of Vostrel Git has nothing to ask there.

@@ -27,6 +27,10 @@ describe('the place of a project', () => {
     await makeRepository(folder);
     await runGit(['remote', 'add', 'origin', url], folder);
   };
+  const setRenamedOrigin = async (folder: string) => {
+    await setOrigin('work:a/b')(folder);
+    await runGit(['config', 'url.https://github.com/.insteadOf', 'work:'], folder);
+  };
   const makeNew = async (folder: string) => {
     await prepareStarterBaseline(folder);
     await ensureStarterBaseline(folder);
@@ -58,6 +62,7 @@ describe('the place of a project', () => {
       { ...onVostrelGit, ...withApp },
       'github',
     ],
+    ['a clone from GitHub under a name of its user', setRenamedOrigin, withApp, 'github'],
     ['a clone from GitHub, signed out', setOrigin('https://github.com/a/b'), {}, 'local'],
     ['a clone from elsewhere', setOrigin('https://example.com/a'), withApp, 'local'],
   ])('is found for %s', async (_name, prepare, facts, expected) => {

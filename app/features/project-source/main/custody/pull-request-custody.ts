@@ -1,6 +1,10 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
 import { parseGitSettings, runGit, settingOf } from '../../../../../base/node/git';
-import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
+import {
+  originAmong,
+  parseGitHubRepositoryFullName,
+  readGitHubOrigin,
+} from '../../../../../base/node/github-repository-name';
 
 /**
  * Who keeps a checkout's pull requests: Vostrel also where a repository has no remote, and so no
@@ -8,7 +12,7 @@ import { readGitHubOrigin } from '../../../../../base/node/github-repository-nam
  */
 type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
 
-const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url)$';
+const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.insteadof)$';
 
 export async function findPullRequestCustody(checkout: string): Promise<PullRequestCustody> {
   const read = ['config', '--null', '--get-regexp', FACTS];
@@ -19,6 +23,7 @@ export async function findPullRequestCustody(checkout: string): Promise<PullRequ
   const own = setting('vostrel.remoteurl');
   // Also while the checkout is still being set up, or when that was cut off.
   if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
-  if (!(await readGitHubOrigin(checkout)).repository) return 'elsewhere';
+  const address = await originAmong(settings, async () => (await readGitHubOrigin(checkout)).url);
+  if (!parseGitHubRepositoryFullName(address)) return 'elsewhere';
   return own && setting('vostrel.managed') === 'true' ? 'vostrel' : 'github';
 }
