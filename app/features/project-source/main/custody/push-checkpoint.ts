@@ -76,13 +76,8 @@ function forgePushEnvironment(
 ): NodeJS.ProcessEnv {
   const base = pushBaseUrl.replace(/\/$/, '');
   const login = Buffer.from(`${USER}:${token}`).toString('base64');
-  const ofOwnHost: GitSetting[] = certificate
-    ? [
-        { key: `http.${base}/.sslCAInfo`, value: certificate },
-        // No proxy reaches this computer for itself.
-        { key: `http.${base}/.proxy`, value: '' },
-      ]
-    : [];
+  // No proxy reaches this computer for itself.
+  const ofOwnHost: GitSetting[] = certificate ? [{ key: `http.${base}/.proxy`, value: '' }] : [];
   return {
     ...withGitSettings(isolatedFromInheritedRepository(), [
       { key: `credential.${base}.helper`, value: '' },
@@ -95,8 +90,8 @@ function forgePushEnvironment(
     ]),
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: askpass,
-    // A folder without certificates: git would read all of the system's first, and needs none.
-    ...(certificate && { GIT_SSL_CAPATH: dirname(askpass) }),
+    // And a folder without certificates: git would read all of the system's, and the user's, first.
+    ...(certificate && { GIT_SSL_CAINFO: certificate, GIT_SSL_CAPATH: dirname(askpass) }),
     VOSTREL_FORGE_USER: USER,
     VOSTREL_FORGE_TOKEN: token,
   };

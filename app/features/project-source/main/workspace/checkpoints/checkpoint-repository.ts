@@ -1,4 +1,4 @@
-import { chmod, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isThere } from '../../../../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../../../../base/node/private-file';
@@ -50,6 +50,9 @@ export async function readCheckpointTip(
   ref: string,
   git: CheckpointGit,
 ): Promise<string | null> {
+  // Nearly always it stands in a file, which is quicker to read than git is to start.
+  const written = await readFile(join(repository, ref), 'utf8').catch(() => '');
+  if (/^[0-9a-f]{40}\n$/.test(written)) return written.trim();
   const read = ['--git-dir', repository, 'rev-parse', '--verify', '--quiet', ref];
   const result = await git(read, project);
   if (result.code === 0) return result.stdout.trim();
