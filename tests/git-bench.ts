@@ -4,7 +4,10 @@ import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import {
+  HostActionActorRole,
+  HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { ConversationRecord } from '../app/features/project-source/contract/conversation-record';
 import { watchFolderTree } from '../app/features/project-source/main/files/folder-tree-watch';
 import { readProjectRoot } from '../app/features/project-source/main/files/trusted-project-root';
@@ -145,7 +148,7 @@ async function measureMove(): Promise<void> {
   print('worktree-ratio', median(moves) / median(plain));
 }
 
-/** The first changes of chats, as the cloud service passes them on. */
+/** The first changes of the user's own chats, as the cloud service passes them on. */
 async function measureFirstChanges(): Promise<void> {
   const queue = new HostOperationQueue();
   const router = new HostOperationRouter(createServices());
@@ -154,6 +157,7 @@ async function measureFirstChanges(): Promise<void> {
     chats += 1;
     const request = HostActionRequest.fromPartial({
       conversationId: `chat-${chats}`,
+      actorRole: HostActionActorRole.HOST,
       operationName: 'project.ensure_coding_worktree',
     });
     const { outcome } = await queue.run(request, router.execute);
