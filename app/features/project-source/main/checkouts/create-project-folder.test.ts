@@ -236,6 +236,11 @@ describe('a picked folder', () => {
     desktop.choose = async () => inner;
     await pick();
     await expect(make(inner)).rejects.toThrow(`belongs to the Git repository in ${plain}`);
+
+    desktop.choose = async () => desktop.home;
+    await pick();
+    await expect(make(desktop.home)).rejects.toThrow('All your own files');
+    expect(await readdir(desktop.home)).not.toContain('.git');
   });
 
   it('is not trusted for an account that came while the dialog was open', async () => {

@@ -1,5 +1,7 @@
 import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
+import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
+import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
   hasGitEntry,
   initializeGitRepository,
@@ -22,16 +24,23 @@ async function refusePartOfRepository(folder: string): Promise<void> {
   throw new Error(`This folder belongs to the Git repository in ${topLevel}. Choose that folder.`);
 }
 
+/** Agents and backups would take all that the user has for the project's. */
+function refuseHomeFolder(folder: string, homeFolder: string): void {
+  if (!isPathInsideRoot(folder, canonicalRuntimePath(homeFolder))) return;
+  throw new Error('All your own files lie in this folder. Choose the folder of a single project.');
+}
+
 /** Gives the folder that the user has just chosen a repository, and so makes it fit for a project. */
 export async function createRepositoryHere(
   path: unknown,
-  { getCheckoutLinkAuth, roots }: CheckoutServices,
+  { getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<IpcResult<{ context: GitContext }>> {
   const generation = roots.registry.generation();
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
   const root = hasText(path) ? origins.chosenRoot(path) : null;
   if (!root) return { success: false, error: 'Choose the folder again.' };
+  refuseHomeFolder(root.path, homeFolder);
   await refusePartOfRepository(root.path);
   const isTrusted =
     (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
