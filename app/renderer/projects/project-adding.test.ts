@@ -21,7 +21,11 @@ beforeEach(() => {
     isLeanPublishEnabled: true,
     isGitHubAppRequired: false,
   });
-  adding = new ProjectAdding({ createProject, isDesktopSetupPending: () => isPending });
+  adding = new ProjectAdding({
+    createProject,
+    openProjectIn: (path) => path === '/known',
+    isDesktopSetupPending: () => isPending,
+  });
 });
 
 const picks = (folder: Partial<PickedFolder>) =>
@@ -29,6 +33,11 @@ const picks = (folder: Partial<PickedFolder>) =>
 const question = () => adding.question.getSnapshot();
 
 it('asks about a folder only what has to be asked', async () => {
+  picks({ path: '/known', hasGit: true, isEmpty: false });
+  await adding.openExistingFolder();
+  expect(question()).toBeNull();
+  expect(createProject).not.toHaveBeenCalled();
+
   picks({ hasGit: true, isEmpty: true });
   await adding.openExistingFolder();
   expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: false });

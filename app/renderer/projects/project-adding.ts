@@ -25,6 +25,8 @@ type ProjectQuestion =
   | { kind: 'late-setup'; folderPath: string; reason: string };
 
 interface ProjectAddingInputs {
+  /** Goes to the project whose folder this is; false when there is none. */
+  openProjectIn(folderPath: string): boolean;
   createProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
   /** This computer can't run agents yet. */
   isDesktopSetupPending(): boolean;
@@ -63,7 +65,7 @@ export class ProjectAdding {
       (folders) => folders.pickFolder(projectName),
       'Failed to prepare project folder.',
     );
-    if (!folder) return;
+    if (!folder || this.inputs.openProjectIn(folder.path)) return;
     if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
     else await this.addChosen(folder, projectName);
   }

@@ -7,6 +7,7 @@ import { ProjectAdding } from './project-adding';
 
 /** The list that shows the user's projects. */
 interface ProjectList {
+  projects: readonly Project[];
   loadProjects(options?: { fresh?: boolean }): Promise<void>;
   updateLinkedProject(project: Project): void;
 }
@@ -14,25 +15,29 @@ interface ProjectList {
 interface ProjectMaking {
   /** Makes a project of a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
+  onSelectProject(project: Project): void;
 }
 
 /** The ways to a new project. Until the list has it, nobody is told the old one. */
 export function useProjectAdding(
-  { loadProjects, updateLinkedProject }: ProjectList,
-  { onCreateProject }: ProjectMaking,
+  { projects, loadProjects, updateLinkedProject }: ProjectList,
+  { onCreateProject, onSelectProject }: ProjectMaking,
 ) {
   const setup = useDesktopSetupStatus();
   const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';
   const latest = useLatest({
-    loadProjects,
-    updateLinkedProject,
-    onCreateProject,
+    ...{ projects, loadProjects, updateLinkedProject, onCreateProject, onSelectProject },
     isDesktopSetupPending,
   });
   const [isAdding, setIsAdding] = useState(false);
   const [adding] = useState(
     () =>
       new ProjectAdding({
+        openProjectIn(folderPath) {
+          const project = latest().projects.find(({ path }) => path === folderPath);
+          if (project) latest().onSelectProject(project);
+          return project !== undefined;
+        },
         async createProject(folderPath, options) {
           setIsAdding(true);
           try {
