@@ -1,5 +1,5 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { observeSize } from '../kit';
+import { observeSize, reserveCorner } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
 /** Between the floating controls and what stands above them, and below. */
@@ -38,8 +38,6 @@ function heightInCorner(controls: HTMLElement): number {
 }
 
 const heightOf = (element: Element) => element.getBoundingClientRect().height;
-
-const CORNER_HEIGHT = '--corner-height';
 
 const styleOf = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
   '--chat-scroll-clearance': `${clearance}px`,
@@ -105,7 +103,7 @@ export function useChatOverlayOffsets(
       const told = styleOf(offsets);
       for (const [name, value] of Object.entries(told)) block.style.setProperty(name, value);
       row?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
-      document.documentElement.style.setProperty(CORNER_HEIGHT, `${cornerHeight}px`);
+      reserveCorner(cornerHeight);
       // In a new chat they stand in the middle of the page, and are higher.
       const isNew = block.classList.contains('chat-area--landing');
       latest = { controls: element, style: isNew ? latest.style : told };
@@ -137,8 +135,7 @@ export function useChatOverlayOffsets(
       mutations.disconnect();
       stopObserving();
       requestAnimationFrame(() => {
-        if (latest.controls === element)
-          document.documentElement.style.removeProperty(CORNER_HEIGHT);
+        if (latest.controls === element) reserveCorner(0);
       });
     };
   }, [controls, conversation, works]);

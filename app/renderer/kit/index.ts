@@ -90,7 +90,7 @@ export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
 export { tellIfLate } from './tell-if-late';
 export { Textarea } from './textarea';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
-export { Toaster, toast } from './toaster';
+export { reserveCorner, Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';
 export { useCopyToClipboard } from './use-copy-to-clipboard';
 export { useWheelZoom } from './use-wheel-zoom';

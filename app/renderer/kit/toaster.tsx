@@ -23,17 +23,27 @@ const colours = {
   '--border-radius': 'var(--radius)',
 } as CSSProperties;
 
+const CORNER = 'toaster-corner';
+
+/** Keeps the messages clear of what stands in their corner, up to this height. */
+export const reserveCorner = (height: number): void =>
+  document
+    .querySelector<HTMLElement>(`.${CORNER}`)
+    ?.style.setProperty('--corner-height', `${height}px`);
+
 /** Where `toast` shows its messages. The window has one of these. */
 export function Toaster({ className, style, ...props }: ToasterProps) {
   const { resolvedTheme } = useTheme();
   return (
-    <Host
-      theme={resolvedTheme}
-      className={classNames('toaster group', className)}
-      icons={icons}
-      offset={16}
-      style={{ ...colours, ...style }}
-      {...props}
-    />
+    <div className={CORNER}>
+      <Host
+        theme={resolvedTheme}
+        className={classNames('toaster group', className)}
+        icons={icons}
+        offset={16}
+        style={{ ...colours, ...style }}
+        {...props}
+      />
+    </div>
   );
 }
