@@ -107,8 +107,8 @@ export interface RightRailBodyProps {
   onAddSelectedTextPill(passage: PromptPassage): void;
   /** Whoever is signed in; null for one without a name. */
   viewer: RailViewer | null;
-  /** Null while no chat is there that could take marks. */
-  pageMarking: PageMarking | null;
+  /** Holds null while no chat is there that could take marks. */
+  pageMarking: Pick<SnapshotStore<PageMarking | null>, 'getSnapshot' | 'subscribe'>;
   /** Null for nothing. */
   onHeaderMetaChange(meta: RightRailHeaderMeta | null): void;
   /** Controls of the tool, for the panel's header. */

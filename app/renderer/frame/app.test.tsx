@@ -5,7 +5,9 @@ import { authChannels } from '../../shared/channels/auth';
 import { backendChannels } from '../../shared/channels/backend';
 import { sessionChannels } from '../../shared/channels/session';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
+import type { ChatPageProps } from '../chat/chat-page-props';
 import { ThemeRoot } from '../kit';
+import type { ChatReach } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { reply, stubService } from '../services/cloud/service-fixture';
 import { PlatformProvider } from '../services/platform/platform-provider';
@@ -32,8 +34,10 @@ vi.mock('../sidebar/app-sidebar', () => ({
     );
   },
 }));
+let tellReach: ChatPageProps['chatReachChannel']['publish'];
 vi.mock('../chat/chat-page', () => ({
-  ChatPage() {
+  ChatPage({ chatReachChannel }: ChatPageProps) {
+    tellReach = chatReachChannel.publish;
     drawn.chat++;
     return <p>The chat</p>;
   },
@@ -44,16 +48,19 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** How often sidebar and chat are drawn for a click. */
-async function drawnFor(name: string | RegExp) {
+/** How often sidebar and chat are drawn for it. */
+async function drawnFor(change: () => void) {
   // What has come meanwhile is drawn first.
   await act(async () => {});
   const before = { ...drawn };
-  fireEvent.click(screen.getByRole('button', { name }));
+  act(change);
   return { sidebar: drawn.sidebar - before.sidebar, chat: drawn.chat - before.chat };
 }
 
-it('draws neither sidebar nor chat anew for what opens over them', async () => {
+const drawnForClick = (name: string | RegExp) =>
+  drawnFor(() => void fireEvent.click(screen.getByRole('button', { name })));
+
+it('draws neither sidebar nor chat anew for what opens over or beside them', async () => {
   window.history.replaceState(null, '', '/chat/c1');
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   Element.prototype.scrollTo = () => {};
@@ -84,11 +91,15 @@ it('draws neither sidebar nor chat anew for what opens over them', async () => {
   await screen.findByText('The chat');
 
   const nothing = { sidebar: 0, chat: 0 };
-  expect(await drawnFor('Search')).toEqual(nothing);
+  expect(await drawnForClick('Search')).toEqual(nothing);
   screen.getByRole('textbox', { name: 'Search projects and chats' });
-  expect(await drawnFor('Close search')).toEqual(nothing);
-  expect(await drawnFor(/^Project invitations/)).toEqual(nothing);
+  expect(await drawnForClick('Close search')).toEqual(nothing);
+  expect(await drawnForClick(/^Project invitations/)).toEqual(nothing);
   screen.getByRole('heading', { name: 'Notifications' });
-  expect(await drawnFor('Share Shop')).toEqual(nothing);
+  expect(await drawnForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
+
+  // Each chat that is opened tells it anew.
+  const reach = { pageMarking: {} } as ChatReach;
+  expect(await drawnFor(() => tellReach(reach))).toEqual(nothing);
 });

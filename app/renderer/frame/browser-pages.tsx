@@ -11,7 +11,7 @@ interface BrowserPagesProps {
 
 /** Holds the pages of the in-app browser, wherever in the window the user is. */
 export function BrowserPages({ browser, isShown, children }: BrowserPagesProps) {
-  const { workspace } = useSyncExternalStore(browser.subscribe, browser.getView);
+  const workspace = useSyncExternalStore(browser.subscribe, () => browser.getView().workspace);
   return (
     <BrowserWorkspaceGuestHost currentWorkspace={workspace} foregroundEnabled={isShown}>
       {children}

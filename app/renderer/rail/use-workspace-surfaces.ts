@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { ChatReach, PromptPassage, RailViewer } from '../regions';
 import {
   type Conversation,
@@ -132,10 +132,11 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId],
   );
 
-  const pageMarking = useSyncExternalStore(
-    chatReachChannel.subscribe,
-    () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
-  );
+  // Not followed here: the whole window would be drawn anew with each chat that is opened.
+  const [pageMarking] = useState(() => ({
+    subscribe: chatReachChannel.subscribe,
+    getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
+  }));
   const viewer = useRailViewer();
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
   const { publishing, heedAgent } = useProjectPublishing({

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../base/common/message-of';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import { withChanges } from '../../conversation/actor/with-changes';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isTransientCode } from '../../services/cloud/host-operations/run-host-operation';
 import { wait } from '../../services/cloud/wait';
@@ -28,7 +29,7 @@ export function createActionViewOwner(
   let asked: AbortController | undefined;
   let isFollowed = false;
 
-  const hold = (change: Partial<HeldView>) => store.publish((held) => ({ ...held, ...change }));
+  const hold = (change: Partial<HeldView>) => store.publish((held) => withChanges(held, change));
   const fail = (reason: string, code?: string) =>
     hold({ view: defaultGitActionView(code, reason) });
 

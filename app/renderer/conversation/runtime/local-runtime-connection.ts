@@ -3,6 +3,7 @@ import type { BackendStatus } from '../../../shared/channels/backend';
 import type { LocalRuntime } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isSameJson } from '../actor/same-json';
+import { withChanges } from '../actor/with-changes';
 import {
   type ReadinessFacts,
   TOO_LONG_MS,
@@ -74,7 +75,7 @@ export function createLocalRuntimeConnection(
   let notice: ReturnType<typeof setTimeout> | undefined;
 
   const change = (next: Partial<LocalRuntimeView>) =>
-    view.publish((current) => ({ ...current, ...next }));
+    view.publish((current) => withChanges(current, next));
 
   function show(status: LocalRuntimeStatus): void {
     if (!isSameJson(view.getSnapshot().status, status)) change({ status });
@@ -84,13 +85,12 @@ export function createLocalRuntimeConnection(
   function countWait(): void {
     clearTimeout(notice);
     if (!bridge) return;
-    const { status, waitedMs: known } = view.getSnapshot();
+    const { status } = view.getSnapshot();
     const isWhole = status.status === 'connected' && !status.missing;
     if (isWhole) missingSince.delete(bridge);
     else if (!missingSince.has(bridge)) missingSince.set(bridge, performance.now());
     const waited = performance.now() - (missingSince.get(bridge) ?? performance.now());
-    const waitedMs = WAITS_MS.findLast((wait) => wait <= waited) ?? 0;
-    if (waitedMs !== known) change({ waitedMs });
+    change({ waitedMs: WAITS_MS.findLast((wait) => wait <= waited) ?? 0 });
     const next = WAITS_MS.find((wait) => wait > waited);
     if (!isWhole && next) notice = setTimeout(countWait, Math.ceil(next - waited));
   }

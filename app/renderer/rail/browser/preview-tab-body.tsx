@@ -43,6 +43,7 @@ export function PreviewTabBody({
     return tabInstances.find((one) => one.instanceId === activeInstanceId)?.browserTabId;
   });
   const browserTabId = useUntilLeft(chosenTabId);
+  const marking = useSyncExternalStore(pageMarking.subscribe, pageMarking.getSnapshot);
   useEffect(() => {
     if (workspaceId && isPanelActive) void browser.show();
   }, [browser, workspaceId, isPanelActive]);
@@ -84,7 +85,7 @@ export function PreviewTabBody({
           remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
         }
         onAskAgent={onAskAgent}
-        pageMarking={pageMarking}
+        pageMarking={marking}
       />
     )
   );

@@ -80,12 +80,12 @@ export function closeFileTab(state: FileTabs, id: string): FileTabs {
   return wasActive && successor ? chooseFileTab(left, successor.id) : left;
 }
 
-export const refreshFileTabs = (state: FileTabs): FileTabs => ({
-  ...state,
-  tabs: state.tabs.map((tab) =>
-    tab.scope === state.place?.scopeKey ? { ...tab, refreshToken: tab.refreshToken + 1 } : tab,
-  ),
-});
+export function refreshFileTabs(state: FileTabs): FileTabs {
+  const isHere = ({ scope }: FileTab) => scope === state.place?.scopeKey;
+  if (!state.tabs.some(isHere)) return state;
+  const refresh = (tab: FileTab) => ({ ...tab, refreshToken: tab.refreshToken + 1 });
+  return { ...state, tabs: state.tabs.map((tab) => (isHere(tab) ? refresh(tab) : tab)) };
+}
 
 /** A chat that goes on in another folder takes its files along. */
 function followChat(state: FileTabs, from: string, to: string): FileTabs {
