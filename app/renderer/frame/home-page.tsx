@@ -1,10 +1,11 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
+import { type ReactNode, use, useSyncExternalStore } from 'react';
 import { ChatPage } from '../chat/chat-page';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
 import { OpenDrafts } from '../composer/settings/open-drafts';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import type { FindBarProps } from '../conversation/find/find-viewport';
+import { useNewestTurns } from '../conversation/thread/use-newest-turns';
 import { ErrorBanner } from '../kit';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
@@ -31,6 +32,12 @@ function ChatFindBar({
   return <FindInChatBar {...bar} viewport={useSyncExternalStore(subscribe, getSnapshot)} />;
 }
 
+/** Is drawn once this has come: until then the page that was left, or a placeholder, stays in sight. */
+function After({ read, children }: { read: Promise<unknown> | null; children: ReactNode }) {
+  if (read) use(read);
+  return children;
+}
+
 export function HomePage({
   header,
   chatProps,
@@ -39,6 +46,7 @@ export function HomePage({
   retryProjects,
 }: HomePageProps) {
   const drafts = useAccountDraft(OpenDrafts);
+  const turns = useNewestTurns(chatProps?.chatSessionKey, chatProps?.conversationId);
   return (
     <main className="sheet">
       {chatProps ? (
@@ -56,31 +64,33 @@ export function HomePage({
             </PanelPlace>
           }
         >
-          <OpenCheckout
-            conversationId={chatProps.conversationId}
-            projectSurface={chatProps.projectSurface}
-            onConversationUpdated={chatProps.onConversationUpdated}
-          >
-            <PullRequestLinkProvider
-              conversation={panelProps.inputs.conversation}
-              project={chatProps.activeProject}
-              onOpen={panelProps.tabs.showChanges}
+          <After read={turns}>
+            <OpenCheckout
+              conversationId={chatProps.conversationId}
+              projectSurface={chatProps.projectSurface}
+              onConversationUpdated={chatProps.onConversationUpdated}
             >
-              <ChatPageLayout {...panelProps}>
-                <ChatPage
-                  key={chatProps.chatSessionKey}
-                  {...chatProps}
-                  headerSlot={header}
-                  chatOverlay={
-                    <ChatFindBar
-                      {...findBarProps}
-                      findViewportChannel={chatProps.findViewportChannel}
-                    />
-                  }
-                />
-              </ChatPageLayout>
-            </PullRequestLinkProvider>
-          </OpenCheckout>
+              <PullRequestLinkProvider
+                conversation={panelProps.inputs.conversation}
+                project={chatProps.activeProject}
+                onOpen={panelProps.tabs.showChanges}
+              >
+                <ChatPageLayout {...panelProps}>
+                  <ChatPage
+                    key={chatProps.chatSessionKey}
+                    {...chatProps}
+                    headerSlot={header}
+                    chatOverlay={
+                      <ChatFindBar
+                        {...findBarProps}
+                        findViewportChannel={chatProps.findViewportChannel}
+                      />
+                    }
+                  />
+                </ChatPageLayout>
+              </PullRequestLinkProvider>
+            </OpenCheckout>
+          </After>
         </LatePage>
       ) : (
         header

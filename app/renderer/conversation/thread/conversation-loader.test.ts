@@ -86,6 +86,13 @@ describe('opening a conversation', () => {
     expect(sent).toHaveLength(1);
   });
 
+  it('shows at once what was read while its page was drawn', async () => {
+    answer = () => projection(1, [turn('a', 1)]);
+    await bootstrapCacheOf(client).preload('c1');
+    open();
+    expect([heldIds(), status.isLoading]).toEqual([['a'], false]);
+  });
+
   it('catches up with what the channel brought before the answer was there', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     open();

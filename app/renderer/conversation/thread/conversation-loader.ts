@@ -55,10 +55,9 @@ export class ConversationLoader {
     const { conversationId, thread, cache, onProjection, onStatus } = options;
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
-    if (thread.readState().conversationId !== conversationId) {
-      thread.reset(conversationId);
-      if (bootstrap) thread.applyProjection(bootstrap.projection);
-    }
+    if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
+    // It may also have come only while the page was drawn.
+    if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
     // A conversation that was made on this page is followed from its first turn.

@@ -9,6 +9,7 @@ import {
 } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { PreviewStateChange } from '../../../features/browser-workspace/contract/previews';
 import type { browserWorkspaces } from '../../services/platform/main-process';
+import { whenDrawn } from '../../services/session/page-drawing';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isDraft } from './browser-place';
 import { isSameSite } from './same-site';
@@ -141,6 +142,7 @@ export class BrowserWorkspaceController {
     const draftId = isDraft(place) ? null : this.draftId;
     const request = { conversationId: conversationKey, projectId, projectPath, draftId };
     const answer = await answerTo(workspaces.resolveForConversation(request));
+    await whenDrawn();
     if (generation !== this.generation) return;
     this.bind(answer);
     if (!answer.success) return;

@@ -1,5 +1,5 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
-import { useMemo, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import {
   CONVERSATION_METADATA,
   getConversationTitleRecord,
@@ -7,22 +7,6 @@ import {
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { SidebarSectionState } from '../sidebar-state';
 import type { Sections } from './section-pages';
-
-/** Counts the changes of the records that other screens have of chats. */
-function createRecordsClock(client: QueryClient) {
-  let changes = 0;
-  return {
-    now: () => changes,
-    subscribe: (listener: () => void) =>
-      client.getQueryCache().subscribe((event) => {
-        const isWritten = event.type === 'updated' && event.action.type === 'success';
-        const isRecord = event.query.queryKey[0] === CONVERSATION_METADATA;
-        if (!isRecord || !(isWritten || event.type === 'removed')) return;
-        changes++;
-        listener();
-      }),
-  };
-}
 
 /** The chat with the title that the user has given it, where the list was read before. */
 export function withNewestTitle(
@@ -53,14 +37,41 @@ function overlay(client: QueryClient, sections: Sections): Sections {
     const isSame = conversations.every((each, place) => each === state.conversations[place]);
     return isSame ? state : { ...state, conversations };
   };
-  return Object.fromEntries(Object.entries(sections).map(([key, state]) => [key, shown(state)]));
+  const states = Object.entries(sections).map(
+    ([key, state]) => [key, state, shown(state)] as const,
+  );
+  const isSame = states.every(([, state, titledState]) => state === titledState);
+  return isSame ? sections : Object.fromEntries(states.map(([key, , state]) => [key, state]));
+}
+
+/** The same sections for as long as all titles are the same: any other ones have the sidebar drawn anew. */
+function createTitledSections(client: QueryClient) {
+  let isOutdated = true;
+  let listed: Sections | null = null;
+  let titled: Sections | null = null;
+  return {
+    subscribe: (listener: () => void) =>
+      client.getQueryCache().subscribe((event) => {
+        const isWritten = event.type === 'updated' && event.action.type === 'success';
+        const isRecord = event.query.queryKey[0] === CONVERSATION_METADATA;
+        if (!isRecord || !(isWritten || event.type === 'removed')) return;
+        isOutdated = true;
+        listener();
+      }),
+    of(sections: Sections): Sections {
+      if (isOutdated || listed !== sections || !titled) {
+        titled = overlay(client, sections);
+        listed = sections;
+        isOutdated = false;
+      }
+      return titled;
+    },
+  };
 }
 
 /** Titles change at once on the whole page, whoever changes them. */
 export function useSidebarTitleOverlay(sections: Sections): Sections {
   const client = useQueryClient();
-  const [clock] = useState(() => createRecordsClock(client));
-  const changes = useSyncExternalStore(clock.subscribe, clock.now);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the records are read from the cache
-  return useMemo(() => overlay(client, sections), [client, sections, changes]);
+  const [titled] = useState(() => createTitledSections(client));
+  return useSyncExternalStore(titled.subscribe, () => titled.of(sections));
 }
