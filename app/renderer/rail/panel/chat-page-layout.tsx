@@ -93,7 +93,11 @@ export function ChatPageLayout({
   return (
     <div
       ref={row}
-      className={classNames('chat-page__row', isFullscreen && 'is-panel-fullscreen')}
+      className={classNames(
+        'chat-page__row',
+        isOpen && 'has-open-panel',
+        isFullscreen && 'is-panel-fullscreen',
+      )}
       data-fullscreen-surface={(isFullscreen && view.rail.activeTab) || undefined}
     >
       {children}
