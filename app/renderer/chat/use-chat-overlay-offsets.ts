@@ -88,7 +88,7 @@ export function useChatOverlayOffsets(
     const block = conversation.current;
     if (!element || !block) return;
     // The panel beside the chat lies under the controls when it fills the page.
-    const row = block.parentElement;
+    const panel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
     let stopObserving = () => {};
@@ -102,7 +102,7 @@ export function useChatOverlayOffsets(
       leaveRoom(offsets.clearance, hasQuestion, works());
       const told = styleOf(offsets);
       for (const [name, value] of Object.entries(told)) block.style.setProperty(name, value);
-      row?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
+      panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       reserveCorner(cornerHeight);
       // In a new chat they stand in the middle of the page, and are higher.
       const isNew = block.classList.contains('chat-area--landing');

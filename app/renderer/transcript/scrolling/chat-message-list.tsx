@@ -24,6 +24,10 @@ export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 /** From here on, only the rows in sight are on the page. */
 const MANY_ROWS = 30;
 
+/** How much of the window's height is filled with rows whose heights are known, and with others. */
+const KNOWN_SHARE = 3 / 4;
+const GUESSED_SHARE = 1 / 2;
+
 export interface ChatMessageListProps {
   messages: readonly TranscriptRow[];
   viewport: ChatViewport;
@@ -66,7 +70,10 @@ function openingPlace(viewport: ChatViewport, keys: readonly string[]) {
   const end = place ? keys.indexOf(place.key) : keys.length;
   let top = 0;
   for (const key of keys.slice(0, end)) top += heights.get(key) ?? ESTIMATED_HEIGHT;
-  return { top: Math.max(0, top - (place?.top ?? 0)), rows };
+  // With this guess the first rows are drawn piece by piece with the page; those that it lacks come all at
+  // once as soon as the scroller is measured. Most rows are higher than is thought of them at first.
+  const share = rows ? KNOWN_SHARE : GUESSED_SHARE;
+  return { top: Math.max(0, top - (place?.top ?? 0)), rows, share };
 }
 
 /** The virtualizer aims at a row's beginning, or at a place so far above it. */
@@ -156,9 +163,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     estimateSize: () => ESTIMATED_HEIGHT,
     measureElement: heights.measure,
     initialOffset: opening.top,
-    // A guess: with it the first rows are drawn piece by piece with the page, and without it all at once
-    // as soon as the scroller is measured.
-    initialRect: { width: window.innerWidth, height: window.innerHeight / 2 },
+    initialRect: { width: window.innerWidth, height: window.innerHeight * opening.share },
     initialMeasurementsCache: opening.rows,
     overscan: 1,
     rangeExtractor: (range) => drawnRows(range, focusedRow(list.current), isRestDue),
