@@ -112,7 +112,10 @@ export function AppTopBar({
         <HeaderActions
           key={conversation?.id}
           shared={shared}
-          mayBeShared={!conversation && shareProps.project?.access_role !== 'member'}
+          mayBeShared={
+            conversation?.access_role !== 'collaborator' &&
+            shareProps.project?.access_role !== 'member'
+          }
           publishing={publishing}
           isCompact={isCompact}
           onMutated={shareProps.onMutated}
