@@ -79,6 +79,7 @@ it('opens again with the chat and the tabs that its user left', async () => {
   await application.resume();
   page = await application.page();
   await shows(page, 'Mend the taxes');
+  await page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
   await eventually(async () =>
     expect(await tabs(page)).toEqual([
       ['Checkout', true],

@@ -3,3 +3,14 @@ export function onceWindowHasFocus(act: () => void): void {
   if (document.hasFocus()) act();
   else window.addEventListener('focus', act, { once: true });
 }
+
+let isUsed = false;
+for (const type of ['keydown', 'pointerdown']) {
+  const use = () => {
+    isUsed = true;
+  };
+  document.addEventListener(type, use, { capture: true, once: true });
+}
+
+/** False in a window that has just opened: where its user turns to is not known yet. */
+export const isWindowUsed = (): boolean => isUsed;

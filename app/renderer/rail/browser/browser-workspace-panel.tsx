@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
+import { isWindowUsed } from '../../kit/window-focus';
 import type { PageMarking } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
 import { BlankPage } from './blank-page';
@@ -51,7 +52,7 @@ export function BrowserWorkspacePanel({
   useLayoutEffect(() => {
     const focused = document.activeElement;
     const isHere = focused === document.body || panel.current?.contains(focused);
-    if (isOpen && isBlank && isHere) address.current?.focus();
+    if (isOpen && isBlank && isHere && isWindowUsed()) address.current?.focus();
   }, [isOpen, isBlank, tabId]);
 
   const host = useBrowserWorkspaceGuestHost();
