@@ -15,6 +15,7 @@ import {
 import { runtimeHandoffClient } from '../../../handoff/runtime-handoff-client';
 import { runtimeHandoffs } from '../../../services/platform/main-process';
 import { createSnapshotStore } from '../../../services/snapshot-store';
+import { withChanges } from '../../actor/with-changes';
 import { readinessOf, UNREACHED } from './cloud-readiness';
 import { type PreviewOptions, PreviewSync } from './preview-sync';
 
@@ -198,11 +199,7 @@ export class HandoffFollower {
 
   /** Screens are drawn anew only for what is new. */
   private change(state: Partial<HandoffState>): void {
-    this.store.publish((before) => {
-      const isNew = ([name, value]: [string, unknown]) =>
-        !Object.is(before[name as keyof HandoffState], value);
-      return Object.entries(state).some(isNew) ? { ...before, ...state } : before;
-    });
+    this.store.publish((before) => withChanges(before, state));
   }
 
   private accept(record: RuntimeHandoffStatus | null): void {
