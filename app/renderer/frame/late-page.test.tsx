@@ -67,15 +67,20 @@ it('keeps what was typed for a page whose user leaves before it is drawn', async
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
   const { rerender } = await act(async () => render(page('one')));
-  for (const session of ['two', 'three', 'one']) {
-    await act(async () => rerender(page(session)));
-    if (session !== 'two') continue;
-    const glass = screen.getByRole('textbox', { name: 'Next chat' });
-    fireEvent.change(glass, { target: { value: 'Bake a cake' } });
-    fireEvent.keyDown(glass, { key: 'Enter' });
-    fireEvent.change(glass, { target: { value: 'and a bread' } });
-  }
+  const write = (value: string) =>
+    fireEvent.change(screen.getByRole('textbox', { name: 'Next chat' }), { target: { value } });
+  await act(async () => rerender(page('two')));
+  write('Bake a cake');
+  fireEvent.keyDown(screen.getByRole('textbox', { name: 'Next chat' }), { key: 'Enter' });
+  write('and a bread');
+  await act(async () => rerender(page('three')));
   expect(kept).toEqual(['two: Bake a cake\n\nand a bread']);
+
+  // The window loads again, or stays after all.
+  write('Eat it');
+  for (const end of ['beforeunload', 'pagehide']) fireEvent(window, new Event(end));
+  await act(async () => rerender(page('one')));
+  expect(kept.slice(1)).toEqual(['three: Eat it']);
 });
 
 it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {

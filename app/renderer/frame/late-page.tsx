@@ -1,8 +1,16 @@
-import { type ReactNode, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
 import { isComposing } from '../kit/is-composing';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
+import { beforeLeaving } from '../services/before-leaving';
 import { beginDrawing } from '../services/session/page-drawing';
 import './late-page.css';
 
@@ -12,7 +20,7 @@ interface LatePageProps {
   beginsWithText: boolean;
   /** Stands here for each page that is late, and until the first one is drawn that has something to load. */
   placeholder: ReactNode;
-  /** Keeps what was written for this page by a user who left before it was drawn. */
+  /** Keeps what was written for this page when its user, or the window, leaves before it is drawn. */
   keepText?(text: string): void;
   children: ReactNode;
 }
@@ -44,15 +52,20 @@ export function LatePage({
   }));
 
   const awaited = useRef({ session, keepText });
+  const [keepTyped] = useState(() => () => {
+    const { sent = '', rest = '' } = typed.current ?? {};
+    typed.current = null;
+    if (glass.current) glass.current.value = '';
+    const text = [sent, rest].filter(Boolean).join('\n\n');
+    if (text) awaited.current.keepText?.(text);
+  });
+  useEffect(() => beforeLeaving(keepTyped), [keepTyped]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    const { current: before } = awaited;
+    if (awaited.current.session !== session) keepTyped();
     awaited.current = { session, keepText };
-    if (before.session !== session && typed.current) {
-      const { sent, rest } = typed.current;
-      before.keepText?.([sent, rest].filter(Boolean).join('\n\n'));
-    }
     // The page's field has taken it as it was drawn.
     typed.current = null;
     keyboard.current = null;
