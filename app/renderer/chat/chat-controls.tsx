@@ -123,6 +123,7 @@ export function ChatControls(props: ChatControlsProps) {
       />
       {page.isPanelFullscreen && hasWorked && (
         <TurnStatusRow
+          thread={thread.threadStore}
           rows={session.liveRows}
           isRunning={isTurnActive}
           isStopping={composer.isStopping}

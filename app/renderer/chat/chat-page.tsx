@@ -3,12 +3,14 @@ import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
+import { withNewestWords } from '../conversation/rows/growing-answer';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import { useNewestState } from '../conversation/rows/use-newest-state';
 import { classNames } from '../kit';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { PreviewLinks } from '../services/links/preview-links';
 import { useAuth } from '../services/session/auth-provider';
-import { ChatMessageRow } from '../transcript/messages/chat-message-row';
+import { ChatMessageRow, type ChatMessageRowProps } from '../transcript/messages/chat-message-row';
 import { TranscriptActionsProvider } from '../transcript/messages/transcript-actions';
 import { ChatControls } from './chat-controls';
 import type { ChatPageProps } from './chat-page-props';
@@ -48,6 +50,21 @@ function ChatLinks({
     >
       {children}
     </PreviewLinks>
+  );
+}
+
+interface FollowedRowProps extends ChatMessageRowProps {
+  thread: ChatSession['thread']['threadStore'];
+  /** The question that its agent asked has its answer. */
+  isAnswered: boolean;
+}
+
+/** A row that has each word of its answer by itself, without the page around it. */
+function FollowedRow({ thread, message, isAnswered, ...answer }: FollowedRowProps) {
+  const state = useNewestState(thread, message.type === 'ai' && message.isStreaming);
+  const newest = withNewestWords(message, state);
+  return (
+    <ChatMessageRow message={isAnswered ? withoutAnsweredQuestions(newest) : newest} {...answer} />
   );
 }
 
@@ -127,8 +144,10 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
     const hasPreview = openPreview && !isLive && previewRunOf(row);
     return (
-      <ChatMessageRow
-        message={isLive && isAnswered ? withoutAnsweredQuestions(row) : row}
+      <FollowedRow
+        thread={thread.threadStore}
+        message={row}
+        isAnswered={isLive && isAnswered}
         turnRunning={isLive}
         onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
         isPreviewStopped={!page.previewUrl && page.startPreview !== null}

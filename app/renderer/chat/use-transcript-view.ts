@@ -53,6 +53,7 @@ export function useTranscriptView(inputs: TranscriptViewInputs) {
     ...rows,
     history,
     loadWhole: thread.loadWhole,
+    thread: thread.threadStore,
   });
   return { liveRows: rows.liveRows, ...notices, viewport, history, findViewport };
 }

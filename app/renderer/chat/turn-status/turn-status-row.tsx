@@ -1,5 +1,8 @@
 import { ChevronDown, ChevronUp, LoaderCircle, Square } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
+import { withNewestWords } from '../../conversation/rows/growing-answer';
+import { useNewestState } from '../../conversation/rows/use-newest-state';
+import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { Button, classNames, DotMatrixSpinner, formatElapsed, Icon, useElapsed } from '../../kit';
 import { TurnOutput } from './turn-output';
 import { type TurnStatus, type TurnStatusFacts, turnStatusOf } from './turn-status';
@@ -36,14 +39,17 @@ const RowButton = ({ name, ...button }: ComponentProps<typeof Button> & { name: 
 );
 
 interface TurnStatusRowProps extends TurnStatusFacts {
+  thread: Pick<ConversationThreadStore, 'readState' | 'subscribe'>;
   /** Absent while there is nothing that a stop would end. */
   onStop?(): void;
 }
 
 /** Stands for the transcript while the panel covers it. */
-export function TurnStatusRow({ onStop, ...facts }: TurnStatusRowProps) {
+export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) {
   const [isExpanded, setIsExpanded] = useState(false);
-  const status = turnStatusOf(facts);
+  const newest = useNewestState(thread, isExpanded);
+  const rows = isExpanded ? facts.rows.map((row) => withNewestWords(row, newest)) : facts.rows;
+  const status = turnStatusOf({ ...facts, rows });
   const { state, activity, failure, answer } = status;
   const calm = useCalmValue(activity, LINE_PACE);
   const isRunning = state === 'running';

@@ -27,6 +27,7 @@ export interface ConversationThreadStore {
   queuedCommands: ActorCommandEntry[];
   /** The state at this moment, which the page may not have drawn yet. */
   readState(): ConversationActorState;
+  subscribe(listener: () => void): () => void;
   localCommandSubmitted(command: ActorCommand): void;
   /** It keeps the place that it was sent at, where that is known. */
   restorePendingCommand(command: ActorCommand, transcriptAnchorSequence?: number): void;

@@ -49,7 +49,7 @@ export class ConversationLoader {
   private acceptedRecoveries: number;
   private publishedRecoveries = 0;
   private readonly handledConflicts = new Set<string>();
-  private readonly receivedAt = new Map<ActorControl, number>();
+  private readonly receivedAt = new WeakMap<ActorControl, number>();
 
   constructor(private readonly options: LoaderOptions) {
     const { conversationId, thread, cache, onProjection, onStatus } = options;
@@ -170,7 +170,7 @@ export class ConversationLoader {
     const receivedAt = control && this.receivedAt.get(control);
     if (control && receivedAt) {
       logProjectionApplication('reducer_application', { control }, receivedAt);
-      this.receivedAt.clear();
+      this.receivedAt.delete(control);
     }
     if (!writeToken) return;
     const authoritative = acceptedRecoveryGeneration > this.publishedRecoveries;

@@ -9,14 +9,10 @@ import { epochOf } from '../rows/epoch-of';
 import type { ConversationThreadStore } from './chat-thread';
 import type { PendingSubmission } from './pending-submissions';
 
-type ThreadOperations = Omit<
+export type ConversationThread = Omit<
   ConversationThreadStore,
   'state' | 'messages' | 'liveMessages' | 'queuedCommands'
 >;
-
-export interface ConversationThread extends ThreadOperations {
-  subscribe(listener: () => void): () => void;
-}
 
 /** Shows what was sent earlier, and has not been seen by the actor yet. */
 export function restorePending(

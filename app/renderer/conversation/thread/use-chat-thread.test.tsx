@@ -113,6 +113,24 @@ it('shows the words of an answer until the record has them', async () => {
   expect(result.current.answerPreview).toBeNull();
 });
 
+it('keeps the words of a running answer for the next time without drawing the page for them', async () => {
+  recorded = projection(1, [answering(1, 'Good')], { control: RUNNING });
+  const { result, unmount } = renderThread('c1');
+  await waitFor(() => expect(result.current.isActorBusy).toBe(true));
+  await waitFor(() => expect(bootstrapCacheOf(client).get('c1')).not.toBeNull());
+  const { messages, threadStore } = result.current;
+  act(() =>
+    result.current.receiveLiveProjection(
+      frame(2, [answering(2, 'Good day')], { control: RUNNING }),
+    ),
+  );
+  expect(result.current.messages).toBe(messages);
+  expect(threadStore.readState().control?.revision).toBe(2);
+  unmount();
+  const kept = bootstrapCacheOf(client).get('c1')?.projection.commands;
+  expect(kept?.[0]?.snapshot?.units).toEqual([text('Good day')]);
+});
+
 it('tells a plan that it saw being made from one that was there', async () => {
   const planOf = (revision: number) => ({
     type: 'timeline_block',

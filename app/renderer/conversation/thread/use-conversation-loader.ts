@@ -43,6 +43,12 @@ export function useConversationLoader(
     isLoading: conversationId !== null && cache.get(conversationId) === null,
   }));
   const tellProjection = useEffectEvent(onProjection);
+  const { writeToken } = metadata;
+  // The page isn't drawn with each word of an answer.
+  const keepUndrawnWords = useEffectEvent(() => {
+    const newest = thread.readState();
+    if (newest !== state) loader.current?.noteDrawn(newest, writeToken);
+  });
 
   // Before the page is painted: it must not show another conversation's rows.
   useLayoutEffect(() => {
@@ -64,12 +70,12 @@ export function useConversationLoader(
     });
     loader.current = opened;
     return () => {
+      keepUndrawnWords();
       loader.current = null;
       opened.close();
     };
   }, [conversationId, thread, cache]);
 
-  const { writeToken } = metadata;
   useEffect(() => loader.current?.noteDrawn(state, writeToken), [state, writeToken]);
   useOnAuthRecovered(() => loader.current?.refresh());
 

@@ -2,6 +2,7 @@ import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { listQueuedCommands } from '../actor/command-queue';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
+import { hasOnlyMoreWords } from '../rows/growing-answer';
 import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 import type { PendingSubmission } from './pending-submissions';
@@ -19,9 +20,14 @@ export function useConversationThreadState(
   // Not `useSyncExternalStore`: it would draw each of an answer's many changes by itself.
   const [state, setState] = useState(thread.readState);
   useLayoutEffect(() => {
-    const follow = () => setState(thread.readState());
-    follow();
-    return thread.subscribe(follow);
+    let drawn = thread.readState();
+    setState(drawn);
+    return thread.subscribe(() => {
+      const now = thread.readState();
+      if (hasOnlyMoreWords(drawn, now)) return;
+      drawn = now;
+      setState(now);
+    });
   }, [thread]);
 
   const threadStore = useMemo(() => {

@@ -39,7 +39,11 @@ export interface ConversationMinimapProps {
   scrollState: ChatScrollStore;
   scrollContainerRef: RefObject<HTMLElement | null>;
   onNavigateSection(rowKey: string): void;
+  /** The row as it is at this moment: an answer can have more words than were given here. */
+  newest?(row: TranscriptRow): TranscriptRow;
 }
+
+const asGiven = (row: TranscriptRow) => row;
 
 /** Long prompts take their time to be read, and the outline is drawn with every move in it. */
 const ticksOf = (prompts: readonly UserTranscriptRow[]): Tick[] =>
@@ -216,6 +220,7 @@ export function ConversationMinimap({
   scrollState,
   scrollContainerRef,
   onNavigateSection,
+  newest = asGiven,
 }: ConversationMinimapProps) {
   const { activeSectionId, isLong } = useSyncExternalStore(
     scrollState.subscribe,
@@ -224,10 +229,10 @@ export function ConversationMinimap({
   const [readPrompts] = useState(createPromptReader);
   const prompts = readPrompts(messages);
   const hasRoom = useHasRoom(scrollContainerRef);
-  const latestMessages = useLatest(messages);
+  const latest = useLatest({ messages, newest });
   const describe = useCallback(
-    (promptKey: string) => describeAnswer(latestMessages(), promptKey),
-    [latestMessages],
+    (promptKey: string) => describeAnswer(latest().messages.map(latest().newest), promptKey),
+    [latest],
   );
   if (prompts.length < 2 || !isLong || !hasRoom) return null;
   return (

@@ -1,7 +1,9 @@
 import { type RefObject, useMemo } from 'react';
 import { countInRow } from '../../conversation/find/count-in-row';
 import type { FindViewport } from '../../conversation/find/find-viewport';
+import { withNewestWords } from '../../conversation/rows/growing-answer';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
+import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport } from './chat-viewport';
 import { revealDistance } from './scroll-rules';
@@ -15,6 +17,7 @@ interface FindInputs {
   liveRows: readonly TranscriptRow[];
   history: Pick<SearchHistory, 'leaveFor'>;
   loadWhole(ending: AbortSignal): Promise<boolean>;
+  thread: Pick<ConversationThreadStore, 'readState' | 'subscribe'>;
 }
 
 /** The rows on the page by their keys: looking for each by itself takes long in a long transcript. */
@@ -50,9 +53,10 @@ export function useFindViewport(
       rows: {
         search(text) {
           const elements = rowElements(messagesContainerRef.current);
+          const state = latest().thread.readState();
           return rowsOfChat(latest()).map((row) => ({
             key: row.rowId,
-            count: countInRow(row, text),
+            count: countInRow(withNewestWords(row, state), text),
             element: elements.get(row.rowId),
           }));
         },
@@ -62,7 +66,15 @@ export function useFindViewport(
           if (rows.some(({ rowId }) => rowId === key)) viewport.navigateToSection(key);
           else history.leaveFor(key);
         },
-        subscribe: viewport.drawing.subscribe,
+        subscribe(listener) {
+          const endings = [
+            viewport.drawing.subscribe(listener),
+            latest().thread.subscribe(listener),
+          ];
+          return () => {
+            for (const end of endings) end();
+          };
+        },
       },
     }),
     [viewport, messagesContainerRef, latest],

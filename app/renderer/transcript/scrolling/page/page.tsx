@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { FindInChatBar } from '../../../conversation/find/find-in-chat-bar';
 import type { TranscriptRow } from '../../../conversation/rows/transcript-row';
+import { createConversationThread } from '../../../conversation/thread/conversation-thread';
 import { Button, Icon, ThemeRoot } from '../../../kit';
 import { ChatViewportLatestButton } from '../chat-latest-button';
 import { ChatMessageList } from '../chat-message-list';
@@ -46,11 +47,13 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
     loadOlder: older.load,
   });
   const isViewportReady = useViewportReady(chat.viewport);
+  const [thread] = useState(() => createConversationThread(null, null, [], () => {}));
   const findViewport = useFindViewport(chat.viewport, chat.messagesContainerRef, {
     rows,
     liveRows: rows,
     history: { leaveFor() {} },
     loadWhole: async () => true,
+    thread,
   });
   const [isFinding, setFinding] = useState(false);
   return (

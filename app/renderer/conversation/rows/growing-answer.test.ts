@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest';
+import type { ActorControl, SnapshotUnit } from '../../services/cloud/actors/actor-records';
+import {
+  actorProjectionReducer,
+  createConversationActorState,
+} from '../actor/actor-projection-reducer';
+import { frame, record, snapshot, text } from '../actor/actor-records-fixture';
+import type { ConversationActorState } from '../actor/actor-state';
+import { buildTranscriptRows } from './build-transcript-rows';
+import { hasOnlyMoreWords, withNewestWords } from './growing-answer';
+
+const RUNNING = { phase: 'running', active_command_id: 'a' } as const;
+
+interface News {
+  units: SnapshotUnit[];
+  control?: Partial<ActorControl>;
+  snapshot?: object;
+  record?: object;
+}
+
+function after(state: ConversationActorState, revision: number, news: News) {
+  const answer = record('a', {
+    execution_sequence: 1,
+    state: 'processing',
+    snapshot: snapshot('a', revision, { units: news.units, ...news.snapshot }),
+    ...news.record,
+  });
+  const projection = frame(revision, [answer], { control: { ...RUNNING, ...news.control } });
+  return actorProjectionReducer(state, { type: 'projection_applied', projection });
+}
+
+const block = (kind: string, scope: string, revision: number, content: string): SnapshotUnit => ({
+  type: 'timeline_block',
+  data: { block_id: `${kind} ${scope}`, kind, scope, order: 1, revision, data: { content } },
+});
+
+it.each<[string, boolean, SnapshotUnit[], News]>([
+  ['more words', true, [text('Good')], { units: [text('Good day')] }],
+  [
+    'more words of a block',
+    true,
+    [block('markdown', 'final', 1, 'Good')],
+    { units: [block('markdown', 'final', 2, 'Good day')] },
+  ],
+  ['the first words', false, [text('')], { units: [text('Good')] }],
+  [
+    'a note on the way',
+    false,
+    [block('markdown', 'intermediate', 1, 'Wait')],
+    { units: [block('markdown', 'intermediate', 2, 'Wait for me')] },
+  ],
+  ['a block more', false, [text('Good')], { units: [text('Good'), block('diff', 'final', 1, '')] }],
+  [
+    'a stop',
+    false,
+    [text('Good')],
+    { units: [text('Good')], snapshot: { metadata: { stop_phase: 'stopping' } } },
+  ],
+  [
+    'its end',
+    false,
+    [text('Good')],
+    { units: [text('Good')], record: { state: 'processed' }, snapshot: { status: 'completed' } },
+  ],
+  [
+    'a prompt that waits',
+    false,
+    [text('Good')],
+    { units: [text('Good')], control: { pending_command_ids: ['b'] } },
+  ],
+])('draws only its row when an answer gets %s: %s', (_news, isOnlyWords, units, news) => {
+  const drawn = after(createConversationActorState('c1'), 1, { units });
+  expect(hasOnlyMoreWords(drawn, after(drawn, 2, news))).toBe(isOnlyWords);
+});
+
+it('gives a drawn row the words that have come since', () => {
+  const drawn = after(createConversationActorState('c1'), 1, { units: [text('Good')] });
+  const now = after(drawn, 2, { units: [text('Good day')] });
+  const rows = buildTranscriptRows(drawn).map((row) => withNewestWords(row, now));
+  expect(rows).toEqual(buildTranscriptRows(now));
+  // Until the record says something, what came ahead of it stays.
+  const ahead = after(drawn, 2, { units: [] });
+  const [prompt, answer] = buildTranscriptRows(drawn);
+  expect(prompt && withNewestWords(prompt, ahead)).toBe(prompt);
+  expect(answer && withNewestWords(answer, ahead)).toBe(answer);
+});
