@@ -4,7 +4,10 @@ import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
 const TOLD_BY_GITHUB_MS = 5 * 60_000;
-const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'];
+const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'].flatMap((name) => [
+  `refs/heads/${name}`,
+  `refs/remotes/origin/${name}`,
+]);
 
 /** What GitHub has said of a checkout's remotes, or that it has said nothing. */
 const toldByGitHub = new Map<string, { until: number; branch: Promise<string | null> }>();
@@ -27,23 +30,24 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const remote = await git('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
   const [, ofRemote] = /^origin\/(.+)$/s.exec(remote ?? '') ?? [];
   if (ofRemote) return ofRemote;
+  const [isBare, remotes, branches] = await Promise.all([
+    git('config', '--bool', 'core.bare'),
+    git('remote', '--verbose'),
+    git('for-each-ref', '--format=%(refname)', ...DEFAULT_BRANCHES),
+  ]);
   // Beside a bare repository, which nobody checks out, that one's own branch is the default.
-  if ((await git('config', '--bool', 'core.bare')) === 'true') {
+  if (isBare === 'true') {
     const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
     if (ofRepository) return branchNameOf(ofRepository);
   }
 
-  const remotes = (await git('remote', '--verbose')) ?? '';
   const isOnGitHub = remotes
-    .split('\n')
+    ?.split('\n')
     .some((line) => parseGitHubRepositoryFullName(line.split(/\s/)[1] ?? ''));
-  const ofGitHub = isOnGitHub && (await askGitHub(folder, remotes));
+  const ofGitHub = remotes && isOnGitHub && (await askGitHub(folder, remotes));
   if (ofGitHub) return ofGitHub;
 
-  for (const name of DEFAULT_BRANCHES) {
-    for (const ref of [`refs/heads/${name}`, `refs/remotes/origin/${name}`]) {
-      if (await git('show-ref', '--verify', ref)) return name;
-    }
-  }
-  return null;
+  const found = branches?.split('\n') ?? [];
+  const first = DEFAULT_BRANCHES.find((ref) => found.includes(ref));
+  return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
