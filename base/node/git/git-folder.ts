@@ -1,4 +1,5 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { readFileIfPresent } from '../private-file';
 
@@ -45,4 +46,21 @@ export function indexLockOf(checkout: string): string {
 export async function commonFolderOf(gitFolder: string): Promise<string> {
   const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
   return resolve(gitFolder, shared?.trim() ?? '');
+}
+
+/** The commit of a ref that has a file of its own, as most have; null where only git itself can tell. */
+export async function readRefFile(gitFolder: string, ref: string): Promise<string | null> {
+  const written = await readFile(join(gitFolder, ref), 'utf8').catch(() => '');
+  return /^[0-9a-f]{40}\n$/.test(written) ? written.trim() : null;
+}
+
+/** The branch that is checked out, with its commit; null where only git itself can tell. */
+export async function readBranchFile(
+  folder: string,
+): Promise<{ ref: string; commit: string } | null> {
+  const gitFolder = gitFolderOf(folder);
+  const head = gitFolder && (await readFile(join(gitFolder, 'HEAD'), 'utf8').catch(() => ''));
+  const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head || '') ?? [];
+  const commit = gitFolder && ref && (await readRefFile(await commonFolderOf(gitFolder), ref));
+  return ref && commit ? { ref, commit } : null;
 }

@@ -12,6 +12,7 @@ import {
   gitTimeoutForArgs,
   hasImportableGitRepository,
   initializeGitRepository,
+  readBranchFile,
   runCommand,
   runGit,
   runGitCommand,
@@ -267,6 +268,28 @@ describe('repositories', () => {
     await expect(hasImportableGitRepository(inner)).rejects.toThrow('not a git repository');
     await expect(ensureProjectGitRepository(inner)).rejects.toThrow('not a git repository');
     expect(await initializeGitRepository(inner)).toEqual({ code: 0, stdout: '', stderr: '' });
+  });
+
+  it('tell by their files what is checked out, and leave to git what these do not say', async () => {
+    const commit = () =>
+      git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'A');
+    const beside = join(folder, 'beside');
+    await git('init', '--quiet', '--initial-branch=main');
+    expect(await readBranchFile(folder)).toBeNull();
+    await commit();
+    await git('worktree', 'add', '--quiet', '-b', 'part/one', beside);
+    await commit();
+    for (const [checkout, branch] of [
+      [folder, 'main'],
+      [beside, 'part/one'],
+    ] as const) {
+      const commit = await git('rev-parse', branch);
+      expect(await readBranchFile(checkout)).toEqual({ ref: `refs/heads/${branch}`, commit });
+    }
+    await git('pack-refs', '--all');
+    expect(await readBranchFile(folder)).toBeNull();
+    await git('checkout', '--quiet', '--detach');
+    expect(await readBranchFile(folder)).toBeNull();
   });
 
   it('say when a merge waits for its end', async () => {

@@ -12,6 +12,8 @@ export {
   hasGitEntry,
   indexLockOf,
   linkedGitFolder,
+  readBranchFile,
+  readRefFile,
   topLevelOf,
 } from './git-folder';
 export {

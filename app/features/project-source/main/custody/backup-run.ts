@@ -58,6 +58,12 @@ export interface BackupServices {
   wait: (ms: number) => Promise<unknown>;
 }
 
+/** What the folders of one backup share. */
+export interface RoundServices extends BackupServices {
+  /** Whether Vostrel Git is offered: the answer comes while the first folder is looked at. */
+  offer: Promise<{ enabled: boolean }>;
+}
+
 /** Ends a backup early; without a failure because nobody wants it any more. */
 export class BackupEnd extends Error {
   constructor(
@@ -101,7 +107,7 @@ export async function runBackup(
   accountId: string,
   isWanted: () => boolean,
   isThereAlready: (tree: string) => boolean,
-  services: BackupServices,
+  services: RoundServices,
 ): Promise<Backup> {
   const { client, checkpoint = checkpointInStore, push = pushCheckpoint, now, wait } = services;
   const check = () => {
@@ -142,7 +148,7 @@ export async function runBackup(
   const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
   if (isThereAlready(tree)) return { sha: null, ...saved };
 
-  const { enabled } = await checked(() => client.refreshCapability());
+  const { enabled } = await checked(() => services.offer);
   if (!enabled) throw new BackupEnd('mint-disabled');
   const token = await mint(MINT_WAITS_MS);
   const { pushBaseUrl, certificate } = token;

@@ -140,7 +140,7 @@ export class ForgeCustodyService {
     const isWanted = () =>
       (input.isCurrent?.() ?? true) && this.options.getAuth()?.accountId === accountId;
     show({ kind: 'working' });
-    const { services } = this;
+    const services = { ...this.services, offer: this.services.client.refreshCapability() };
     const sent = await known.folders.save({ input, accountId, isForced, isWanted, services });
     const isOld = before.kind === 'backed-up' && sent?.every((sha) => sha === null);
     show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);

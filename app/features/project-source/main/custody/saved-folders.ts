@@ -7,7 +7,7 @@ import { type BackupFailure, endsAllBackups, SHOWN_FAILURES } from './backup-fai
 import {
   BackupEnd,
   type BackupInput,
-  type BackupServices,
+  type RoundServices,
   runBackup,
   type SavedFolder,
 } from './backup-run';
@@ -27,7 +27,7 @@ interface BackupRound {
   /** Also what the host has is sent. */
   isForced: boolean;
   isWanted: () => boolean;
-  services: BackupServices;
+  services: RoundServices;
 }
 
 /** The commits that the host has taken, the project's own folder's first; null where it had them. */

@@ -9,6 +9,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   hasGitEntry,
+  readBranchFile,
   resolvedGitPath,
   runGit,
   settingOf,
@@ -210,7 +211,10 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);
   const [settings, head] = hasRepository
-    ? await Promise.all([readCheckoutSettings(root, gitPath), headOf(git)])
+    ? await Promise.all([
+        readCheckoutSettings(root, gitPath),
+        readBranchFile(root).then((written) => written?.commit ?? headOf(git)),
+      ])
     : [[], ''];
   const setting = (name: string) => settingOf(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';

@@ -1,5 +1,6 @@
-import { chmod, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { readRefFile } from '../../../../../../base/node/git';
 import { isThere } from '../../../../../../base/node/is-there';
 import { ensurePrivateDirectory } from '../../../../../../base/node/private-file';
 import { BASELINE_KEY } from '../../starters/starter-baseline';
@@ -50,9 +51,8 @@ export async function readCheckpointTip(
   ref: string,
   git: CheckpointGit,
 ): Promise<string | null> {
-  // Nearly always it stands in a file, which is quicker to read than git is to start.
-  const written = await readFile(join(repository, ref), 'utf8').catch(() => '');
-  if (/^[0-9a-f]{40}\n$/.test(written)) return written.trim();
+  const written = await readRefFile(repository, ref);
+  if (written) return written;
   const read = ['--git-dir', repository, 'rev-parse', '--verify', '--quiet', ref];
   const result = await git(read, project);
   if (result.code === 0) return result.stdout.trim();

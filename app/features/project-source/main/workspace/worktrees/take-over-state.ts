@@ -5,6 +5,7 @@ import {
   gitFolderOf,
   indexLockOf,
   lockHolder,
+  readBranchFile,
   removeDeadLock,
 } from '../../../../../../base/node/git';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
@@ -25,6 +26,8 @@ export interface CheckoutHead {
 }
 
 export async function readHead(folder: string): Promise<CheckoutHead> {
+  const written = await readBranchFile(folder);
+  if (written) return { commit: written.commit, branch: branchNameOf(written.ref) };
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const [commit, ref] = (await run('git', read, folder).catch(() => '')).split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
