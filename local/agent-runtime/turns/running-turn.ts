@@ -184,7 +184,10 @@ export class RunningTurn {
     this.#controller.abort(new StoppedTurn(reason));
   }
 
+  /** Tells it at once: the process may end before all is tidied up. */
   leave(): void {
+    this.#timeline.finish('canceled');
+    this.reporter.finish('failed', this.#timeline.units(LEFT), LEFT, {});
     this.#controller.abort(new LeftTurn());
   }
 
