@@ -245,6 +245,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         features: [{ name: 'prefers-color-scheme', value }],
       })
       .catch(() => {});
+    // Of a page that has no style yet: the browser's own dark is another one than that of our pages.
+    const color = value === 'dark' ? { r: 23, g: 24, b: 29 } : undefined;
+    session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
   }
 
   private answerDialog(
