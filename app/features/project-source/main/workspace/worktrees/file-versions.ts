@@ -1,11 +1,7 @@
-import { copyFile, mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
-import {
-  gitFolderOf,
-  isolatedFromInheritedRepository,
-  splitList,
-} from '../../../../../../base/node/git';
+import { isolatedFromInheritedRepository, splitList } from '../../../../../../base/node/git';
 import { statusOf } from '../../../../../../base/node/status-of';
 import { answerOf, pathIn, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 
@@ -63,16 +59,14 @@ async function withFilesOf<Seen>(
   folder: string,
   names: readonly string[],
   flags: readonly string[],
-  listCommit: (git: Git, index: string) => Promise<unknown>,
   look: (git: Git, versions: FileVersions) => Promise<Seen>,
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
-  const index = join(place, 'index');
-  const env = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: index };
+  const env = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
   const git: Git = (args, listed) =>
     answerOf(runCheckpointGit(args, folder, { env, stdin: listed && pathInput(listed) }));
   try {
-    await listCommit(git, index);
+    await git(['read-tree', 'HEAD']);
     await listAsFound(git, folder, names, flags);
     return await look(
       git,
@@ -83,24 +77,16 @@ async function withFilesOf<Seen>(
   }
 }
 
-/**
- * Of these files, the versions that differ from the commit of a fresh worktree. Git's own list is that of
- * the commit there, and large projects take long to list.
- */
+/** Of these files, the versions that differ from the folder's commit. */
 export const readOpenVersions = (folder: string, names: readonly string[]): Promise<FileVersions> =>
-  withFilesOf(
-    ...([folder, names, ['--info-only']] as const),
-    (_git, index) => copyFile(join(gitFolderOf(folder) ?? folder, 'index'), index),
-    async (_git, versions) => versions,
-  );
+  withFilesOf(folder, names, ['--info-only'], async (_git, versions) => versions);
 
-/** The same of any folder, and the commit's files with these ones in their place, as a tree that git has. */
+/** The same, and the commit's files with these ones in their place, as a tree that git has. */
 export const storeOpenVersions = (
   folder: string,
   names: readonly string[],
 ): Promise<{ versions: FileVersions; tree: string }> =>
-  withFilesOf(
-    ...([folder, names, []] as const),
-    (git) => git(['read-tree', 'HEAD']),
-    async (git, versions) => ({ versions, tree: (await git(['write-tree'])).trim() }),
-  );
+  withFilesOf(folder, names, [], async (git, versions) => ({
+    versions,
+    tree: (await git(['write-tree'])).trim(),
+  }));
