@@ -36,6 +36,8 @@ export function invalidateConversationBootstrap(
 ): void {
   if (!conversationId) return;
   const queryKey = bootstrapKey(conversationId);
+  // Asked for with each word of an answer, and it looks through all queries.
+  if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }
 

@@ -71,7 +71,12 @@ export function useFindViewport(
             viewport.drawing.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
+          // The words of an answer are shown one by one.
+          const words = new MutationObserver(listener);
+          const shown = { childList: true, characterData: true, subtree: true };
+          if (messagesContainerRef.current) words.observe(messagesContainerRef.current, shown);
           return () => {
+            words.disconnect();
             for (const end of endings) end();
           };
         },
