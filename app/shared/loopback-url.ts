@@ -17,3 +17,7 @@ export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
   isLoopbackPreviewHost(one.hostname) &&
   isLoopbackPreviewHost(other.hostname) &&
   portOf(one) === portOf(other);
+
+/** The same page at another origin. */
+export const atOrigin = ({ origin }: URL, { pathname, search, hash }: URL): string =>
+  origin + pathname + search + hash;

@@ -102,6 +102,17 @@ it('go where they are sent', async () => {
   expect(guest.goBack).toHaveBeenCalledTimes(1);
 });
 
+it('follow their server to its next port, each with its page', async () => {
+  const [a, b] = workspace.tabs;
+  if (a) a.url = 'http://localhost:5173//shop.example/tea?cup=1#top';
+  if (b) b.url = 'http://127.0.0.1:5174/';
+  tabs.followServer('w', 'http://localhost:5173/', 'http://localhost:5175/');
+  await vi.waitFor(() => expect(guests.load).toHaveBeenCalled());
+  expect(guests.load.mock.calls.map(([, { tabId }, , url]) => [tabId, url])).toEqual([
+    ['a', 'http://localhost:5175//shop.example/tea?cup=1#top'],
+  ]);
+});
+
 it('say why a page could not be read again, unless another was asked for', async () => {
   const fail = (code: string) =>
     guests.load.mockResolvedValueOnce({ ok: false, error: { code, message: 'ERR_FAILED' } });

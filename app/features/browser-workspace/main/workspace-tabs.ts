@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { sameLoopbackOrigin } from '../../../shared/loopback-url';
+import { atOrigin, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import type { GuestContents } from '../../../shell';
 import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
@@ -170,9 +170,7 @@ export class WorkspaceTabs {
     for (const { tabId, url } of this.owner.getWorkspace(workspaceId)?.tabs ?? []) {
       const page = URL.parse(url);
       if (!page || !sameLoopbackOrigin(page, new URL(from))) continue;
-      const { pathname, search, hash } = page;
-      const address = new URL(pathname + search + hash, to).href;
-      this.navigateTab(workspaceId, tabId, address).catch(() => {});
+      this.navigateTab(workspaceId, tabId, atOrigin(new URL(to), page)).catch(() => {});
     }
   }
 

@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
 import { withoutBrackets } from '../../../../../../base/common/without-brackets';
-import { portOf } from '../../../../../shared/loopback-url';
+import { atOrigin, portOf } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
 
@@ -27,19 +27,15 @@ export function previewUsesAppReadiness({ expectedUrl, readinessCheck }: Preview
 /** The recipe for the place where its server really answers. */
 export function withPreviewUrl(recipe: PreviewConfig, actual?: string | null): PreviewConfig {
   if (!actual || !previewUsesAppReadiness(recipe)) return recipe;
-  const { protocol, host, hostname } = new URL(actual);
   const there = new URL(actual);
-  const moved = (address: string) => {
-    const { pathname, search, hash } = new URL(address);
-    return new URL(`${pathname}${search}${hash}`, `${protocol}//${host}`).href;
-  };
+  const moved = (address: string) => atOrigin(there, new URL(address));
   const { expectedUrl, readinessCheck } = recipe;
   return {
     ...recipe,
     expectedUrl: moved(expectedUrl),
     readinessCheck:
       readinessCheck.type === 'port'
-        ? { ...readinessCheck, port: portOf(there), host: withoutBrackets(hostname) }
+        ? { ...readinessCheck, port: portOf(there), host: withoutBrackets(there.hostname) }
         : { ...readinessCheck, url: moved(readinessCheck.url ?? expectedUrl) },
   };
 }
