@@ -42,7 +42,6 @@ export class GuestWorld {
   /** Marks our own questions; the page doesn't know it and cannot ask in our name. */
   private readonly secret = `${randomUUID()} `;
   private context: number | null = null;
-  private readonly embedded = new Map<string, EmbeddedWorld>();
   private readonly embeddedPages: EmbeddedPages;
   /** The frame whose box the user chooses for; null for one of the page itself. */
   private chooser: EmbeddedWorld | null = null;
@@ -66,26 +65,25 @@ export class GuestWorld {
 
   private follow(session: ProtocolSession): void {
     const { page, options } = this;
-    const keyOf = (context: number) => `${session.id} ${context}`;
+    // Of this session alone: nobody tells of their end when it ends.
+    const embedded = new Map<number, EmbeddedWorld>();
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       const { frameId } = auxData as { frameId: string };
       if (name !== worldName(options.world)) return;
       if (frameId === page.targetId) this.context = id;
-      else this.embedded.set(keyOf(id), { session, context: id, frameId });
+      else embedded.set(id, { session, context: id, frameId });
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      this.embedded.delete(keyOf(executionContextId));
+      embedded.delete(executionContextId);
       if (session === page && executionContextId === this.context) this.context = null;
     });
     session.on('Runtime.executionContextsCleared', () => {
-      for (const [key, world] of this.embedded) {
-        if (world.session === session) this.embedded.delete(key);
-      }
+      embedded.clear();
       if (session === page) this.context = null;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
-      const world = this.embedded.get(keyOf(executionContextId));
+      const world = embedded.get(executionContextId);
       // The frame may go before its place is known.
       if (world) this.turns.run('', () => this.receiveEmbedded(world, payload)).catch(() => {});
       else if (session === page && executionContextId === this.context) this.receive(payload);
