@@ -30,7 +30,7 @@ const FORM = `<!doctype html><title>Form</title>
 <button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>`;
 
 const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; margin: 0; }</style>
-<button style="top: 0" onclick="navigator.clipboard.writeText('by a frame')">Copy</button>
+<button style="top: 0" onclick="navigator.clipboard.writeText(location.hostname)">Copy</button>
 <button style="top: 40px" onclick="navigator.mediaDevices.getUserMedia({ video: true })">Look</button>
 <button style="top: 80px" onclick="open('/popup', '', 'width=100,height=100')">Popup</button>
 <select style="top: 120px" onchange="parent.postMessage(value, '*')">
@@ -389,10 +389,11 @@ describe('a guest page in the window', () => {
     });
     // Eight pixels are the page's own margin.
     const press = (y: number) => page.mouse.click(140, 128 + y);
-    await press(10);
-    await eventually(async () =>
-      expect(await page.evaluate('navigator.clipboard.readText()')).toBe('by a frame'),
-    );
+    // At first the browser may still take a press in the frame for one beside it.
+    await eventually(async () => {
+      await press(10);
+      expect(await page.evaluate('navigator.clipboard.readText()')).toBe(host);
+    });
     await press(50);
     await eventually(async () =>
       expect(await program.obey({ script: 'return globalThis.hasLooked' })).toBe(true),
