@@ -173,6 +173,7 @@ export function useComposer(props: ChatInputProps) {
     if (wantsFocus.current && mayFocus) field.current?.focus();
     if (awaited) take(awaited);
   }, [field, awaitedField, take]);
+  useLayoutEffect(() => awaitedField.onReturn(() => field.current?.focus()), [field, awaitedField]);
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {

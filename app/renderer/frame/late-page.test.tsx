@@ -161,3 +161,23 @@ it('gives the next chat the keyboard that returns to the one before', async () =
   await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
   expect(document.activeElement).toBe(field());
 });
+
+it('gives the keyboard back to a chat whose user returns before the next one is drawn', async () => {
+  const page = (session: string) => (
+    <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
+      <ChatInput key={session} onSubmit={async () => {}} />
+      <Slow until={session === 'one' ? drawn : never} />
+    </LatePage>
+  );
+  const drawn = Promise.resolve();
+  const never = new Promise<void>(() => {});
+  const { rerender } = await act(async () => render(page('one')));
+  const field = screen.getByRole('textbox', { name: 'Message' });
+  field.focus();
+  for (const next of ['two', 'three']) {
+    await act(async () => rerender(page(next)));
+    expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
+  }
+  await act(async () => rerender(page('one')));
+  expect(document.activeElement).toBe(field);
+});

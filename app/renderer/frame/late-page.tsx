@@ -46,9 +46,16 @@ export function LatePage({
   /** Null until the user has clicked on the glass or typed. */
   const typed = useRef<AwaitedText | null>(null);
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
+  const focusField = useRef<(() => void) | null>(null);
   const [awaitedField] = useState(() => ({
     read: () => typed.current,
     keyboard: () => keyboard.current,
+    onReturn(focus: () => void) {
+      focusField.current = focus;
+      return () => {
+        focusField.current = null;
+      };
+    },
   }));
 
   const awaited = useRef({ session, keepText });
@@ -77,7 +84,10 @@ export function LatePage({
       // Nothing of the page that was left can be quoted or copied any more.
       const selection = getSelection();
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
+      return;
     }
+    // The glass is gone, and the page was drawn long ago: its user came back to it.
+    if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
 
   const isChange = !isDrawn && drawnSession !== null;

@@ -14,4 +14,8 @@ export const AwaitedField = createContext({
   read: (): AwaitedText | null => null,
   /** Where the user has the keyboard meanwhile; null where nobody took it for the page. */
   keyboard: (): 'here' | 'elsewhere' | null => null,
+  /** For a field whose user was on the way to another page, and is back with the keyboard. */
+  onReturn:
+    (_focus: () => void): (() => void) =>
+    () => {},
 });
