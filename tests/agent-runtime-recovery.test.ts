@@ -122,6 +122,37 @@ describe('“Go on” sends the model what it had done', () => {
   });
 });
 
+describe('a quit', () => {
+  it('leaves a turn done whose changes are still being listed', async () => {
+    const text = () => Array.from({ length: 1500 }, () => Math.random()).join('\n');
+    const files = Array.from({ length: 12 }, (_, place) => `${place}.txt`);
+    await Promise.all(files.map((name) => writeFile(join(project, name), text())));
+    const eachFile = (name: string, more: () => object = () => ({})) => ({
+      calls: files.map((file_path) => ({ name, arguments: { file_path, ...more() } })),
+    });
+    await start([
+      eachFile('read_file'),
+      eachFile('write_file', () => ({ content: text() })),
+      { text: 'All is done.' },
+    ]);
+    await ask('m1', 'Write them anew.');
+    await eventually(() =>
+      expect(JSON.stringify(service.reports.at(-1)?.units)).toContain('All is done.'),
+    );
+    await runtime.call('shutdown', {});
+    expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
+  });
+
+  it('leaves a turn stopped that its user has stopped', async () => {
+    await start([runs(`trap '' TERM; touch begun; while :; do sleep 0.1; done`)]);
+    await ask('m1', 'Wait.');
+    await eventually(() => access(join(project, 'begun')));
+    await runtime.call('cancelConversation', { conversationId: 'c1', targetCommandId: '' });
+    await runtime.call('shutdown', {});
+    expect(await service.ending('m1')).toMatchObject({ status: 'canceled', error: null });
+  });
+});
+
 describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider) => {
   it('goes on whatever happens to an answer, and says nothing twice', async () => {
     const faults: StepFault[] = [

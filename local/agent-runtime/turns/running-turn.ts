@@ -123,6 +123,11 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
   );
 }
 
+interface TurnEnd {
+  status: 'completed' | 'failed' | StopReason;
+  error: TurnError | null;
+}
+
 /** One turn of an agent, from the service's order to its last report. */
 export class RunningTurn {
   readonly commandId: string;
@@ -139,6 +144,8 @@ export class RunningTurn {
   #place: WorkingPlace | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
+  /** Known a moment before the last report, which also lists the changes. */
+  #end: TurnEnd | null = null;
   /** Whoever gave or steered the turn last, unless it is this desktop's user. */
   #guest: TurnGuest | null = null;
   /** The prompt that made the turn his, or else began it. */
@@ -186,8 +193,13 @@ export class RunningTurn {
 
   /** Tells it at once: the process may end before all is tidied up. */
   leave(): void {
-    this.#timeline.finish('canceled');
-    this.reporter.finish('failed', this.#timeline.units(LEFT), LEFT, {});
+    const { reason } = this.#controller.signal;
+    const end: TurnEnd =
+      reason instanceof StoppedTurn
+        ? { status: reason.reason, error: null }
+        : { status: 'failed', error: LEFT };
+    const { status, error } = this.#end ?? this.#settle(end);
+    this.reporter.finish(status, this.#timeline.units(error), error, {});
     this.#controller.abort(new LeftTurn());
   }
 
@@ -217,15 +229,19 @@ export class RunningTurn {
     }
   }
 
-  async #finish(
-    status: 'completed' | 'failed' | StopReason,
-    error: TurnError | null,
-  ): Promise<void> {
-    void this.#repository.release();
-    this.#live.flush();
+  #settle(end: TurnEnd): TurnEnd {
+    const { status, error } = end;
     this.#timeline.finish(
       status === 'interrupted' ? 'steered' : error === LEFT ? 'canceled' : status,
     );
+    this.#end = end;
+    return end;
+  }
+
+  async #finish(status: TurnEnd['status'], error: TurnError | null): Promise<void> {
+    void this.#repository.release();
+    this.#live.flush();
+    this.#settle({ status, error });
     if (status !== 'completed') {
       const reason = error?.code ?? (status === 'canceled' ? 'the user stopped it' : status);
       await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });
