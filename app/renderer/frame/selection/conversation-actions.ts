@@ -83,7 +83,9 @@ export function createConversationActions({
       owner.take((selection) => openConversation(selection, conversation.id));
     },
 
-    startConversation(project: Project | null) {
+    /** Where the open chat's project is not known yet, in the selected one. */
+    startConversation(ofChat: Project | null) {
+      const project = ofChat ?? owner.current.project;
       if (canUseProjectHere(project)) selectProject(project);
     },
 

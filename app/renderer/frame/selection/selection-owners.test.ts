@@ -101,6 +101,14 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('– – /');
   });
 
+  it('stays in the project with a new chat, also while that of the open one is still looked for', () => {
+    const actions = start();
+    actions.selectProject(a);
+    navigateTo('/chat/in-a');
+    actions.startConversation(null);
+    expect(place()).toBe('a – /');
+  });
+
   it('opens again where the user was', () => {
     stubBridge();
     start().selectConversation(inA);
