@@ -66,7 +66,7 @@ it('keeps what was typed for a page whose user leaves before it is drawn', async
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
-  const { rerender } = await act(async () => render(page('one')));
+  const { rerender, unmount } = await act(async () => render(page('one')));
   const write = (value: string) =>
     fireEvent.change(screen.getByRole('textbox', { name: 'Next chat' }), { target: { value } });
   await act(async () => rerender(page('two')));
@@ -81,6 +81,12 @@ it('keeps what was typed for a page whose user leaves before it is drawn', async
   for (const end of ['beforeunload', 'pagehide']) fireEvent(window, new Event(end));
   await act(async () => rerender(page('one')));
   expect(kept.slice(1)).toEqual(['three: Eat it']);
+
+  // Where the user goes there is no chat.
+  await act(async () => rerender(page('two')));
+  write('And another one');
+  unmount();
+  expect(kept.slice(2)).toEqual(['two: And another one']);
 });
 
 it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
@@ -172,12 +178,12 @@ it('gives the keyboard back to a chat whose user returns before the next one is 
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
   const { rerender } = await act(async () => render(page('one')));
-  const field = screen.getByRole('textbox', { name: 'Message' });
-  field.focus();
+  const field = () => screen.getByRole('textbox', { name: 'Message' });
+  field().focus();
   for (const next of ['two', 'three']) {
     await act(async () => rerender(page(next)));
     expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
   }
   await act(async () => rerender(page('one')));
-  expect(document.activeElement).toBe(field);
+  expect(document.activeElement).toBe(field());
 });

@@ -66,7 +66,13 @@ export function LatePage({
     const text = [sent, rest].filter(Boolean).join('\n\n');
     if (text) awaited.current.keepText?.(text);
   });
-  useEffect(() => beforeLeaving(keepTyped), [keepTyped]);
+  useEffect(() => {
+    const stop = beforeLeaving(keepTyped);
+    return () => {
+      stop();
+      keepTyped();
+    };
+  }, [keepTyped]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
   useLayoutEffect(() => {
