@@ -6,7 +6,6 @@ import type { AutoRouteOption } from '../composer/models/auto-route-option';
 import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts';
 import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
 import { useLatest } from '../kit/use-latest';
-import { isWindowUsed } from '../kit/window-focus';
 import {
   isRehearsal,
   isSameModel,
@@ -177,7 +176,7 @@ export function useChatInput(inputs: ChatInputInputs) {
     initialDraft: draft.currentComposerDraft,
     onDraftChange: draft.onDraftChange,
     onRecallQueuedMessage,
-    autoFocus: page.conversationId === null || !isWindowUsed(),
+    autoFocus: page.conversationId === null,
     focusRequestKey: presses.composer,
     dictationRequestKey: presses.dictation,
   };

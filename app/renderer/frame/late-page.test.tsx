@@ -187,3 +187,25 @@ it('gives the keyboard back to a chat whose user returns before the next one is 
   await act(async () => rerender(page('one')));
   expect(document.activeElement).toBe(field());
 });
+
+it('gives the first chat of a window the keyboard, and the letters that came before it', async () => {
+  let draw = () => {};
+  const drawn = new Promise<void>((resolve) => {
+    draw = resolve;
+  });
+  await act(async () =>
+    render(
+      <LatePage session="one" beginsWithText={false} placeholder="Skeleton">
+        <ChatInput onSubmit={async () => {}} />
+        <Slow until={drawn} />
+      </LatePage>,
+    ),
+  );
+  const glass = screen.getByRole('textbox', { name: 'Next chat' });
+  expect(document.activeElement).toBe(glass);
+  fireEvent.change(glass, { target: { value: 'Bake' } });
+  await act(async () => draw());
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  expect(document.activeElement).toBe(field);
+  expect(field.value).toBe('Bake');
+});

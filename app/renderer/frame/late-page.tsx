@@ -86,7 +86,9 @@ export function LatePage({
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       // Whoever is in a dialog or a menu meanwhile goes on there.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
-      if (hasKeyboard || (beginsWithText && !isElsewhere)) glass.current?.focus();
+      // In a window that has just opened nobody has turned to anything else.
+      const isFirst = drawnSession === null && document.activeElement === document.body;
+      if (hasKeyboard || isFirst || (beginsWithText && !isElsewhere)) glass.current?.focus();
       // Nothing of the page that was left can be quoted or copied any more.
       const selection = getSelection();
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
