@@ -153,7 +153,7 @@ it('with access to the project an agent asks before each start of its preview', 
     use('preview_run'),
   ];
   await host.submit(chat, steps.join('\n'));
-  const command = `${process.execPath} "serve.js"`;
+  const command = `${process.execPath} serve.js`;
   expect(await host.question()).toMatchObject({ toolName: 'preview_configure', command });
   await host.allowOnce();
   for (const isWritten of [false, true]) {

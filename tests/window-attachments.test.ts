@@ -45,7 +45,8 @@ afterAll(() => window.close());
 
 beforeEach(async () => {
   conversationId = await newConversation();
-  await run('globalThis.drafts = new clients.AttachmentDrafts(); null');
+  // Each with an account of its own, which has no files from before.
+  await run(`globalThis.drafts = new clients.AttachmentDrafts('${conversationId}'); null`);
 });
 afterEach(() => window.page.unrouteAll());
 

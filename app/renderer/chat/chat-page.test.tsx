@@ -21,7 +21,10 @@ import { ChatPage } from './chat-page';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 
 // The plain field takes the text as long as the editor is not there.
-vi.mock('../composer/editor/rich-prompt-editor', () => new Promise(() => {}));
+vi.mock('../composer/editor/prompt-editor', async () => {
+  const { PlainPromptField } = await import('../composer/editor/plain-prompt-field');
+  return { PromptEditor: PlainPromptField };
+});
 
 const model = { provider: 'openrouter', model_id: 'own' } as const;
 const NO_PROVIDERS: ProviderAvailability = {

@@ -6,8 +6,11 @@ import { toast } from '../kit';
 import { ChatInput } from './chat-input';
 import type { ChatInputProps } from './chat-input-props';
 
-// The editor itself needs a real browser: its own tests have one.
-vi.mock('./editor/rich-prompt-editor', () => new Promise(() => {}));
+// The editor itself needs a real browser, and its own tests have one. Here is the field it begins with.
+vi.mock('./editor/prompt-editor', async () => {
+  const { PlainPromptField } = await import('./editor/plain-prompt-field');
+  return { PromptEditor: PlainPromptField };
+});
 
 afterEach(cleanup);
 

@@ -5,8 +5,11 @@ import { ChatInput } from '../composer/chat-input';
 import { placeOf, returnFocusTo } from '../kit/focus-place';
 import { LatePage } from './late-page';
 
-// The editor itself needs a real browser: its own tests have one.
-vi.mock('../composer/editor/rich-prompt-editor', () => new Promise(() => {}));
+// The editor itself needs a real browser, and its own tests have one. Here is the field it begins with.
+vi.mock('../composer/editor/prompt-editor', async () => {
+  const { PlainPromptField } = await import('../composer/editor/plain-prompt-field');
+  return { PromptEditor: PlainPromptField };
+});
 
 afterEach(cleanup);
 
