@@ -1,5 +1,10 @@
 import { cloudApi } from '../services/cloud/cloud-api';
-import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
+import {
+  parseStoredList,
+  readStored,
+  windowStorage,
+  writeStored,
+} from '../services/navigation/window-storage';
 import { isAuthRejection } from '../services/session/api-error';
 
 /** A file that the service has, and that no message names. */
@@ -43,11 +48,7 @@ export class UnsentUploads {
   }
 
   private read(): UnsentUpload[] {
-    try {
-      return JSON.parse(readStored(this.storage, this.key) ?? '[]');
-    } catch {
-      return [];
-    }
+    return parseStoredList(readStored(this.storage, this.key)) as UnsentUpload[];
   }
 
   private write(uploads: readonly UnsentUpload[]): void {

@@ -1,17 +1,18 @@
-import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
+import {
+  parseStoredList,
+  readStored,
+  windowStorage,
+  writeStored,
+} from '../services/navigation/window-storage';
 
 const KEY = 'vostrel.unheard-prompts';
 /** Of more than these the newest are remembered. */
 const MOST = 50;
 
-function stored(): string[] {
-  try {
-    const ids: unknown = JSON.parse(readStored(windowStorage('localStorage'), KEY) ?? '[]');
-    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
-  } catch {
-    return [];
-  }
-}
+const stored = (): string[] =>
+  parseStoredList(readStored(windowStorage('localStorage'), KEY)).filter(
+    (id) => typeof id === 'string',
+  );
 
 const others = (commandId: string) => stored().filter((id) => id !== commandId);
 const store = (ids: string[]) =>

@@ -37,3 +37,13 @@ export function parseStoredRecord(text: string | null): Record<string, unknown> 
     return null;
   }
 }
+
+/** Empty where there is none, or none that can be read. */
+export function parseStoredList(text: string | null): unknown[] {
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return Array.isArray(value) ? value : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,21 +1,18 @@
 import { whenIdle } from '../../kit/idle-moments';
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import {
+  parseStoredList,
+  readStored,
+  windowStorage,
+  writeStored,
+} from '../../services/navigation/window-storage';
 
 const KEY = 'vostrel.foundFiles.v1';
 const MOST_KEPT = 1000;
 
-let found: Set<string> | undefined;
+let found: Set<unknown> | undefined;
 
-function foundFiles(): Set<string> {
-  if (!found) {
-    let kept: unknown;
-    try {
-      kept = JSON.parse(readStored(windowStorage('localStorage'), KEY) ?? '[]');
-    } catch {
-      // Then they are looked for once more.
-    }
-    found = new Set(Array.isArray(kept) ? kept : []);
-  }
+function foundFiles(): Set<unknown> {
+  found ??= new Set(parseStoredList(readStored(windowStorage('localStorage'), KEY)));
   return found;
 }
 
