@@ -49,8 +49,10 @@ export const WINDOW_SWITCHES = [
   withoutFeatures('LocalNetworkAccessChecks'),
 ];
 
-/** That of the application's pages; `build/window-theme` has it, too. */
-const PAPER = 'light-dark(#fff, #17181d)';
+/** That of the application's dark pages; `build/window-theme` has it, too. */
+export const DARK_PAPER = { r: 23, g: 24, b: 29 };
+
+const PAPER = `light-dark(#fff, rgb(${DARK_PAPER.r} ${DARK_PAPER.g} ${DARK_PAPER.b}))`;
 
 /** More than any title bar is wide. */
 const BLANK = ' '.repeat(300);

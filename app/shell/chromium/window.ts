@@ -11,7 +11,7 @@ import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../w
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
 import type { ProtocolSession } from './protocol-session';
-import type { OpenedWindow, WindowBrowser } from './window-browser';
+import { DARK_PAPER, type OpenedWindow, type WindowBrowser } from './window-browser';
 import { WindowFrame } from './window-frame';
 
 export interface WindowParts {
@@ -246,7 +246,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       })
       .catch(() => {});
     // Of a page that has no style yet: the browser's own dark is another one than that of our pages.
-    const color = value === 'dark' ? { r: 23, g: 24, b: 29 } : undefined;
+    const color = value === 'dark' ? DARK_PAPER : undefined;
     session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
   }
 

@@ -1,6 +1,6 @@
 /**
- * Surrounds the page in a guest, and each frame in it: it runs before the page's scripts, in a world that shares only the
- * document with them, and tells what a picture of the page cannot show.
+ * Surrounds the page in a guest, and each frame in it: it runs before the page's scripts, in a world that
+ * shares only the document with them, and tells what a picture of the page cannot show.
  */
 import { type GuestLink, RECORDING_WANTED } from '../guest-frames';
 import { watchClipboard } from './guest-clipboard';

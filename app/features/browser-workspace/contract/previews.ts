@@ -42,7 +42,10 @@ export interface PreviewConfig {
 
 type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'failed';
 
-/** Why a start failed whose server never answered as it should. The last line of its log says what was in the way. */
+/**
+ * Why a start failed whose server never answered as it should. The last line of its log says what was in
+ * the way.
+ */
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 
 /** What becomes of a workspace's dev server. */
