@@ -7,6 +7,7 @@ import { useProjectAdding } from '../projects/use-project-adding';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 import { isOnHostDesktop } from '../services/placement/can-use-project-here';
+import { onChatLeft } from '../services/placement/left-here';
 import { useAuth } from '../services/session/auth-provider';
 import { AccountArea } from './account-area';
 import { SidebarActionList } from './action-list';
@@ -97,14 +98,14 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     state.updateLinkedProject(project);
     frame.onProjectUpdated(project);
   });
+  const takeOut = useLatestCallback((id: string) => {
+    if (scroller) animateConversationRemoval(scroller, id);
+    state.removeConversationFromSidebar({ id });
+  });
+  // No row may move under the pointer later, when the lists have been read again.
+  useEffect(() => onChatLeft(takeOut), [takeOut]);
   const { menuChat, menuProject, chatActions, headerActions, selectorActions } = useSidebarActions({
-    state: {
-      ...state,
-      removeConversationFromSidebar(conversation) {
-        if (scroller) animateConversationRemoval(scroller, conversation.id);
-        state.removeConversationFromSidebar(conversation);
-      },
-    },
+    state: { ...state, removeConversationFromSidebar: ({ id }) => takeOut(id) },
     frame,
     openMenu: menus.openMenu,
     activeProject,

@@ -42,7 +42,7 @@ export interface SidebarState {
   loadExpandedConversationGroup(key?: string): Promise<void>;
 
   togglePinnedConversation(conversationId: string): void;
-  removeConversationFromSidebar(conversation: Conversation): void;
+  removeConversationFromSidebar(conversation: Pick<Conversation, 'id'>): void;
   removeProjectFromSidebar(projectId: string): void;
   listAllProjectConversations(
     projectId: string,

@@ -15,6 +15,7 @@ import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { canUseProjectHere } from '../../services/placement/can-use-project-here';
 import { deleteConversationWithBrowser } from '../../services/placement/close-browser';
+import { announceChatLeft } from '../../services/placement/left-here';
 import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {
@@ -60,6 +61,11 @@ export function createConversationActions({
     owner.take((selection) => leaveConversation(selection, conversationId));
     removeConversationFromCache(client, conversationId);
     invalidateSidebar();
+  };
+  /** Its row goes with it. */
+  const takeOutOfLists = (conversationId: string) => {
+    announceChatLeft(conversationId);
+    dropConversation(conversationId);
   };
 
   return {
@@ -129,7 +135,7 @@ export function createConversationActions({
     async archiveActiveConversation() {
       const conversation = activeConversation();
       if (!conversation) return;
-      await archiveChat(conversation, confirm, () => dropConversation(conversation.id));
+      await archiveChat(conversation, confirm, () => takeOutOfLists(conversation.id));
     },
 
     async unarchiveActiveConversation() {
@@ -152,7 +158,7 @@ export function createConversationActions({
         const question = await removeChatConfirmText(conversationId);
         if (!(await confirm(question, 'Remove'))) return;
         await deleteConversationWithBrowser(conversationId);
-        dropConversation(conversationId);
+        takeOutOfLists(conversationId);
       } catch (error) {
         console.error('Failed to delete conversation:', error);
         alert(failureText(error, 'Failed to remove this chat. Please try again.'));

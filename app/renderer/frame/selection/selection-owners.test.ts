@@ -13,6 +13,7 @@ import { reply, type SentRequest, stubService } from '../../services/cloud/servi
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
+import { onChatLeft } from '../../services/placement/left-here';
 import { stubBridge } from '../../services/session/session-fixture';
 import { waitingAlerts } from '../../services/show-alert';
 import { createAccessReconciliation } from './access-reconciliation';
@@ -176,10 +177,14 @@ describe('the open chat', () => {
     await vi.waitFor(() => expect(waitingAlerts.getSnapshot()).toEqual(['Not now']));
     expect(place()).toBe('– in-a /chat/in-a');
 
+    const left = vi.fn();
+    const stop = onChatLeft(left);
     answer = () => inA;
     await actions.archiveActiveConversation();
     messages[1]?.onAutoClose?.();
     await vi.waitFor(() => expect(place()).toBe('– – /'));
+    expect(left.mock.calls).toEqual([['in-a']]);
+    stop();
     expect(confirm).not.toHaveBeenCalled();
     window.removeEventListener(ACTION_SNACKBAR_EVENT, note);
   });
@@ -379,6 +384,11 @@ describe('the projects’ tabs', () => {
     expect(labels(tabs)).toEqual(['B']);
     const saved = readWorkspaceTabs(localStorage)?.tabs ?? [];
     expect(saved.map(({ projectId }) => projectId)).toEqual(['a', 'b', 'c']);
+
+    tabs.projectsChanged([project('c'), b, a]);
+    expect([labels(tabs), tabs.getTabs().activeTabId]).toEqual([['A', 'B', 'C'], 'project:a']);
+    tabs.closeTab('project:c');
+    expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
   });
 
   it('open a project beside the one that the user is in, and close back to it', () => {

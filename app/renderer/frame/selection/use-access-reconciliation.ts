@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import { toast } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { onProjectLeft } from '../../services/placement/project-left';
+import { onProjectLeft } from '../../services/placement/left-here';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import {

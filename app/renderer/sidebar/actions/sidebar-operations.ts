@@ -21,7 +21,7 @@ import {
   deleteConversationWithBrowser,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
-import { announceProjectLeft } from '../../services/placement/project-left';
+import { announceProjectLeft } from '../../services/placement/left-here';
 import { showAlert } from '../../services/show-alert';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
