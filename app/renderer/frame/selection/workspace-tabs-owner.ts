@@ -3,6 +3,7 @@ import { readCachedConversation } from '../../conversation/records/conversation-
 import type { Project } from '../../services/cloud/projects/project';
 import { windowStorage } from '../../services/navigation/window-storage';
 import {
+  addReadTabs,
   closeWorkspaceTab,
   ensureProjectTab,
   projectTab,
@@ -71,17 +72,19 @@ export class WorkspaceTabsOwner {
     const { tabs: opened, activeTabId } = this.getTabs();
     const isOpened = ({ id }: WorkspaceTab) => opened.some((tab) => tab.id === id);
     const tabs = [...found.flat().filter((tab) => !isOpened(tab)), ...opened];
-    const isThere = tabs.some(({ id }) => id === saved.activeTabId);
     this.unread = {
       tabs: saved.tabs.flatMap((tab, place) =>
         unread.has(tab) ? { ...tab, after: saved.tabs[place - 1]?.projectId ?? null } : [],
       ),
       activeTabId: saved.activeTabId,
     };
-    this.change({
-      tabs,
-      activeTabId: activeTabId ?? (isThere ? saved.activeTabId : (tabs[0]?.id ?? null)),
-    });
+    const ids = [
+      ...tabs.map(({ id }) => id),
+      ...this.unread.tabs.map(({ projectId }) => projectTabId(projectId)),
+    ];
+    const active = activeTabId ?? ids.find((id) => id === saved.activeTabId);
+    this.change({ tabs, activeTabId: active ?? tabs[0]?.id ?? null });
+    this.takeUnread();
   }
 
   selectTab = (id: string): void => {
@@ -104,6 +107,7 @@ export class WorkspaceTabsOwner {
       const next = this.removeTab(projectTabId(id));
       if (next && this.isUserIn(id)) this.openTab(next);
     }
+    this.takeUnread();
   }
 
   /** Beside the project that the user is in. */
@@ -141,6 +145,16 @@ export class WorkspaceTabsOwner {
     const { tabs, activeTabId } = this.getTabs();
     const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
     if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
+  }
+
+  /** What the service did not answer in time comes with the list of projects. */
+  private takeUnread(): void {
+    const { unread, listed } = this;
+    const left = unread?.tabs.filter(({ projectId }) => !listed.some(({ id }) => id === projectId));
+    if (!unread || !left || left.length === unread.tabs.length) return;
+    this.unread = { ...unread, tabs: left };
+    const { tabs, activeTabId } = this.getTabs();
+    this.change({ tabs: addReadTabs(tabs, unread.tabs, listed), activeTabId });
   }
 
   /** Answers the tab that is the active one instead, if it was that. */

@@ -70,6 +70,26 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
   };
 }
 
+/** Behind the project that stood before it, or at the end when that is gone. */
+const placeBehind = (ids: readonly unknown[], after: string | null | undefined) =>
+  after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
+
+/** With each saved tab whose project is known by now, in its place. */
+export function addReadTabs<Project extends TabProject>(
+  tabs: Tabs<Project>,
+  unread: UnreadWorkspaceTabs['tabs'],
+  projects: readonly Project[],
+): WorkspaceTab<Project>[] {
+  const next = [...tabs];
+  for (const { projectId, conversationId, after } of unread) {
+    const ids = next.map(({ project }) => project?.id);
+    const project = projects.find(({ id }) => id === projectId);
+    if (!project || ids.includes(projectId)) continue;
+    next.splice(placeBehind(ids, after), 0, projectTab(project, conversationId));
+  }
+  return next;
+}
+
 export const readWorkspaceTabs = (storage: StoredTexts | null) =>
   parseWorkspaceTabs(readStored(storage, WORKSPACE_TABS_KEY));
 
@@ -83,11 +103,9 @@ export function writeWorkspaceTabs(
   const kept = tabs.flatMap(({ project, conversationId }) =>
     project?.id ? [{ projectId: project.id, conversationId }] : [],
   );
-  const placeOf = (id: string) => kept.findIndex(({ projectId }) => projectId === id);
   for (const { after, ...tab } of unread.tabs) {
-    if (placeOf(tab.projectId) >= 0) continue;
-    const place = after === null ? 0 : placeOf(after ?? '') + 1 || kept.length;
-    kept.splice(place, 0, tab);
+    const ids = kept.map(({ projectId }) => projectId);
+    if (!ids.includes(tab.projectId)) kept.splice(placeBehind(ids, after), 0, tab);
   }
   const record: SavedWorkspaceTabs = {
     tabs: kept,
