@@ -31,7 +31,7 @@ it('sends what was written, as markdown, and brings it back on request', async (
   await expect.poll(() => field.textContent()).toBe('');
 
   await page.keyboard.type('another');
-  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Send message' }).click();
   await expect.poll(() => handed(page)).toHaveLength(2);
   await page.keyboard.type('begun');
   await page.keyboard.press('Home');

@@ -73,6 +73,8 @@ export function SendButton({
     <FootButton
       words={{ title: 'Send message', disabledReason }}
       className={classNames('u-prompt__send', look)}
+      // The next prompt can be written at once.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={onClick}
       {...hoverProps}
     >
