@@ -151,7 +151,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
         turnRunning={isLive}
         onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
         isPreviewStopped={!page.previewUrl && page.startPreview !== null}
-        showStreamingIndicator={isWorking && !isAwaiting && !access.turnConnectionInterrupted}
+        showStreamingIndicator={isLive && !isAwaiting && !access.turnConnectionInterrupted}
       />
     );
   };

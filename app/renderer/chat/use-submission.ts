@@ -67,11 +67,7 @@ export function useSubmission(setting: SubmissionSetting) {
     ...beginning,
     putBack: (command) => void putBackPrompt(command),
     beforeSend,
-    showSent({ command_id, metadata }) {
-      // An answer that is tried again comes in the place of the one before.
-      if (metadata.retry_of_command_id) viewport.viewport.expectAnswer(answerRowId(command_id));
-      else viewport.followLatest('send');
-    },
+    showSent: ({ command_id }) => viewport.viewport.expectAnswer(answerRowId(command_id)),
     clearFinishedBackgroundTasks: page.clearFinishedBackgroundTasks,
     ...(marking && { cancelAnnotations: () => marking.cancel() }),
     ...preparation,

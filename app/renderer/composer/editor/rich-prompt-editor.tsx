@@ -196,7 +196,9 @@ export function RichPromptEditor({
         const { tr, schema, doc } = editor.state;
         tr.replaceWith(0, doc.content.size, documentOf(schema, next).content);
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
-        editor.view.dispatch(tr.setMeta('preventUpdate', true).scrollIntoView());
+        tr.setMeta('preventUpdate', true);
+        // An empty field has nothing to scroll to, and looking for it takes a layout of the page.
+        editor.view.dispatch(next ? tr.scrollIntoView() : tr);
         replaced(next);
       },
       open(next) {
