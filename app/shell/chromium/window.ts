@@ -221,7 +221,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         if (sessionId === session.id) this.lose(opened);
       }),
       session.connection.onClose(() => this.lose(opened)),
-      this.parts.theme.on('changed', () => this.applyTheme(session)),
+      this.parts.theme.on('changed', () => void this.applyTheme(session)),
     ];
     this.place = {
       session,
@@ -229,14 +229,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         for (const end of subscriptions) end();
       },
     };
-    this.applyTheme(session);
+    void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     await ready;
     return session;
   }
 
-  private applyTheme(session: ProtocolSession): void {
+  private async applyTheme(session: ProtocolSession): Promise<void> {
     const { browser, theme } = this.parts;
     const system = browser.isForcedDark ? (theme.prefersDark() ? 'dark' : 'light') : '';
     const value = theme.source === 'system' ? system : theme.source;
@@ -245,8 +245,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         features: [{ name: 'prefers-color-scheme', value }],
       })
       .catch(() => {});
-    // Of a page that has no style yet: the browser's own dark is another one than that of our pages.
-    const color = value === 'dark' ? DARK_PAPER : undefined;
+    // Of a page that has no style yet.
+    const isDark = value ? value === 'dark' : await prefersDark(session).catch(() => false);
+    const color = isDark ? DARK_PAPER : undefined;
     session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
   }
 
@@ -303,6 +304,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.focused = isFocused;
     this.emit(isFocused ? 'focus' : 'blur');
   }
+}
+
+/** What the browser takes the desktop for. */
+async function prefersDark(session: ProtocolSession): Promise<boolean> {
+  const expression = `matchMedia('(prefers-color-scheme: dark)').matches`;
+  const { result } = await session.send('Runtime.evaluate', { expression });
+  return result.value === true;
 }
 
 function closeTarget({ connection, targetId }: ProtocolSession): void {
