@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
+import { againIfUnanswered } from '../services/cloud/account-query-client';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import {
@@ -42,7 +43,7 @@ export function useProviderConfig() {
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
     staleTime: SOON_MS,
-    refetchInterval: ({ state }) => nextCheck(state.data),
+    refetchInterval: (query) => againIfUnanswered(query) || nextCheck(query.state.data),
   });
   useEffect(() => {
     // Whoever else needs it asks in the same moment.

@@ -101,6 +101,7 @@ export function usePullRequestFiles(
     // The largest of all that is read: those of another commit are not kept.
     gcTime: 60_000,
     refetchOnWindowFocus: false,
+    refetchInterval: false,
   });
   return {
     files: data?.files ?? [],

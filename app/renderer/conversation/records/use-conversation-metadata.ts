@@ -10,8 +10,6 @@ import {
   updateCachedConversation,
 } from './conversation-metadata';
 
-const RETRY_MS = 5000;
-const FINAL_STATUSES: readonly unknown[] = [401, 403, 404];
 const LOST_STATUSES: readonly unknown[] = [403, 404];
 
 const statusOf = (error: unknown) => (error as { status?: unknown } | null)?.status;
@@ -42,10 +40,6 @@ export function useConversationMetadata(conversationId: string | null): Conversa
     enabled: activeId !== null,
     refetchOnWindowFocus: false,
     refetchOnReconnect: true,
-    refetchInterval: ({ state }) =>
-      state.status === 'error' && !FINAL_STATUSES.includes(statusOf(state.error))
-        ? RETRY_MS
-        : false,
   });
   const conversation = (activeId !== null && data) || null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a record that came back has a new entry

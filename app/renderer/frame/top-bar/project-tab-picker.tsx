@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query';
 import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
@@ -16,32 +17,21 @@ export function matchingProjects<Named extends { name: string }>(
   return projects.filter(({ name }) => name.toLowerCase().includes(wanted));
 }
 
-type Loaded = readonly Project[] | 'loading' | 'failed';
-
 function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Project): void }) {
-  const [projects, setProjects] = useState<Loaded>('loading');
+  const { data: projects, isError } = useQuery({
+    queryKey: ['projects'],
+    queryFn: cloudApi.listProjects,
+  });
   const [query, setQuery] = useState('');
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    let isOpen = true;
-    const show = (answer: Loaded) => {
-      if (isOpen) setProjects(answer);
-    };
-    cloudApi.listProjects().then(show, () => show('failed'));
     const timer = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
-    return () => {
-      isOpen = false;
-      clearTimeout(timer);
-    };
+    return () => clearTimeout(timer);
   }, []);
 
-  const found = typeof projects === 'string' ? [] : matchingProjects(projects, query);
-  const notice =
-    projects === 'loading'
-      ? 'Loading projects…'
-      : projects === 'failed'
-        ? 'Could not load projects.'
-        : found.length === 0 && 'No projects found.';
+  const found = matchingProjects(projects ?? [], query);
+  const missing = isError ? 'Could not load projects.' : 'Loading projects…';
+  const notice = projects ? found.length === 0 && 'No projects found.' : missing;
   return (
     <>
       <div className="project-tab-picker__search">
@@ -66,10 +56,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
       <div className="project-tab-picker__results">
         <h3>Projects</h3>
         {notice && (
-          <p
-            role={projects === 'failed' ? 'alert' : 'status'}
-            className="project-tab-picker__notice"
-          >
+          <p role={isError ? 'alert' : 'status'} className="project-tab-picker__notice">
             {notice}
           </p>
         )}

@@ -1,7 +1,14 @@
-import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { type Query, QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { isInApplication } from '../platform/main-process';
+import { isRefusal } from '../session/api-error';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
+
+const AGAIN_MS = 5000;
+
+/** When to ask again for what nobody answered; a query with a pace of its own decides that itself. */
+export const againIfUnanswered = ({ state }: Pick<Query, 'state'>) =>
+  state.status === 'error' && !isRefusal(state.error) && AGAIN_MS;
 
 /** What is kept of conversations that no chat shows; without it a sent prompt could be lost. */
 export const KEPT_QUERIES = {
@@ -37,6 +44,7 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
     defaultOptions: {
       queries: {
         retry: false,
+        refetchInterval: againIfUnanswered,
         // The application has saved copies to answer with when there is no network.
         networkMode: isInApplication() ? 'always' : 'online',
         meta: { accountId },

@@ -29,6 +29,12 @@ export function isAuthRejection(error: unknown): boolean {
   return error instanceof ApiResponseError && (error.status === 401 || error.status === 403);
 }
 
+const HAS_NO_TIME = [408, 429];
+
+/** The service has made up its mind: to ask again would bring the same. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof ApiResponseError && error.status < 500 && !HAS_NO_TIME.includes(error.status);
+
 const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
 /** Reads the service's own words of a refusal, whichever of its forms they come in. */

@@ -21,6 +21,7 @@ export function useCodeBackupStatus(active: boolean, mayRead: boolean) {
     queryFn: readStatus,
     enabled: active && isOffered,
     staleTime: 0,
+    refetchInterval: false,
   });
   useEffect(() => {
     if (!isRead) return;
