@@ -1,6 +1,8 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
 import { messageOf } from '../../../../base/common/message-of';
+import { retryDelay } from '../../../../base/common/retry-delay';
+import { wait } from '../../services/cloud/wait';
 import { ApiResponseError } from '../../services/session/api-error';
 import { authApi } from '../../services/session/auth-api';
 import type {
@@ -144,11 +146,17 @@ export function createPreferencesOwner() {
     /** Answers how to forget all of it again. */
     begin(): () => void {
       const isSameSession = createFence(() => session);
-      refreshPreferences()
-        .then(async () => {
-          if (isSameSession()) await saveUnsavedDefaults();
-        })
-        .catch(() => {});
+      const loadAtLast = async () => {
+        await refreshPreferences().catch(() => {});
+        const isMissing = () => getSnapshot().isUsingFallback || getSnapshot().isSavedCopy;
+        // Else the window would do without them until the next start.
+        for (let failures = 1; isSameSession() && isMissing(); failures++) {
+          await wait(retryDelay(failures));
+          if (isSameSession()) await refreshPreferences({ background: true }).catch(() => {});
+        }
+        if (isSameSession()) await saveUnsavedDefaults();
+      };
+      void loadAtLast();
       return () => {
         session++;
         running = 0;

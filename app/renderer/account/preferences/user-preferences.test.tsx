@@ -91,6 +91,20 @@ it('says why it goes on with defaults, and leaves them as soon as it can', async
   expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, error: null });
 });
 
+it.each([
+  ['without an answer', reply({}, 503)],
+  ['with a saved copy', reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
+])('a start %s is over once the service answers', async (_case, first) => {
+  keepUnsavedDefaults(CHOSEN);
+  answers = [() => first];
+  const held = await open();
+  await pass(20_000);
+  answers = [() => answerOf('ship')];
+  await pass(10_000);
+  expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isSavedCopy: false });
+  expect(unsavedDefaults()).toBeNull();
+});
+
 it('keeps what it has when a save or a load in the background fails', async () => {
   answers = [() => answerOf('ship'), never];
   const held = await open();
