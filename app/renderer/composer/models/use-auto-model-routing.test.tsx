@@ -55,7 +55,7 @@ function openPage(availability: unknown, choose: (request: SentRequest) => unkno
   );
   const auto = () => page.result.current;
   const choices = () => service.sent.filter(({ path }) => path.endsWith('choice')).length;
-  return { ...service, page, auto, choices };
+  return { ...service, client, page, auto, choices };
 }
 
 beforeEach(() => {
@@ -85,10 +85,17 @@ it('chooses for each prompt until the user does', async () => {
 });
 
 it('leaves the choice to the user where the account has no Auto', async () => {
-  const { auto, choices } = openPage(refusal(404, 'auto_routing_disabled'));
+  const { auto, choices, client } = openPage(refusal(404, 'auto_routing_disabled'));
   expect(await auto().resolve(PROMPT)).toBe(GPT);
   await waitFor(() => expect(auto().option).toBeUndefined());
   expect([auto().settled, choices()]).toEqual([true, 0]);
+
+  // Nobody answers the next check.
+  stubService(() => reply({}, 503));
+  act(() => void window.dispatchEvent(new Event('visibilitychange')));
+  await waitFor(() => expect(client.getQueryState(['auto-availability'])?.status).toBe('error'));
+  expect(await auto().resolve(PROMPT)).toBe(GPT);
+  expect(auto().option).toBeUndefined();
 });
 
 it.each([

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { createFence } from '../../../../base/common/fence';
 import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { useLatest } from '../../kit/use-latest';
+import { againIfUnanswered } from '../../services/cloud/account-query-client';
 import {
   isEntryUsable,
   type ModelSelection,
@@ -68,12 +69,14 @@ async function checkAuto(
 
 /** What a prompt that is about to leave may rely on; a check that failed is made once more. */
 async function checkNow(client: QueryClient, selection: ModelSelection): Promise<AutoCheck> {
-  const hasFailed = client.getQueryState(QUERY_KEY)?.status === 'error';
+  const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
+  // Who has no Auto gets none because the service is away.
+  if (data === 'off') return { answer: data };
   try {
     const answer = await client.fetchQuery({
       queryKey: QUERY_KEY,
       queryFn: ({ signal }) => checkAuto(selection, signal),
-      staleTime: hasFailed ? 0 : Infinity,
+      staleTime: status === 'error' ? 0 : Infinity,
     });
     return { answer };
   } catch (error) {
@@ -119,7 +122,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
     // Where the account has no Auto, a new provider brings it: asked at once, it needs no clock.
-    refetchInterval: ({ state }) => (state.data === 'off' ? false : RECHECK_MS),
+    refetchInterval: (query) =>
+      againIfUnanswered(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
   // Not the providers alone: credits may have opened one of them already, for other models.
@@ -144,7 +148,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   );
 
   const { isOffered, disabledReason } = autoAccess(
-    error ? { error } : data ? { answer: data } : null,
+    error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
   const option = useMemo((): AutoRouteOption | undefined => {
