@@ -1,5 +1,8 @@
 import { useEffect, useState } from 'react';
+import { readApiError } from '../services/session/api-error';
 import { apiFetch } from '../services/session/api-fetch';
+
+const AGAIN_MS = 10_000;
 
 /** Their pictures come through the cloud service: these hosts don't hear where a user is at work. */
 const proxiedAvatarHosts = ['avatars.githubusercontent.com', 'lh3.googleusercontent.com'];
@@ -21,16 +24,23 @@ export function useAccountAvatar(url: string | null | undefined): string | undef
     let source: string | undefined;
     const load = async () => {
       const response = await apiFetch('/auth/me/avatar');
+      if (response.status >= 500) throw await readApiError(response);
       if (!response.ok) return;
       const image = await response.blob();
       if (!isWanted) return;
       source = URL.createObjectURL(image);
       setPicture(source);
     };
-    // The initials stand there meanwhile, and stay.
-    load().catch(() => {});
+    let timer: ReturnType<typeof setTimeout>;
+    // The initials stand there meanwhile, and stay where there is no picture.
+    const loadAtLast = () =>
+      load().catch(() => {
+        if (isWanted) timer = setTimeout(loadAtLast, AGAIN_MS);
+      });
+    void loadAtLast();
     return () => {
       isWanted = false;
+      clearTimeout(timer);
       if (!source) return;
       URL.revokeObjectURL(source);
       setPicture(undefined);

@@ -15,7 +15,7 @@ interface Reading {
   modelKey: string;
   hasBegun: boolean;
   isAskedAgain: boolean;
-  result: Promise<void>;
+  result: Promise<boolean>;
 }
 
 /** What the service last said of each conversation, which shows until it answers again. */
@@ -40,10 +40,13 @@ export class ContextUsageReader {
     this.usage.publish((held) => withUsageNews(held, news));
   }
 
-  /** Those who ask while the service is being asked share one more question. */
-  refresh(selection: ModelSelection): Promise<void> {
+  /**
+   * Those who ask while the service is being asked share one more question. False when it gave no
+   * answer.
+   */
+  refresh(selection: ModelSelection): Promise<boolean> {
     const { conversationId } = this;
-    if (!conversationId) return Promise.resolve();
+    if (!conversationId) return Promise.resolve(true);
     const modelKey = modelSelectionKey(selection);
     if (this.reading?.modelKey === modelKey) {
       this.reading.isAskedAgain = this.reading.hasBegun;
@@ -53,7 +56,7 @@ export class ContextUsageReader {
       modelKey,
       hasBegun: false,
       isAskedAgain: false,
-      result: Promise.resolve().then(() => this.read(conversationId, selection, reading)),
+      result: Promise.resolve(true).then(() => this.read(conversationId, selection, reading)),
     };
     this.reading = reading;
     return reading.result;
@@ -63,7 +66,7 @@ export class ContextUsageReader {
     conversationId: string,
     model_selection: ModelSelection,
     reading: Reading,
-  ): Promise<void> {
+  ): Promise<boolean> {
     let answer: Awaited<ReturnType<typeof cloudApi.getContextUsage>> | null;
     let turnRevision: number | null;
     reading.hasBegun = true;
@@ -76,15 +79,16 @@ export class ContextUsageReader {
           console.error('Failed to refresh context usage', error);
           return null;
         });
-      if (this.reading !== reading) return;
+      if (this.reading !== reading) return true;
     } while (reading.isAskedAgain);
     this.reading = null;
-    if (!answer) return;
+    if (!answer) return false;
     const { estimate, compacted } = answer;
     lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>
       // The running turn may have told something newer meanwhile.
       held.turnRevision === turnRevision ? { ...held, estimate, compacted } : held,
     );
+    return true;
   }
 }

@@ -1,8 +1,10 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
+import { retryDelay } from '../../../../base/common/retry-delay';
 import {
   type ModelSelection,
   modelSelectionKey,
 } from '../../services/cloud/credentials/model-selection';
+import { wait } from '../../services/cloud/wait';
 import type { ContextUsage, ContextUsageNews } from './context-usage';
 import { ContextUsageReader } from './context-usage-reader';
 
@@ -28,10 +30,23 @@ export function useContextUsage({
     if (modelSelection) void reader.refresh(modelSelection);
   };
 
-  const refreshForModel = useEffectEvent(refresh);
+  const readForModel = useEffectEvent(
+    async () => !modelSelection || (await reader.refresh(modelSelection)),
+  );
   const modelKey = modelSelection && modelSelectionKey(modelSelection);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another model has another window
-  useEffect(() => refreshForModel(), [reader, modelKey]);
+  useEffect(() => {
+    let isShown = true;
+    const read = async () => {
+      for (let failures = 1; isShown && !(await readForModel()); failures++) {
+        await wait(retryDelay(failures));
+      }
+    };
+    void read();
+    return () => {
+      isShown = false;
+    };
+  }, [reader, modelKey]);
 
   return {
     contextUsage: useSyncExternalStore(reader.subscribe, reader.getSnapshot),
