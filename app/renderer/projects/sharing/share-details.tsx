@@ -94,7 +94,13 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
         </Button>
       </form>
       <p className="app-invite-modal__hint">{thing.hint}</p>
-      {error && <ErrorBanner title={error} className="app-invite-modal__error" />}
+      {error && (
+        <ErrorBanner
+          title={error}
+          className="app-invite-modal__error"
+          {...(!sharing && { action: { label: 'Retry', onClick: () => void session.load() } })}
+        />
+      )}
       <section className="app-invite-modal__roster">
         {roster.length > 0 && (
           <>

@@ -22,6 +22,7 @@ export class SharingSession {
   ) {}
 
   load = async (): Promise<void> => {
+    this.change({ error: null });
     try {
       this.change({ sharing: await this.thing.read() });
     } catch (error) {

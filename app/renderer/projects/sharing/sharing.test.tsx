@@ -105,15 +105,17 @@ it('asks once whether a project can be shared, and again when it must', async ()
 
 it('invites by email, keeps what was typed when nobody was reached, and tells of each refusal', async () => {
   const onMutated = vi.fn();
-  vi.spyOn(cloudApi, 'getProjectMembershipState').mockResolvedValue({
+  const read = vi.spyOn(cloudApi, 'getProjectMembershipState').mockResolvedValue({
     members: [{ user_id: 'u', email: 'host@x.y', display_name: null, role: 'owner' }],
     invitations: [{ invitation_id: 'i', email: 'new@x.y', email_status: 'failed' }],
   });
+  read.mockRejectedValueOnce(new Error('Away.'));
   const add = vi.spyOn(cloudApi, 'addProjectMember').mockImplementation(async (_id, email) => {
     if (email === 'bad@x.y') throw new Error('Unknown.');
     return {};
   });
   render(<ShareDetails thing={sharedProject(project)} headingId="h" onMutated={onMutated} />);
+  fireEvent.click(await screen.findByRole('button', { name: 'Retry' }));
   expect(await screen.findByText('Invited · email failed')).toBeTruthy();
   expect(screen.queryByRole('button', { name: 'Actions for host@x.y' })).toBeNull();
 
