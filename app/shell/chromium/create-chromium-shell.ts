@@ -48,7 +48,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     isHeadless,
     theme: async () => {
       await restoreTheme();
-      return theme.source;
+      return theme.prefersDark() ? 'dark' : theme.source;
     },
     resourcesFolder: options.resourcesFolder,
     debuggingPort: options.debuggingPort,

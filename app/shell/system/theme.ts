@@ -18,7 +18,7 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, [program: string, ...parameters:
   darwin: ['defaults', 'read', '-g', 'AppleInterfaceStyle'],
 };
 
-class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
+export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
   private chosen: ThemeSource = 'system';
   private systemIsDark = false;
 
@@ -44,7 +44,8 @@ class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
 
   prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
 
-  private learn(isDark: boolean): void {
+  /** What the desktop looks like, or did when it was last asked. */
+  learn(isDark: boolean): void {
     if (isDark === this.systemIsDark) return;
     this.systemIsDark = isDark;
     if (this.chosen === 'system') this.emit('changed');
@@ -78,4 +79,4 @@ function innermost(value: unknown): unknown {
   return inner;
 }
 
-export const createTheme = (): ShellTheme => new SystemTheme();
+export const createTheme = () => new SystemTheme();
