@@ -113,7 +113,8 @@ it('shows long and many diffs', async () => {
     const busy = await longestTask(request, async () => {
       await request.getByRole('button', { name: /PR #231/ }).click();
       await request.getByRole('tab', { name: /^Files changed/ }).click();
-      await request.getByText('part-0999.ts').first().waitFor({ state: 'attached' });
+      // By its place: looking for its name in all texts is more work for the page than to draw them.
+      await request.locator('.diff-viewer__file:nth-child(1000)').waitFor({ state: 'attached' });
     });
     await request.getByRole('button', { name: 'All changes' }).click();
     return busy;
