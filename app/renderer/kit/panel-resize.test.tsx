@@ -60,5 +60,5 @@ it('only shows the widths of the way, where they can be shown', () => {
   }
   expect([widths(onResizePreview), widths(onResize)]).toEqual([[290, 240], []]);
   unmount();
-  expect([widths(onResize), document.body.style.cursor]).toEqual([[240], '']);
+  expect(widths(onResize)).toEqual([240]);
 });

@@ -47,12 +47,10 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
       update();
     }
     if (previewed !== undefined) inputs().onResize(previewed);
-    document.body.style.cursor = '';
     onEnd();
   };
-  // What the pointer passes on its way neither lights up nor hears of it.
+  // What the pointer passes on its way neither lights up nor hears of it, and the grip's cursor stays.
   if (press.target instanceof Element) press.target.setPointerCapture?.(press.pointerId);
-  document.body.style.cursor = 'col-resize';
   window.addEventListener('pointermove', move);
   window.addEventListener('pointerup', end);
   window.addEventListener('pointercancel', end);

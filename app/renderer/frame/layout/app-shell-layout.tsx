@@ -2,12 +2,13 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   type ReactNode,
+  type RefObject,
   useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
-import { classNames, usePanelResize } from '../../kit';
+import { usePanelResize } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { useAppShortcuts } from '../use-app-shortcuts';
 import './app-shell-layout.css';
@@ -70,6 +71,44 @@ function useCollapsed(isAlwaysVisible: boolean): ShellContext {
   return { collapsed, collapseDisabled: isAlwaysVisible, toggleCollapsed };
 }
 
+/** The sidebar's edge, which the user drags. */
+function SidebarGrip({
+  sidebar,
+  width,
+  hidden,
+  onResize,
+}: {
+  sidebar: RefObject<HTMLElement | null>;
+  width: number;
+  hidden: boolean;
+  onResize(width: number): void;
+}) {
+  const { isResizing, onPointerDown } = usePanelResize({
+    ...SIDEBAR_WIDTH,
+    width,
+    side: 'left',
+    onResize,
+    // The page is drawn anew only once, at the end.
+    onResizePreview: (next) => sidebar.current?.style.setProperty(WIDTH_PROPERTY, `${next}px`),
+  });
+  const resizeByKey = ({ key }: KeyboardEvent) => {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    if (direction) onResize(clampSidebarWidth(width + direction * KEY_STEP));
+  };
+  return (
+    <button
+      type="button"
+      aria-label="Resize sidebar"
+      title="Resize sidebar"
+      className="sidebar__grip"
+      hidden={hidden}
+      data-resizing={isResizing}
+      onPointerDown={onPointerDown}
+      onKeyDown={resizeByKey}
+    />
+  );
+}
+
 /** The window's sidebar and main column; the user drags the edge between them. */
 export function AppShellLayout({
   sidebarAlwaysVisible = false,
@@ -91,23 +130,10 @@ export function AppShellLayout({
   const element = useRef<HTMLElement>(null);
   const [width, setWidth] = useState(readSidebarWidth);
   useEffect(() => writeSidebarWidth(width), [width]);
-
-  const { isResizing, onPointerDown } = usePanelResize({
-    ...SIDEBAR_WIDTH,
-    width,
-    side: 'left',
-    onResize: setWidth,
-    // The page is drawn anew only once, at the end.
-    onResizePreview: (next) => element.current?.style.setProperty(WIDTH_PROPERTY, `${next}px`),
-  });
-  const resizeByKey = ({ key }: KeyboardEvent) => {
-    const direction = { ArrowLeft: -1, ArrowRight: 1 }[key];
-    if (direction) setWidth(clampSidebarWidth(width + direction * KEY_STEP));
-  };
   const topBarRow = topBar(shell);
 
   return (
-    <div className={classNames('app-shell', isResizing && 'is-resizing')}>
+    <div className="app-shell">
       <aside
         ref={element}
         aria-label="Sidebar"
@@ -120,15 +146,7 @@ export function AppShellLayout({
         <header className="sidebar__header window-drag-region">{sidebarHeader(shell)}</header>
         <div className="sidebar__body">{sidebar}</div>
       </aside>
-      <button
-        type="button"
-        aria-label="Resize sidebar"
-        title="Resize sidebar"
-        className="sidebar__grip"
-        hidden={collapsed}
-        onPointerDown={onPointerDown}
-        onKeyDown={resizeByKey}
-      />
+      <SidebarGrip sidebar={element} width={width} hidden={collapsed} onResize={setWidth} />
       <div className="app-main">
         {topBarRow && <div className="topbar window-drag-region">{topBarRow}</div>}
         {children(shell)}
