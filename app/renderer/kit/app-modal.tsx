@@ -74,8 +74,6 @@ export function AppModal({
         event.preventDefault();
         if (closeOnOverlayClick && wasOnTop()) onClose?.();
       }}
-      // A dialog beneath would keep the panel from scrolling.
-      onWheel={(event) => event.stopPropagation()}
     >
       {open && <ModalLayer onEscape={onClose} />}
       <FocusScope.Root

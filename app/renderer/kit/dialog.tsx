@@ -92,8 +92,11 @@ export function DialogContent({
   const { setSurface, wasOnTop } = useSurface(open, { onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal data-slot="dialog-portal">
-      <Primitive.Overlay
+      {/* The primitive's own adds a stylesheet that keeps the page from scrolling, which it never does. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press on it only leaves the focus where it is */}
+      <div
         data-slot="dialog-overlay"
+        data-state={open ? 'open' : 'closed'}
         className="dialog__overlay"
         inert={!open}
         // The focus stays in the dialog.
