@@ -1,6 +1,6 @@
 import { jsonRequest } from '../../session/api-fetch';
 import { logStructured } from '../../session/structured-log';
-import { apiPath, read, withMessage } from '../request';
+import { apiPath, read, withMessage, withStatus } from '../request';
 import type { AttachmentRecord } from './attachment-records';
 import { deleteAttachment } from './delete-attachment';
 import { sha256Hex } from './sha256';
@@ -58,9 +58,7 @@ async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<vo
     body: file,
     credentials: 'omit',
   });
-  if (!response.ok) {
-    throw new Error(`Failed to upload attachment bytes: ${response.statusText}`);
-  }
+  if (!response.ok) await withStatus('Failed to upload attachment bytes')(response);
 }
 
 const hashOf = async (file: File) => sha256Hex(new Uint8Array(await file.arrayBuffer()));
