@@ -1,6 +1,7 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import { FilePreviewError } from '../services/cloud/errors/file-preview-error';
 import { ComposerAttachmentChip } from './composer-attachment-chip';
 
 const photo: AttachmentRecord = {
@@ -22,7 +23,10 @@ beforeEach(() => {
   URL.revokeObjectURL = (address) => void addresses.splice(addresses.indexOf(address), 1);
 });
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 it('shows a picture once it is loaded, and lets go of it', async () => {
   const onOpen = vi.fn();
@@ -39,6 +43,16 @@ it('shows a picture once it is loaded, and lets go of it', async () => {
   expect(onOpen).not.toHaveBeenCalled();
   unmount();
   expect(addresses).toEqual([]);
+});
+
+it('shows a picture also when the service could not give it at first', async () => {
+  vi.useFakeTimers();
+  const loadContent = vi
+    .fn(async () => new Uint8Array([1, 2, 3]))
+    .mockRejectedValueOnce(new FilePreviewError('Away', { retryable: true }));
+  render(<ComposerAttachmentChip filename="photo.png" {...{ attachment: photo, loadContent }} />);
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(addresses).toHaveLength(1);
 });
 
 it('opens what cannot be shown here', async () => {

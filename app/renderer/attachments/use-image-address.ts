@@ -2,6 +2,8 @@ import { useEffect, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 
+const AGAIN_MS = 5000;
+
 /** An address under which an image element finds the bytes, for as long as it is on the page. */
 export function useObjectUrl(bytes: Blob | null | undefined): string | null {
   const [made, setMade] = useState<{ bytes: Blob; url: string } | null>(null);
@@ -40,13 +42,20 @@ export function useImageAddress(source: ImageSource | null): {
     if (!key || !attachment || !loadContent) return;
     let isCurrent = true;
     const keep = (bytes: Blob | null) => isCurrent && setLoaded({ key, bytes });
-    loadContent(attachment).then(
-      (bytes) =>
-        keep(new Blob([new Uint8Array(bytes)], { type: mimeType || 'application/octet-stream' })),
-      () => keep(null),
-    );
+    let timer: ReturnType<typeof setTimeout>;
+    const load = () =>
+      loadContent(attachment).then(
+        (bytes) =>
+          keep(new Blob([new Uint8Array(bytes)], { type: mimeType || 'application/octet-stream' })),
+        (error) => {
+          keep(null);
+          if (isCurrent && error.retryable) timer = setTimeout(load, AGAIN_MS);
+        },
+      );
+    void load();
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
     };
   }, [key, latest]);
 
