@@ -7,15 +7,23 @@ export interface FinishedCommand {
   hasRunHere: boolean;
 }
 
+const earliest = (commands: readonly ActorCommandEntry[]) =>
+  Math.min(...commands.map(({ actorSequence }) => actorSequence ?? Number.POSITIVE_INFINITY));
+
 /** Tells once of each command of a conversation that it has ended. */
 export class FinishedCommands {
   readonly #running = new Set<string>();
   readonly #told = new Set<string>();
+  /** What stands before these is older history, which is no news when it is read. */
+  #first = Number.POSITIVE_INFINITY;
 
   take(commands: Iterable<ActorCommandEntry>): FinishedCommand[] {
     const finished: FinishedCommand[] = [];
-    for (const entry of commands) {
+    const known = [...commands];
+    if (this.#first === Number.POSITIVE_INFINITY) this.#first = earliest(known);
+    for (const entry of known) {
       const id = entry.command.command_id;
+      if (entry.actorSequence !== null && entry.actorSequence < this.#first) continue;
       if (!isTerminalCommandState(entry.state)) this.#running.add(id);
       else if (!this.#told.has(id)) {
         this.#told.add(id);

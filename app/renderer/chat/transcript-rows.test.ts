@@ -90,8 +90,12 @@ it('tells the newest prompt of this chat only, and keeps it when the chat gets i
 
 it('tells once of each turn that has ended, and whether it ran while the chat was open', () => {
   const finished = new FinishedCommands();
-  const take = (state: 'processing' | 'processed') => {
-    const commands = [record('old', { state: 'processed' }), record('new', { state })];
+  const take = (state: 'processing' | 'processed', ...history: string[]) => {
+    const commands = [
+      ...history.map((id) => record(id, { actor_sequence: 0, state: 'processed' })),
+      record('old', { state: 'processed' }),
+      record('new', { state }),
+    ];
     const { commandsById } = stateAfter([projection(1, commands)]);
     return finished
       .take(commandsById.values())
@@ -100,6 +104,7 @@ it('tells once of each turn that has ended, and whether it ran while the chat wa
   expect(take('processing')).toEqual([['old', false]]);
   expect(take('processed')).toEqual([['new', true]]);
   expect(take('processed')).toEqual([]);
+  expect(take('processed', 'read later')).toEqual([]);
 });
 
 it('says that newer messages are read only where none can be seen to come', () => {
