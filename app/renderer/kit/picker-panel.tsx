@@ -84,6 +84,18 @@ function Panel({
     return () => referenceElement.removeEventListener('keydown', enter);
   }, [open, surface, referenceElement]);
 
+  // All entries are styled anew for it: what the user has chosen is drawn first.
+  useEffect(() => {
+    if (open || !surface) return;
+    const timer = setTimeout(() => {
+      surface.inert = true;
+    });
+    return () => {
+      clearTimeout(timer);
+      surface.inert = false;
+    };
+  }, [open, surface]);
+
   return (
     <Popover.Portal>
       <Popover.Content
@@ -96,7 +108,9 @@ function Panel({
         aria-label={ariaLabel}
         className={classNames('u-picker-panel', className)}
         style={{ minWidth, zIndex }}
-        inert={!open}
+        onClickCapture={(event) => {
+          if (!open) event.stopPropagation();
+        }}
         onOpenAutoFocus={(event) => {
           if (!autoFocusOnOpen || !document.hasFocus()) event.preventDefault();
         }}

@@ -31,7 +31,7 @@ export function TraceNode({ icon, isLive = false, isAsked = false }: TraceNodePr
   const state = isAsked ? 'asked' : isLive ? 'live' : undefined;
   const shown = { asked: Hand, live: LoaderCircle };
   return (
-    <span className="trace-row__node" data-state={state}>
+    <span className="trace-row__node" data-work={state}>
       <Icon
         icon={state ? shown[state] : icon}
         className={state === 'live' ? 'is-spinning' : undefined}
