@@ -1,4 +1,5 @@
-import { realpath } from 'node:fs/promises';
+import { readFile, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { succeeds } from '../../../../../base/common/succeeds';
@@ -206,15 +207,20 @@ interface Setup {
   isCutOff?: boolean;
 }
 
+/** Where nothing was left to do, with the text of the settings: git reads them again once they change. */
+const settled = new Map<string, { facts: string; setup: Setup }>();
+
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
   const { connection, gitPath } = checkout;
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);
+  const text = await readFile(join(root, '.git/config'), 'utf8').catch(() => '');
+  const facts = JSON.stringify([text, connection]);
+  const known = settled.get(root);
+  const written = await readBranchFile(root);
+  if (written && known?.facts === facts) return { ...known.setup, head: written.commit };
   const [settings, head] = hasRepository
-    ? await Promise.all([
-        readCheckoutSettings(root, gitPath),
-        readBranchFile(root).then((written) => written?.commit ?? headOf(git)),
-      ])
+    ? await Promise.all([readCheckoutSettings(root, gitPath), written?.commit ?? headOf(git)])
     : [[], ''];
   const setting = (name: string) => settingOf(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
@@ -227,7 +233,9 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     await removeLegacyManagedHooks(root, gitPath, settings);
     const isNext = formerUrl(settings, connection.remoteUrl) !== null;
     const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
-    return { head, remote, main: null, isCutOff };
+    const setup = { head, remote, main: null, isCutOff };
+    if (text && !isCutOff) settled.set(root, { facts, setup });
+    return setup;
   }
 
   await ensureProjectGitRepository(root, gitPath);

@@ -225,6 +225,12 @@ describe('a checkpoint that fails', () => {
     expect((await readdir(store)).filter((name) => name.startsWith('vostrel'))).toEqual([]);
   });
 
+  it('is none of a repository whose rules git refuses to read', async () => {
+    await makeRepository(project);
+    await runGit(['config', 'core.repositoryFormatVersion', '99'], project);
+    await expect(checkpoint()).rejects.toThrow('Expected git repo version');
+  });
+
   it.each([
     ['of a process that was ended', `999999999 now x ${hostname()}\n`, 0, true],
     ["of another computer's process", '999999999 now x elsewhere\n', 0, false],

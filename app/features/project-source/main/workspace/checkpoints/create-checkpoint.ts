@@ -45,14 +45,17 @@ const UNUSED_MS = 30 * 24 * 60 * 60_000;
 const checkpoints = new InTurn();
 
 /**
- * Takes a ref, the commit that it has, if any, and a message. It is one start in place of three, each of
- * which holds this process up. The ref moves only when nobody else has moved it.
+ * Takes a ref, the commit that it has, if any, and a message. It is one start in place of four, each of
+ * which holds this process up. The ref moves only when nobody else has moved it. Further
+ * lines list what waits for a merge in the project's own repository, if it has one.
  */
 const RECORD = `!f() {
   tree=$(git write-tree) &&
   commit=$(git commit-tree "$tree" \${2:+-p "$2"} -m "$3") &&
   git update-ref "$1" "$commit" "$2" &&
-  echo "$tree $commit"
+  echo "$tree $commit" || exit
+  unset GIT_DIR GIT_WORK_TREE GIT_INDEX_FILE
+  git ls-files -u || [ $? = 128 ]
 }; f`;
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
@@ -136,16 +139,13 @@ async function recordCheckpoint(
     // It may become the first of the project's own commits.
     const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
     const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
-    const [answer, unmerged] = await Promise.all([
-      answerOf(staging.inStore(record), 'Could not record the checkpoint.'),
-      git(['ls-files', '-u'], project),
-    ]);
-    const [tree = '', commit = ''] = answer.trim().split(' ');
+    const answer = await answerOf(staging.inStore(record), 'Could not record the checkpoint.');
+    const [recorded = '', unmerged = ''] = answer.split('\n');
+    const [tree = '', commit = ''] = recorded.split(' ');
     await rename(index, kept).catch(() => {});
 
     const { excluded, mustPrune } = staged;
-    const conflicted = Boolean(unmerged.spawnError || unmerged.stdout);
-    return { commit, tree, parent, excluded, conflicted, mustPrune };
+    return { commit, tree, parent, excluded, conflicted: unmerged !== '', mustPrune };
   } finally {
     await rm(workFolder, { recursive: true, force: true });
   }

@@ -1,5 +1,10 @@
-import { resolve } from 'node:path';
-import type { CommandResult } from '../../../../../../base/node/git';
+import { join, resolve } from 'node:path';
+import {
+  type CommandResult,
+  commonFolderOf,
+  gitFolderOf,
+  hasGitEntry,
+} from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { type CheckpointGit, describeGitFailure, readablePath } from './checkpoint-git';
 
@@ -34,21 +39,20 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 
 /** What is ignored in this project besides its `.gitignore` files; never what the user ignores everywhere. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
-  const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  const [result, ownFiles] = await Promise.all([
-    git(['rev-parse', '--git-common-dir', '--show-prefix'], project),
-    git(listOwn, project),
-  ]);
-  if (result.code === 128 && result.stderr.startsWith('fatal: not a git repository')) return '';
-  if (result.code !== 0) {
-    refuse(result, 'Could not read the project repository exclusion rules.');
-  }
-  const [commonFolder, prefix] = readablePath(result.stdout).split('\n');
   // The rules of a larger repository count from its own top.
-  if (!commonFolder || prefix) return '';
-  const path = resolve(project, commonFolder, 'info/exclude');
-  const rules = await readRules(path, 'local exclude rules');
-  const ownFile = findOwnExcludesFile(project, ownFiles);
+  const gitFolder = hasGitEntry(project) && gitFolderOf(project);
+  if (!gitFolder) return '';
+  const common = await commonFolderOf(gitFolder);
+  const [rules = '', ...settings] = await Promise.all([
+    readRules(join(common, 'info/exclude'), 'local exclude rules'),
+    readRules(join(common, 'config'), 'settings'),
+    readRules(join(gitFolder, 'config.worktree'), 'settings'),
+  ]);
+  const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
+  // Most projects name none: git need not be started for them.
+  const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
+    ? findOwnExcludesFile(project, await git(listOwn, project))
+    : null;
   const ownRules = ownFile ? await readRules(ownFile, 'core.excludesFile') : '';
   return ownRules ? `${ownRules}\n${rules}` : rules;
 }

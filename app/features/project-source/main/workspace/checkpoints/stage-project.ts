@@ -65,9 +65,13 @@ async function whatIsThere(project: string, paths: readonly string[]): Promise<s
 async function listTrackedButIgnored({ project, inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
-  if (result.spawnError) throw new Error(describeGitFailure(result, UNREADABLE));
-  if (result.code !== 0) return [];
-  return whatIsThere(project, splitList(result.stdout));
+  if (result.code === 0) return whatIsThere(project, splitList(result.stdout));
+  const look = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
+  // Git reads no rules of a repository that it refuses, such as one of somebody else.
+  if (look.code !== 0 && !look.stderr.startsWith('fatal: not a git repository')) {
+    throw new Error(describeGitFailure(look, UNREADABLE));
+  }
+  return [];
 }
 
 const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
