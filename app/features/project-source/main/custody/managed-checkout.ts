@@ -1,5 +1,5 @@
 import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
-import { parseGitSettings, settingOf } from '../../../../../base/node/git';
+import { parseGitSettings, readBranchFile, settingOf } from '../../../../../base/node/git';
 import { branchNameOf } from '../workspace/branch-names';
 import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
 
@@ -33,7 +33,10 @@ export async function readManagedCheckout(
 
 /** The branch that is checked out, which has to be the one that the caller saw. */
 export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
-  const branch = branchNameOf(await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
+  const ref =
+    (await readBranchFile(root))?.ref ??
+    (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
+  const branch = branchNameOf(ref);
   if (!expected || branch === expected) return branch;
   throw new Error('The checked-out branch changed. Refresh Git state and try again.');
 }

@@ -2,7 +2,15 @@ import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/rep
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { resolvedGitPath, runGit, runGitCommand } from '../../../../../base/node/git';
+import {
+  commonFolderOf,
+  gitFolderOf,
+  readBranchFile,
+  readRefFile,
+  resolvedGitPath,
+  runGit,
+  runGitCommand,
+} from '../../../../../base/node/git';
 import { environmentFor } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { freezeCheckout, type Git } from '../publishing/push';
@@ -55,6 +63,9 @@ async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string 
 /** Somebody else may have fetched meanwhile: the same, or something newer, is as good. */
 async function noteFetched(root: string, ref: string, fetched: string, before: string) {
   const git = (...args: string[]) => managedGit(root, args);
+  const gitFolder = gitFolderOf(root);
+  const known = gitFolder && (await readRefFile(await commonFolderOf(gitFolder), ref));
+  if (known === fetched) return;
   try {
     await git('update-ref', ref, fetched, before);
   } catch (error) {
@@ -78,10 +89,11 @@ export async function fetchPinnedGitBranch(
   await managedGit(root, ['check-ref-format', ref]);
   const transport = await transportFor('fetch', remote.url, root);
   const git: Git = (args, options) => runGit(args, root, options);
+  const written = await readBranchFile(root);
   const [before, localBranch, sha] = await Promise.all([
     returnCommit ? '' : managedGit(root, ['rev-parse', '--verify', ref]).catch(() => ''),
-    readBranch(root, transport.env),
-    git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
+    written ? branchNameOf(written.ref) : readBranch(root, transport.env),
+    written?.commit ?? git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
   ]);
   const { frozen } = await freezeCheckout(git, transport.env, { localBranch, sha });
   try {

@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  readBranchFile,
   runGit,
   splitList,
   topLevelOf,
@@ -45,13 +46,14 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
       encoding: 'latin1',
     });
   const orNothing = (answer: Promise<string>) => answer.catch(() => '');
+  const written = await readBranchFile(root);
   const [index, deleted, changed, others, head, branch] = await Promise.all([
     git('ls-files', '--stage', '-z'),
     git(...LIST_CHANGED, '--diff-filter=D'),
     git(...LIST_CHANGED, '--diff-filter=d'),
     git('ls-files', '--others', '--exclude-standard', '-z'),
-    orNothing(git('rev-parse', '--verify', '--quiet', 'HEAD')),
-    orNothing(git('symbolic-ref', '--quiet', '--short', 'HEAD')),
+    written?.commit ?? orNothing(git('rev-parse', '--verify', '--quiet', 'HEAD')),
+    written?.ref ?? orNothing(git('symbolic-ref', '--quiet', 'HEAD')),
   ]);
   const files = [
     ...splitList(changed).map((name) => ({ name, isNew: false })),
@@ -62,7 +64,7 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
     await versionOf(root, name, isNew),
   ]);
   return createHash('sha256')
-    .update(JSON.stringify([head, branch, index, deleted, versions]))
+    .update(JSON.stringify([head.trim(), branch.trim(), index, deleted, versions]))
     .digest('hex');
 }
 

@@ -96,7 +96,7 @@ export async function commitWorkspaceChanges(
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
   const inner = await findInnerRepository(checkout, options, options.stagedOnly);
   if (inner) return refuse(inner);
-  await removeLegacyHooks((args) => git(...args));
+  await removeLegacyHooks(checkout, (args) => git(...args));
   const commit = await new WorkspaceCommit(checkout, text, identity, options).make();
   return commit ? { success: true, commit } : refuse(NOTHING_STAGED);
 }

@@ -1,6 +1,12 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { parseWorktrees, resolvedGitPath, runGit } from '../../../../../base/node/git';
+import {
+  commonFolderOf,
+  gitFolderOf,
+  parseWorktrees,
+  resolvedGitPath,
+  runGit,
+} from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import type { CheckoutSetting } from './managed-remote';
 
@@ -32,9 +38,11 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   }
 }
 
-export async function removeLegacyHooks(git: GitRunner): Promise<void> {
-  const common = await git(['rev-parse', '--path-format=absolute', '--git-common-dir']);
-  await removeManagedGitHooks(join(common.trim(), 'vostrel-hooks'), git);
+export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
+  const gitFolder = gitFolderOf(checkout);
+  if (!gitFolder) return;
+  const common = await realpath(await commonFolderOf(gitFolder));
+  await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
 
 const realPathOf = (path: string) => realpath(path).catch(() => null);

@@ -112,7 +112,7 @@ async function pushToTarget(
 ): Promise<GitPushResult> {
   const { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
   const { url, branch, remote, sha, localBranch } = target;
-  if (state.branch !== localBranch || (await git(['rev-parse', 'HEAD'])) !== sha) {
+  if (state.branch !== localBranch || state.localHeadSha !== sha) {
     return refuse('The workspace branch changed before pushing. Click Publish again.');
   }
   const plain = { url, env: given ?? process.env };
@@ -165,7 +165,7 @@ export async function pushGitBranch(
   const git: Git = (args, more) =>
     runGit(args, checkout, { env, gitPath, signal, timeoutMs, ...more });
 
-  await removeLegacyHooks(git);
+  await removeLegacyHooks(checkout, git);
   const state = await readGitPublishState(checkout, { gitPath, signal, timeoutMs });
   if (state.branch === 'HEAD') return refuse('Check out a local branch before pushing.');
   if (!state.hasHead) {

@@ -8,6 +8,7 @@ import {
   leaveOutSecrets,
   listWithGit,
   mayHoldSecrets,
+  readBranchFile,
   runGit,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
@@ -60,7 +61,8 @@ export class WorkspaceCommit {
 
   private git = (...args: string[]) => runGit(args, this.checkout, this.options);
 
-  private readHead = () => this.git('rev-parse', '--revs-only', 'HEAD');
+  private readHead = async (git = this.git) =>
+    (await readBranchFile(this.checkout))?.commit ?? git('rev-parse', '--revs-only', 'HEAD');
 
   private listPaths = (...args: string[]) =>
     listWithGit([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
@@ -162,10 +164,9 @@ export class WorkspaceCommit {
     const { env, gitPath } = this.options;
     const timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath, timeoutMs });
-    const readHead = () => git('rev-parse', '--revs-only', 'HEAD');
-    const [head, tree] = [await readHead(), await git('write-tree')];
+    const [head, tree] = [await this.readHead(git), await git('write-tree')];
     const restore = async () => {
-      if ((await readHead()) === head) await git('read-tree', '-m', tree);
+      if ((await this.readHead(git)) === head) await git('read-tree', '-m', tree);
     };
     try {
       return await commit();

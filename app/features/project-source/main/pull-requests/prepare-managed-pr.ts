@@ -1,4 +1,4 @@
-import { assertNoGitOperationInProgress } from '../../../../../base/node/git';
+import { assertNoGitOperationInProgress, readBranchFile } from '../../../../../base/node/git';
 import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { pushGitBranch } from '../publishing/push';
@@ -9,10 +9,11 @@ import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-f
 export const COMMIT_FIRST = 'Commit and push this branch before opening the PR.';
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {
-  for (const name of [branch, base]) {
-    if (!name || name.startsWith('-')) throw new Error('A valid PR branch is required.');
-    await managedGit(root, ['check-ref-format', '--branch', name]);
+  if ([branch, base].some((name) => !name || name.startsWith('-'))) {
+    throw new Error('A valid PR branch is required.');
   }
+  // The other one is checked out.
+  await managedGit(root, ['check-ref-format', '--branch', base]);
   if (branch === base) throw new Error('Create a feature branch before opening a PR.');
 }
 
@@ -40,7 +41,7 @@ export async function prepareManagedPr(
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await joinMerged();
   await readExpectedBranch(root, branch);
-  const sha = await git(['rev-parse', 'HEAD']);
+  const sha = (await readBranchFile(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
   const target = { url: remote.url, remote: remote.name, branch, sha, localBranch: branch };
   const pushed = await pushGitBranch(root, { target, strictRemoteUrl: true, env: process.env });

@@ -1,12 +1,12 @@
 import { readFile } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
-import { run } from '../run';
+import { gitFolderOf } from '../../../../../../base/node/git';
 import { type FileVersions, readOpenVersions } from './file-versions';
 
 /** In no ref: those would be pushed with all others. */
-const fileIn = async (worktree: string): Promise<string> =>
-  resolve(worktree, await run('git', ['rev-parse', '--git-path', 'carried-changes'], worktree));
+const fileIn = (worktree: string): string =>
+  join(gitFolderOf(worktree) ?? join(worktree, '.git'), 'carried-changes');
 
 /**
  * Notes in which versions a fresh worktree has taken files along that lie open elsewhere: once its work
@@ -18,8 +18,8 @@ export async function noteCarriedChanges(
 ): Promise<void> {
   if (names.length === 0) return;
   const versions = await readOpenVersions(worktree, names);
-  await writeFileAtomically(await fileIn(worktree), JSON.stringify([...versions]), 0o600);
+  await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions]), 0o600);
 }
 
 export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
-  new Map(JSON.parse(await readFile(await fileIn(worktree), 'utf8').catch(() => '[]')));
+  new Map(JSON.parse(await readFile(fileIn(worktree), 'utf8').catch(() => '[]')));
