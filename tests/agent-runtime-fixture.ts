@@ -292,6 +292,11 @@ export class StartedRuntime {
     });
   }
 
+  /** As the desktop asks it to end; the answer can be lost with the process. */
+  async shutDown(): Promise<void> {
+    await this.call('shutdown', {}).catch(() => {});
+  }
+
   async configure(
     service: { address: string },
     options: Partial<ConfigureRuntimeRequest> & { paths?: string[] } = {},

@@ -98,7 +98,7 @@ describe('“Go on” sends the model what it had done', () => {
       runs('touch begun; sleep 60'),
       async () => {
         await eventually(() => access(join(project, 'begun')));
-        await runtime.call('shutdown', {});
+        await runtime.shutDown();
         const { error, units } = await service.ending('m1');
         expect(error?.code).toBe('actor_user_left');
         expect(JSON.stringify(units)).not.toContain('"running"');
@@ -139,7 +139,7 @@ describe('a quit', () => {
     await eventually(() =>
       expect(JSON.stringify(service.reports.at(-1)?.units)).toContain('All is done.'),
     );
-    await runtime.call('shutdown', {});
+    await runtime.shutDown();
     expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
   });
 
@@ -148,7 +148,7 @@ describe('a quit', () => {
     await ask('m1', 'Wait.');
     await eventually(() => access(join(project, 'begun')));
     await runtime.call('cancelConversation', { conversationId: 'c1', targetCommandId: '' });
-    await runtime.call('shutdown', {});
+    await runtime.shutDown();
     expect(await service.ending('m1')).toMatchObject({ status: 'canceled', error: null });
   });
 });

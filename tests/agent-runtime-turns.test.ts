@@ -275,8 +275,7 @@ describe('a stop', () => {
   });
 
   it.each([
-    // Its answer can be lost with the process, which the desktop expects, too.
-    ['Shutdown', () => runtime.call('shutdown', {}).catch(() => {})],
+    ['Shutdown', () => runtime.shutDown()],
     ['a kill', async () => runtime.child.kill('SIGKILL')],
   ])('by %s ends all commands, those in the background too', async (_, end) => {
     await runtime.submit(
