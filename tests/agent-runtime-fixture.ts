@@ -42,6 +42,8 @@ type RuntimeEvent = { type: string } & Record<string, unknown>;
 /** A conversation as the loopback service keeps it. */
 export interface TestConversation {
   folder: string;
+  /** With which the service answers before it gives the record. */
+  failures?: number[];
   permissionMode?: string;
   /** Where the desktop lets it change files; the folder itself when left out. */
   worktree?: string;
@@ -175,6 +177,8 @@ export class LoopbackService {
         this.placesAsked.push({ conversation_id: id, ...asked });
         return [200, { response: this.#place(conversation) }];
       }
+      const failure = conversation.failures?.shift();
+      if (failure !== undefined) return [failure, { detail: 'Not now.' }];
       return [
         200,
         {

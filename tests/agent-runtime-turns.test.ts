@@ -144,6 +144,15 @@ describe('a turn', () => {
     expect(answer(await service.ending('m1'))).toMatch(/run COMMAND[\s\S]*API key/);
   });
 
+  it('begins although the service fails for a moment, or gives no answer', async () => {
+    service.conversations.set('c1', { folder: project, failures: [503, 0] });
+    await runtime.submit('c1', 'm1', 'write a.txt: hello');
+    expect((await service.ending('m1')).status).toBe('completed');
+    service.conversations.set('c1', { folder: project, failures: [403] });
+    await runtime.submit('c1', 'm2', 'write a.txt: hello');
+    expect((await service.ending('m2')).error?.code).toBe('runtime_unavailable');
+  });
+
   it('has no file and no shell tools outside the registered folders', async () => {
     service.conversations.set('c2', { folder: tmpdir() });
     await runtime.submit('c2', 'm1', 'run touch /tmp/never\nread /etc/hostname');

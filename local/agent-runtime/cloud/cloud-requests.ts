@@ -1,3 +1,5 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { retryDelay } from '../../../base/common/retry-delay';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type { Credentials } from '../credentials';
 
@@ -33,6 +35,8 @@ export interface CloudRequest {
 
 const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH'];
 const CREDENTIAL_WAIT_MS = 15_000;
+/** Of a read that changes nothing: one bad moment of the service must not end a turn. */
+const MOST_READS = 3;
 
 function readRefusal(status: number, body: string): CloudRefusal {
   let record: Record<string, unknown> = {};
@@ -70,6 +74,22 @@ export class CloudRequests {
   }
 
   async send(request: CloudRequest): Promise<Response> {
+    const isRead = (request.method ?? 'GET') === 'GET';
+    for (let failures = 1; ; failures++) {
+      try {
+        return await this.#sendOnce(request);
+      } catch (error) {
+        const isPassing =
+          error instanceof CloudUnreachable ||
+          (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
+        if (!isRead || !isPassing || failures === MOST_READS) throw error;
+        await pause(retryDelay(failures), undefined, { signal: request.signal }).catch(() => {});
+        request.signal?.throwIfAborted();
+      }
+    }
+  }
+
+  async #sendOnce(request: CloudRequest): Promise<Response> {
     const { version } = this.#credentials.current;
     const response = await this.#attempt(request);
     if (response.status === 401) {
