@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Icon } from '../../kit';
+import { WORKING } from './row-text';
 
 /** The chat that is being started, until the list knows it. */
 export function OptimisticChatRow({
@@ -30,6 +31,7 @@ export function OptimisticChatRow({
           <span className="chat-status chat-status--primary">
             <Icon icon={LoaderCircle} size={14} className="is-spinning" />
           </span>
+          <span className="u-nav-row__preview">{WORKING}</span>
         </div>
       </div>
     </li>

@@ -15,6 +15,8 @@ interface RowState {
   hasAttention: boolean;
 }
 
+export const WORKING = 'Working on it…';
+
 /** A prompt is markdown; one that is nothing but code stays as it is. */
 const wordsOf = (prompt: string | null | undefined): string | null =>
   prompt ? markdownToPlainPreview(prompt, Number.POSITIVE_INFINITY) || prompt : null;
@@ -42,7 +44,7 @@ function withoutPrompt(
   { isBusy, hasAttention }: RowState,
 ): string {
   // What wants the reader while it runs is a question.
-  if (isBusy) return hasAttention ? 'Waits for your answer' : 'Working on it…';
+  if (isBusy) return hasAttention ? 'Waits for your answer' : WORKING;
   // A prompt may be files alone.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);

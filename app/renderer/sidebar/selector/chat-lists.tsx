@@ -133,7 +133,8 @@ export function ChatLists({
             {(index, style) => {
               if (index < ahead && optimisticChat) {
                 const { id, title } = optimisticChat;
-                return <OptimisticChatRow key={id} id={id} title={title} style={style} />;
+                // It gets another id on the way, and stays the same row.
+                return <OptimisticChatRow key="started" id={id} title={title} style={style} />;
               }
               const conversation = recent.conversations[index - ahead];
               return conversation && renderRow(conversation, style);
