@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { classNames } from './class-names';
 import { Skeleton } from './skeleton';
 
@@ -71,7 +71,13 @@ const shapes: Record<PanelSkeletonVariant, (count: number) => ReactNode> = {
   ),
 };
 
-/** Holds a panel's place while it loads. A load that ends soon never shows a shape. */
+/** How many show their shapes. */
+let shown = 0;
+
+/**
+ * Holds a panel's place while it loads. A load that ends soon never shows a shape; one that takes the
+ * place of another goes on with them.
+ */
 export function PanelSkeleton({
   label,
   variant = 'list',
@@ -79,7 +85,15 @@ export function PanelSkeleton({
   delayMs = 150,
   className,
 }: PanelSkeletonProps) {
-  const [visible, setVisible] = useState(delayMs <= 0);
+  const [visible, setVisible] = useState(delayMs <= 0 || shown > 0);
+
+  useLayoutEffect(() => {
+    if (!visible) return;
+    shown += 1;
+    return () => {
+      shown -= 1;
+    };
+  }, [visible]);
 
   useEffect(() => {
     if (visible) return;
