@@ -1,7 +1,7 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import { useState } from 'react';
 import type { PermissionMode } from '../../../shared/permission-mode';
-import { Icon, PickerItem, PickerPanel } from '../../kit';
+import { Icon, PickerItem, PickerPanel, ShortcutTooltip } from '../../kit';
 import { permissionModeOptions } from './permission-mode-options';
 import { SelectorTrigger, TriggerChevron } from './selector-trigger';
 
@@ -30,25 +30,28 @@ export function PermissionModeSelector({
   if (!shown) return null;
   return (
     <>
-      <SelectorTrigger
-        ref={setTrigger}
-        isOpen={isAsked}
-        aria-haspopup="menu"
-        title="Permissions"
-        className={`u-prompt__selector-trigger--${value}`}
-        disabled={isLocked}
-        // With a reason it keeps the focus of whoever has just chosen.
-        disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
-        onClick={() => setAsked(!isAsked)}
-      >
-        <Icon icon={shown.icon} />
-        <span className="u-prompt__selector-label">{shown.label}</span>
-        {isSaving ? (
-          <Icon icon={LoaderCircle} size={12} className="is-spinning" />
-        ) : (
-          <TriggerChevron />
-        )}
-      </SelectorTrigger>
+      {/* The browser would also show a title to a pointer that rests where a question was answered. */}
+      <ShortcutTooltip label="Permissions">
+        <SelectorTrigger
+          ref={setTrigger}
+          isOpen={isAsked}
+          aria-haspopup="menu"
+          aria-description="Permissions"
+          className={`u-prompt__selector-trigger--${value}`}
+          disabled={isLocked}
+          // With a reason it keeps the focus of whoever has just chosen.
+          disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
+          onClick={() => setAsked(!isAsked)}
+        >
+          <Icon icon={shown.icon} />
+          <span className="u-prompt__selector-label">{shown.label}</span>
+          {isSaving ? (
+            <Icon icon={LoaderCircle} size={12} className="is-spinning" />
+          ) : (
+            <TriggerChevron />
+          )}
+        </SelectorTrigger>
+      </ShortcutTooltip>
       <PickerPanel
         open={isAsked}
         onClose={close}
