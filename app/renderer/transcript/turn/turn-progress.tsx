@@ -67,6 +67,13 @@ function TurnProgressHeader({
   );
 }
 
+/** Folds away with the steps: what stands below moves once. */
+const Rule = ({ isOpen }: { isOpen: boolean }) => (
+  <CollapseRegion open={isOpen}>
+    <hr className="turn-progress__rule" />
+  </CollapseRegion>
+);
+
 const isCollapsible = ({ kind, scope }: TimelineBlock) =>
   kind === 'assistant_trace' || (kind === 'markdown' && scope === 'intermediate');
 
@@ -138,10 +145,10 @@ export function TurnProgress({
       />
       {shown.map((block, place) => {
         const before = shown[place - 1];
-        const isSetOff = isOpen && before && isCollapsible(before) && !isCollapsible(block);
+        const isSetOff = before && isCollapsible(before) && !isCollapsible(block);
         return (
           <Fragment key={block.block_id}>
-            {isSetOff && <hr className="turn-progress__rule" />}
+            {isSetOff && <Rule isOpen={isOpen} />}
             <ProgressBlock
               block={block}
               isOpen={isOpen}
@@ -151,9 +158,7 @@ export function TurnProgress({
           </Fragment>
         );
       })}
-      {isOpen && hasFollowingOutput && shown.some(isCollapsible) && (
-        <hr className="turn-progress__rule" />
-      )}
+      {hasFollowingOutput && shown.some(isCollapsible) && <Rule isOpen={isOpen} />}
     </section>
   );
 }
