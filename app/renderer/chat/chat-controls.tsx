@@ -80,7 +80,7 @@ function alertsOf(
 /** What stands under the transcript: all that concerns the next prompt. */
 export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, sendFacts, composing } = props;
-  const { thread, chat, history, parts } = session;
+  const { thread, chat, history, parts, isTurnActive } = session;
   const { conversation, plan, actorControl } = thread;
   const gitBar = useGitBar(page, session);
   const question = chat.pendingPermissionPrompt;
@@ -88,8 +88,6 @@ export function ChatControls(props: ChatControlsProps) {
   const replacesComposer = question !== null && !leavesComposer(question);
   useFocusAfterCard(replacesComposer || envValues !== null, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
-  const isStoppable = thread.stoppableCommandId !== null;
-  const isTurnActive = isStoppable || session.pendingTurn !== null;
   // An old answer is no news.
   const [hasWorked, setHasWorked] = useState(isTurnActive);
   if (isTurnActive && !hasWorked) setHasWorked(true);
@@ -116,8 +114,8 @@ export function ChatControls(props: ChatControlsProps) {
       <NextActionPills
         key={`actions ${conversation?.id}`}
         actions={suggestedNextActions(session.liveRows)}
-        open={!isReadOnly && !question && !envValues && !isStoppable}
-        disabled={refusal !== undefined || isStoppable}
+        open={!isReadOnly && !question && !envValues && !isTurnActive}
+        disabled={refusal !== undefined || isTurnActive}
         disabledReason={refusal}
         onSelect={chat.handleNextAction}
       />
@@ -128,7 +126,7 @@ export function ChatControls(props: ChatControlsProps) {
           isRunning={isTurnActive}
           isStopping={composer.isStopping}
           pendingTurn={session.pendingTurn}
-          onStop={isStoppable ? () => void chat.handleCancel() : undefined}
+          onStop={thread.stoppableCommandId ? () => void chat.handleCancel() : undefined}
         />
       )}
       <ComposerTray

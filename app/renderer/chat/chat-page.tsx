@@ -118,8 +118,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   );
 
   const { stoppableCommandId, activeAssistantMessageId } = thread;
-  const isTurnActive = stoppableCommandId !== null || session.pendingTurn !== null;
-  const isWorking = isTurnActive && !access.turnHostUnavailable;
+  const isWorking = session.isTurnActive && !access.turnHostUnavailable;
   const offsets = useChatOverlayOffsets(controls, block, isWorking);
   const isAwaiting = isAwaitingMessages({
     rows: session.liveRows,

@@ -102,6 +102,10 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     isActorBusy: thread.isActorBusy,
   });
 
+  // The end of a turn can be known a moment before the queue's next prompt begins.
+  const isNextDue = thread.actorControl?.phase === 'idle' && thread.queuedMessages.length > 0;
+  const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null || isNextDue;
+
   const connection = useChatConnection({
     conversationId,
     chatSessionKey,
@@ -156,6 +160,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     ...view,
     ensureConversation: submission.ensureConversation,
     pendingTurn,
+    isTurnActive,
     projectId,
     parts,
     marking: submission.marking,

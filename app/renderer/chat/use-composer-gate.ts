@@ -77,10 +77,9 @@ function useSendFacts(
 
 /** What the composer can do now, and what is said about it. */
 export function useComposerGate(session: ChatSession, projectId: string | null) {
-  const { thread, chat, runtime, ui, liveRows, pendingTurn, parts } = session;
+  const { thread, chat, runtime, ui, liveRows, isTurnActive, parts } = session;
   const { credits } = parts;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
-  const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null;
   const composer = deriveComposerState({
     pageError: ui.uiState.error,
     loadError: thread.error,

@@ -7,7 +7,7 @@ import type { ChatSession } from './use-chat-session';
 
 /** Offers the last prompt again to the first AI that is connected after it. */
 export function useRepeatOffer(
-  { thread, liveRows, parts, pendingTurn, runtime }: ChatSession,
+  { thread, liveRows, parts, isTurnActive, runtime }: ChatSession,
   providers: Parameters<typeof isUnheard>[0]['providers'],
   fillIn: (prompt: string) => void,
 ): ChatAlert | null {
@@ -21,7 +21,7 @@ export function useRepeatOffer(
     providers,
     isAuto: parts.auto.option?.active === true,
     prompt,
-    isTurnActive: thread.stoppableCommandId !== null || pendingTurn !== null,
+    isTurnActive,
   };
   const { commandsById } = thread.threadStore.state;
   const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
