@@ -58,6 +58,16 @@ export function createActorStore(database: Database.Database) {
   const notePrompt = run(
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
   );
+  /** The newest that was not taken back before it began. */
+  const noteEarlierPrompt = run(
+    `UPDATE conversation_actors SET last_prompt = (
+       SELECT substr(prompt, 1, ${PREVIEW_LENGTH}) FROM conversation_commands
+       WHERE conversation_id = ? AND published = 1
+         AND NOT (state = 'canceled' AND execution_sequence IS NULL)
+         AND json_extract(record, '$.command.metadata.actor_origin') IS NULL
+       ORDER BY actor_sequence DESC LIMIT 1
+     ) WHERE conversation_id = ?`,
+  );
   const noteMessage = run(
     'UPDATE conversation_actors SET last_message_at = ? WHERE conversation_id = ?',
   );
@@ -134,6 +144,9 @@ export function createActorStore(database: Database.Database) {
       } else if (changed.some((record) => record.snapshot && isFinished(record.state))) {
         noteMessage(now, state.conversationId);
       }
+      const isTakenBack = ({ command, state: reached, execution_sequence }: CommandRecord) =>
+        reached === 'canceled' && execution_sequence === null && isUsersPrompt(command);
+      if (changed.some(isTakenBack)) noteEarlierPrompt(state.conversationId, state.conversationId);
     },
 
     command: (conversationId: string, commandId: string) => readCommand(conversationId, commandId),

@@ -118,6 +118,10 @@ describe('the sidebar', () => {
     expect(pinned.visible_conversation_counts[id]).toBe(3);
 
     await say(host, String(oldest), 'wake', 'Fix the **login** page\nand more');
+    await say(host, String(oldest), 'hasty', 'Never mind');
+    await host.json('POST', `/agents/conversation-actors/${oldest}/commands`, {
+      command: { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'hasty' },
+    });
     const after = await pin(false);
     expect(ids(after.sections[0])).toEqual([]);
     expect(ids(after.sections[1])).toEqual([oldest, chats[0], middle]);
