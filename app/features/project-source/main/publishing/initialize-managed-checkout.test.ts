@@ -155,8 +155,12 @@ describe('the first backup of a new project', () => {
     await backUp();
     await git('remote', 'remove', 'origin');
     await git('remote', 'add', 'origin', 'https://github.com/me/shop.git');
-    await backUp();
-    expect(await git('remote')).toBe('origin\nvostrel');
+    const settings = await read('.git/config');
+    for (const _ of ['first', 'and once more']) {
+      await write('.git/config', settings);
+      await backUp();
+      expect(await git('remote')).toBe('origin\nvostrel');
+    }
     await expect(git('rev-parse', '@{upstream}')).rejects.toThrow('no upstream');
   });
 

@@ -214,7 +214,8 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   const { connection, gitPath } = checkout;
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);
-  const text = await readFile(join(root, '.git/config'), 'utf8').catch(() => '');
+  const readText = () => readFile(join(root, '.git/config'), 'utf8').catch(() => '');
+  const text = await readText();
   const facts = JSON.stringify([text, connection]);
   const known = settled.get(root);
   const written = await readBranchFile(root);
@@ -234,7 +235,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     const isNext = formerUrl(settings, connection.remoteUrl) !== null;
     const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
     const setup = { head, remote, main: null, isCutOff };
-    if (text && !isCutOff) settled.set(root, { facts, setup });
+    if (text && !isCutOff && (await readText()) === text) settled.set(root, { facts, setup });
     return setup;
   }
 
