@@ -16,6 +16,8 @@ export type GitRunner = (args: readonly string[]) => Promise<string>;
 const OLD_HOOKS = ['pre-commit', 'pre-push'];
 const MARK = 'Vostrel Git refused a potentially sensitive path:';
 
+const realPathOf = (path: string) => realpath(path).catch(() => null);
+
 /** Takes away the hooks that earlier versions put into a folder of their own. */
 async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<void> {
   for (const name of OLD_HOOKS) {
@@ -40,12 +42,10 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
-  if (!gitFolder) return;
-  const common = await realpath(await commonFolderOf(gitFolder));
-  await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
+  // Without a repository, or with one that is gone, git says so itself.
+  const common = gitFolder && (await realPathOf(await commonFolderOf(gitFolder)));
+  if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
-
-const realPathOf = (path: string) => realpath(path).catch(() => null);
 
 /** The folder with a project's whole repository, which must lie in the project's main folder. */
 async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
