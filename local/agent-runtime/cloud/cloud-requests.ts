@@ -35,8 +35,16 @@ export interface CloudRequest {
 
 const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH'];
 const CREDENTIAL_WAIT_MS = 15_000;
-/** Of a read that changes nothing: one bad moment of the service must not end a turn. */
-const MOST_READS = 3;
+/**
+ * A read that changes nothing is tried again in this time: one bad moment of the service must not end a
+ * turn. Whoever has waited longer for an answer is not made to wait as long once more.
+ */
+const READ_AGAIN_MS = 5_000;
+
+/** The same request may go well a moment later. */
+export const isPassing = (error: unknown): boolean =>
+  error instanceof CloudUnreachable ||
+  (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
 
 function readRefusal(status: number, body: string): CloudRefusal {
   let record: Record<string, unknown> = {};
@@ -75,14 +83,12 @@ export class CloudRequests {
 
   async send(request: CloudRequest): Promise<Response> {
     const isRead = (request.method ?? 'GET') === 'GET';
+    const since = Date.now();
     for (let failures = 1; ; failures++) {
       try {
         return await this.#sendOnce(request);
       } catch (error) {
-        const isPassing =
-          error instanceof CloudUnreachable ||
-          (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
-        if (!isRead || !isPassing || failures === MOST_READS) throw error;
+        if (!isRead || !isPassing(error) || Date.now() - since > READ_AGAIN_MS) throw error;
         await pause(retryDelay(failures), undefined, { signal: request.signal }).catch(() => {});
         request.signal?.throwIfAborted();
       }

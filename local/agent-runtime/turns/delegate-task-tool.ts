@@ -1,6 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
-import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import {
+  CloudRefusal,
+  type CloudRequests,
+  CloudUnreachable,
+  isPassing,
+} from '../cloud/cloud-requests';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { ToolRefusal } from '../tools/contained-path';
 
@@ -13,9 +18,6 @@ export interface DelegatingTurn {
   turnId: string;
   askedBy(): string;
 }
-
-const isPassing = (error: unknown) =>
-  error instanceof CloudUnreachable || (error instanceof CloudRefusal && error.status >= 500);
 
 /** Lets another agent do a part of the work, which begins at once and reports when it is done. */
 export function delegateTaskTool(

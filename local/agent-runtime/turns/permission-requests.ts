@@ -110,9 +110,9 @@ export class PermissionRequests {
     }
     const change = question.findChange && describeChange(await question.findChange());
     if (!guest) return await this.#ask(question, { ...change }, signal);
-    const askedBy = await guest.findName();
+    const askedBy = await guest.findName(signal);
     if (!askedBy) return HAS_LEFT;
-    const takesPart = async () => (await guest.findName()) !== null;
+    const takesPart = async () => (await guest.findName(signal)) !== null;
     try {
       return await whileTakingPart(takesPart, signal, (until) =>
         this.#ask(question, { ...change, askedBy }, until),

@@ -5,7 +5,7 @@ import type { CloudRequests } from '../cloud/cloud-requests';
 export interface TurnGuest {
   id: string;
   /** As the service knows him; null once he has left the chat. */
-  findName(): Promise<string | null>;
+  findName(signal: AbortSignal): Promise<string | null>;
 }
 
 export const guestOf = (
@@ -14,8 +14,8 @@ export const guestOf = (
   requests: CloudRequests,
 ): TurnGuest => ({
   id,
-  async findName() {
+  async findName(signal) {
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
-    return nameOfParticipant(await requests.json({ path }), id);
+    return nameOfParticipant(await requests.json({ path, signal }), id);
   },
 });
