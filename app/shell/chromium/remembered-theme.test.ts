@@ -23,6 +23,11 @@ it('begins as the last run ended: as chosen, or as the desktop looked', async ()
   expect(first.source).toBe('light');
   first.learn(true);
   first.source = 'system';
+  // Nobody would tell the next run when the desktop is light again.
+  await nextIs('system', false);
+  first.isToldOfChanges = true;
+  first.learn(false);
+  first.learn(true);
   await nextIs('system', true);
   first.learn(false);
   await nextIs('system', false);

@@ -14,8 +14,10 @@ export function rememberTheme(theme: SystemTheme, file: () => string): () => Pro
   let writing = Promise.resolve();
 
   theme.on('changed', () => {
-    const { source } = theme;
-    const look = source === 'system' && theme.prefersDark() ? DARK_DESKTOP : source;
+    const { source, isToldOfChanges } = theme;
+    // A browser that begins dark takes the desktop for dark until it is told otherwise.
+    const isDarkDesktop = source === 'system' && isToldOfChanges && theme.prefersDark();
+    const look = isDarkDesktop ? DARK_DESKTOP : source;
     if (look === known) return;
     known = look;
     writing = writing

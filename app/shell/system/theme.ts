@@ -21,6 +21,8 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, [program: string, ...parameters:
 export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme {
   private chosen: ThemeSource = 'system';
   private systemIsDark = false;
+  /** Else only the browser notices when the desktop changes from light to dark, or back. */
+  isToldOfChanges = false;
 
   constructor() {
     super();
@@ -61,6 +63,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
       },
     );
     const value = await bus.call({ ...PORTAL, member: 'Read', signature: 'ss', body: [...SCHEME] });
+    this.isToldOfChanges = true;
     this.learn(innermost(value) === DARK);
   }
 
