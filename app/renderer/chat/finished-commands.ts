@@ -14,7 +14,7 @@ const earliest = (commands: readonly ActorCommandEntry[]) =>
 export class FinishedCommands {
   readonly #running = new Set<string>();
   readonly #told = new Set<string>();
-  /** What stands before these is older history, which is no news when it is read. */
+  /** What had ended before these is older history, which is no news when it is read. */
   #first = Number.POSITIVE_INFINITY;
 
   take(commands: Iterable<ActorCommandEntry>): FinishedCommand[] {
@@ -23,11 +23,12 @@ export class FinishedCommands {
     if (this.#first === Number.POSITIVE_INFINITY) this.#first = earliest(known);
     for (const entry of known) {
       const id = entry.command.command_id;
-      if (entry.actorSequence !== null && entry.actorSequence < this.#first) continue;
+      const hasRunHere = this.#running.has(id);
+      const isHistory = entry.actorSequence !== null && entry.actorSequence < this.#first;
       if (!isTerminalCommandState(entry.state)) this.#running.add(id);
-      else if (!this.#told.has(id)) {
+      else if (!this.#told.has(id) && (hasRunHere || !isHistory)) {
         this.#told.add(id);
-        finished.push({ entry, hasRunHere: this.#running.has(id) });
+        finished.push({ entry, hasRunHere });
       }
     }
     return finished;

@@ -90,9 +90,10 @@ it('tells the newest prompt of this chat only, and keeps it when the chat gets i
 
 it('tells once of each turn that has ended, and whether it ran while the chat was open', () => {
   const finished = new FinishedCommands();
-  const take = (state: 'processing' | 'processed', ...history: string[]) => {
+  type State = 'processing' | 'processed';
+  const take = (state: State, readLater: Record<string, State> = {}) => {
     const commands = [
-      ...history.map((id) => record(id, { actor_sequence: 0, state: 'processed' })),
+      ...Object.entries(readLater).map(([id, state]) => record(id, { actor_sequence: 0, state })),
       record('old', { state: 'processed' }),
       record('new', { state }),
     ];
@@ -104,7 +105,8 @@ it('tells once of each turn that has ended, and whether it ran while the chat wa
   expect(take('processing')).toEqual([['old', false]]);
   expect(take('processed')).toEqual([['new', true]]);
   expect(take('processed')).toEqual([]);
-  expect(take('processed', 'read later')).toEqual([]);
+  expect(take('processed', { history: 'processed', 'at work': 'processing' })).toEqual([]);
+  expect(take('processed', { 'at work': 'processed' })).toEqual([['at work', true]]);
 });
 
 it('says that newer messages are read only where none can be seen to come', () => {
