@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { stubService } from '../../services/cloud/service-fixture';
+import { reply, stubService } from '../../services/cloud/service-fixture';
 import { ContextUsageReader } from './context-usage-reader';
 
 const MODEL = { provider: 'openai', model_id: 'gpt' };
@@ -23,7 +23,10 @@ function followed() {
   return { reader, sent, answer, shown: () => reader.getSnapshot().estimate?.total_tokens };
 }
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 it('asks once more for all who ask while the service is being asked', async () => {
   const { reader, sent, answer, shown } = followed();
@@ -58,6 +61,16 @@ it('believes the running turn rather than an answer that was asked for before', 
   await read;
   reader.hear({ estimate: tokens(500), compacted: false, turnRevision: 2 });
   expect(shown()).toBe(900);
+});
+
+it('tells a refusal from no answer at all', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  let status = 503;
+  stubService(() => reply({}, status));
+  const reader = new ContextUsageReader('c1');
+  expect(await reader.refresh(MODEL)).toBe(false);
+  status = 404;
+  expect(await reader.refresh(MODEL)).toBe(true);
 });
 
 it('announces a summary, and counts on from what was known', () => {

@@ -3,6 +3,7 @@ import {
   type ModelSelection,
   modelSelectionKey,
 } from '../../services/cloud/credentials/model-selection';
+import { isRefusal } from '../../services/session/api-error';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   type ContextUsage,
@@ -42,7 +43,7 @@ export class ContextUsageReader {
 
   /**
    * Those who ask while the service is being asked share one more question. False when it gave no
-   * answer.
+   * answer, not even a refusal.
    */
   refresh(selection: ModelSelection): Promise<boolean> {
     const { conversationId } = this;
@@ -69,6 +70,7 @@ export class ContextUsageReader {
   ): Promise<boolean> {
     let answer: Awaited<ReturnType<typeof cloudApi.getContextUsage>> | null;
     let turnRevision: number | null;
+    let failure: unknown;
     reading.hasBegun = true;
     do {
       reading.isAskedAgain = false;
@@ -77,12 +79,13 @@ export class ContextUsageReader {
         .getContextUsage(conversationId, { model_selection })
         .catch((error) => {
           console.error('Failed to refresh context usage', error);
+          failure = error;
           return null;
         });
       if (this.reading !== reading) return true;
     } while (reading.isAskedAgain);
     this.reading = null;
-    if (!answer) return false;
+    if (!answer) return isRefusal(failure);
     const { estimate, compacted } = answer;
     lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>
