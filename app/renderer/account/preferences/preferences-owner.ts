@@ -44,6 +44,8 @@ export function createPreferencesOwner() {
   let adoptions = 0;
   let saves = 0;
   let running = 0;
+  /** Newer than what a former window did not come to save. */
+  let savedHere: Partial<UserPreferences> = {};
 
   function adopt({
     preferences,
@@ -119,6 +121,7 @@ export function createPreferencesOwner() {
       );
       if (isSameSession()) {
         saves++;
+        savedHere = { ...savedHere, ...changes };
         adopt(answer);
       }
       return answer;
@@ -131,7 +134,7 @@ export function createPreferencesOwner() {
     if (!defaults) return;
     const forget = keepUnsavedDefaults(defaults);
     try {
-      await savePreferences(defaults);
+      await savePreferences({ ...defaults, ...savedHere });
       forget();
     } catch (failure) {
       if (failure instanceof ApiResponseError && failure.status < 500) forget();

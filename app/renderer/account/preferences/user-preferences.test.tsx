@@ -2,7 +2,7 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
 import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
@@ -18,14 +18,16 @@ const CHOSEN = { default_coding_agent: 'claude' } as const;
 const never = () => new Promise(() => {});
 /** What the service does with each request, in their order; the last one holds for all further. */
 let answers: (() => unknown)[];
+let sent: SentRequest[];
 
 beforeEach(() => {
   vi.useFakeTimers();
-  const { bridge } = stubService(({ path }) => {
+  const { bridge, ...service } = stubService(({ path }) => {
     if (path !== '/auth/me/preferences') return {};
     return answers.length > 1 ? answers.shift()?.() : answers[0]?.();
   });
   bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  sent = service.sent;
 });
 afterEach(() => {
   cleanup();
@@ -157,6 +159,18 @@ it.each([
   await pass(0);
   expect(held.current.preferences.goal).toBe(goal);
   expect(unsavedDefaults()).toEqual(left);
+});
+
+it('saves nothing of the former window over what was chosen since', async () => {
+  keepUnsavedDefaults(CHOSEN);
+  answers = [() => reply({}, 503)];
+  const held = await open();
+  await pass(3000);
+  answers = [() => answerOf('ship')];
+  await act(() => held.current.savePreferences({ default_coding_agent: 'codex' }));
+  await pass(5000);
+  expect(unsavedDefaults()).toBeNull();
+  expect(sent.at(-1)?.body).toEqual({ default_coding_agent: 'codex' });
 });
 
 it('tells nobody else what comes after the sign-out', async () => {
