@@ -1,11 +1,9 @@
-/** What the user has left on this computer, for whatever else of the window shows it. */
-function createNews(name: string, idKey: string) {
+/** What the user has left on this computer, by its id, for whatever else of the window shows it. */
+function createNews(name: string) {
   return {
-    announce: (id: string) =>
-      window.dispatchEvent(new CustomEvent(name, { detail: { [idKey]: id } })),
+    announce: (id: string) => window.dispatchEvent(new CustomEvent(name, { detail: id })),
     follow(listener: (id: string) => void): () => void {
-      const hear = (event: Event) =>
-        listener((event as CustomEvent<Record<string, string>>).detail[idKey] as string);
+      const hear = (event: Event) => listener((event as CustomEvent<string>).detail);
       window.addEventListener(name, hear);
       return () => window.removeEventListener(name, hear);
     },
@@ -13,13 +11,8 @@ function createNews(name: string, idKey: string) {
 }
 
 /** A shared project. */
-export const { announce: announceProjectLeft, follow: onProjectLeft } = createNews(
-  'vostrel:project-left',
-  'projectId',
-);
+export const { announce: announceProjectLeft, follow: onProjectLeft } =
+  createNews('vostrel:project-left');
 
 /** A chat that was archived or removed. */
-export const { announce: announceChatLeft, follow: onChatLeft } = createNews(
-  'vostrel:chat-left',
-  'conversationId',
-);
+export const { announce: announceChatLeft, follow: onChatLeft } = createNews('vostrel:chat-left');
