@@ -36,7 +36,6 @@ export interface ChatPageProps {
   activeProject: Project | null;
   checkoutBindingId: string | null;
   projectSurface: ProjectSurface;
-  isProjectFetching: boolean;
   retryProjectLoad(): void;
   availableProviders: ProviderAvailability;
   providersLoaded: boolean;

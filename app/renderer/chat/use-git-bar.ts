@@ -17,7 +17,7 @@ function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): Git
 
 /** Where the chat works, under the prompt, and what is wrong with its checkout. */
 export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSession) {
-  const { projectSurface: surface, conversationId, isProjectFetching, activeProject } = page;
+  const { projectSurface: surface, conversationId, activeProject } = page;
   const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;
   const isLoaded = conversationId === null || conversation !== null;
   const isUnresolved = surface.status === 'unresolved';
@@ -47,8 +47,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
     runtimeHandoff: runtime.runtimeHandoff,
     openPage: page.openPage,
     isProjectResolving,
-    onProjectRetry:
-      isUnresolved && !isProjectFetching && isLoaded ? page.retryProjectLoad : undefined,
+    onProjectRetry: isUnresolved && isLoaded ? page.retryProjectLoad : undefined,
     areGitActionsDisabled,
     isAgentBusy: thread.isActorBusy,
     onConversationUpdated(updated) {

@@ -47,7 +47,6 @@ export function useChatProps({
     activeProject,
     checkoutBindingId: activeProject?.checkout_binding_id ?? null,
     projectSurface: workspace.projectSurface,
-    isProjectFetching: workspace.isProjectFetching,
     retryProjectLoad: workspace.retryProjectLoad,
     availableProviders: providers.availableProviders,
     providersLoaded: providers.providersLoaded,

@@ -7,8 +7,8 @@ import { SHORTEST_QUERY } from './found-items';
 
 const TYPING_MS = 120;
 const MOST_RECENT = 20;
-/** Another look asks again. */
-const FRESH = { retry: false, gcTime: 0, staleTime: 0 };
+/** Another look asks again, and nothing else. */
+const FRESH = { retry: false, gcTime: 0, staleTime: 0, refetchInterval: false } as const;
 
 /** The query once nobody has typed for a moment. */
 function useTypedQuery(query: string): string {

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { isFailing } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import {
@@ -46,7 +47,6 @@ export interface ActiveProjectSurface {
   activeProject: Project | null;
   loadedActiveConversation: Conversation | null;
   projectSurface: ProjectSurface;
-  isProjectFetching: boolean;
   retryProjectLoad(): void;
 }
 
@@ -58,13 +58,13 @@ export function useActiveProjectSurface(
   const conversation = activeConversation?.id === conversationId ? activeConversation : null;
   const projectId = conversation?.project_id ?? null;
   const known = selectedProject?.id === projectId ? selectedProject : null;
-  const { data, isSuccess, isPending, isFetching, refetch } = useQuery({
+  const query = useQuery({
     ...projectQuery(projectId ?? 'inactive'),
     enabled: projectId !== null,
     initialData: known ?? undefined,
     initialDataUpdatedAt: 0,
   });
-  const isProjectFetching = projectId !== null && isFetching;
+  const { data, isSuccess, isPending, isFetching, refetch } = query;
   useRetryWhenConnected(projectId !== null && (!isSuccess || isFetching), isFetching, refetch);
 
   const loaded = data?.id === projectId ? data : null;
@@ -80,7 +80,7 @@ export function useActiveProjectSurface(
       conversationId,
       conversation,
       hasPlace: Boolean(projectPath ?? remoteConversationId),
-      isProjectPending: isPending,
+      isProjectPending: isPending && !isFailing(query),
     }),
     conversationId: conversation?.id ?? conversationId,
     projectId: activeProject?.id ?? projectId,
@@ -101,7 +101,6 @@ export function useActiveProjectSurface(
     activeProject,
     loadedActiveConversation: conversation,
     projectSurface,
-    isProjectFetching,
     retryProjectLoad: () => void refetch(),
   };
 }

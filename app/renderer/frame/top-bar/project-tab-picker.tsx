@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
+import { isFailing } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import './project-tab-picker.css';
@@ -18,10 +19,9 @@ export function matchingProjects<Named extends { name: string }>(
 }
 
 function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Project): void }) {
-  const { data: projects, isError } = useQuery({
-    queryKey: ['projects'],
-    queryFn: cloudApi.listProjects,
-  });
+  const listed = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
+  const projects = listed.data;
+  const hasFailed = isFailing(listed);
   const [query, setQuery] = useState('');
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
@@ -30,7 +30,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
   }, []);
 
   const found = matchingProjects(projects ?? [], query);
-  const missing = isError ? 'Could not load projects.' : 'Loading projects…';
+  const missing = hasFailed ? 'Could not load projects.' : 'Loading projects…';
   const notice = projects ? found.length === 0 && 'No projects found.' : missing;
   return (
     <>
@@ -56,7 +56,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
       <div className="project-tab-picker__results">
         <h3>Projects</h3>
         {notice && (
-          <p role={isError ? 'alert' : 'status'} className="project-tab-picker__notice">
+          <p role={hasFailed ? 'alert' : 'status'} className="project-tab-picker__notice">
             {notice}
           </p>
         )}

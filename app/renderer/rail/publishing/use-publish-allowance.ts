@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
+import { isFailing } from '../../services/cloud/account-query-client';
 import type { PublishAllowance } from '../../services/cloud/deployments/deployment-run';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 
@@ -14,7 +15,7 @@ export interface AllowanceState {
 
 /** What the account's plan lets it publish; one answer for all projects. */
 export function usePublishAllowance(isWanted: boolean) {
-  const { data, isError, refetch } = useQuery({
+  const usage = useQuery({
     queryKey: ['deployment-usage'],
     queryFn: ({ signal }) =>
       deploymentsApi.usage(AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)])),
@@ -23,12 +24,14 @@ export function usePublishAllowance(isWanted: boolean) {
     refetchOnWindowFocus: 'always',
     refetchOnReconnect: 'always',
   });
+  const { data, refetch } = usage;
+  const hasFailed = isFailing(usage);
   const allowance: AllowanceState = useMemo(
     () => ({
       allowance: data,
-      error: isError ? 'Could not refresh publish allowance. Retrying automatically.' : null,
+      error: hasFailed ? 'Could not refresh publish allowance. Retrying automatically.' : null,
     }),
-    [data, isError],
+    [data, hasFailed],
   );
   return { allowance, refetch };
 }

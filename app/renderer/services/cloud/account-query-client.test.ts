@@ -1,7 +1,7 @@
 import { QueryObserver } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ApiResponseError } from '../session/api-error';
-import { createAccountQueryClient } from './account-query-client';
+import { createAccountQueryClient, isFailing } from './account-query-client';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -21,5 +21,22 @@ it.each([
   await vi.advanceTimersByTimeAsync(15_000);
   expect(observer.getCurrentResult().data).toBe(data);
   expect(queryFn).toHaveBeenCalledTimes(data ? 2 : 1);
+  stop();
+});
+
+it('still counts as failing while it is asked for again, and not before', async () => {
+  const queryFn = vi
+    .fn()
+    .mockRejectedValueOnce(new Error('Away'))
+    .mockReturnValue(new Promise(() => {}));
+  const options = { queryKey: ['any'], queryFn };
+  const client = createAccountQueryClient('ada');
+  const observer = new QueryObserver(client, options);
+  const stop = observer.subscribe(() => {});
+  expect(isFailing(observer.getCurrentResult())).toBe(false);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(observer.getCurrentResult()).toMatchObject({ isFetching: true, isPending: true });
+  expect(isFailing(observer.getCurrentResult())).toBe(true);
+  expect(isFailing(new QueryObserver(client, options).getCurrentResult())).toBe(false);
   stop();
 });

@@ -1,4 +1,9 @@
-import { type Query, QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import {
+  type Query,
+  QueryClient,
+  QueryClientProvider,
+  type QueryObserverResult,
+} from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { isInApplication } from '../platform/main-process';
 import { isRefusal } from '../session/api-error';
@@ -9,6 +14,14 @@ const AGAIN_MS = 5000;
 /** When to ask again for what nobody answered; a query with a pace of its own decides that itself. */
 export const againIfUnanswered = ({ state }: Pick<Query, 'state'>) =>
   state.status === 'error' && !isRefusal(state.error) && AGAIN_MS;
+
+/** Also while it is asked for again, so that what the screen says of it stays. */
+export const isFailing = ({
+  isError,
+  isPending,
+  isFetchedAfterMount,
+}: Pick<QueryObserverResult, 'isError' | 'isPending' | 'isFetchedAfterMount'>): boolean =>
+  isError || (isPending && isFetchedAfterMount);
 
 /** What is kept of conversations that no chat shows; without it a sent prompt could be lost. */
 export const KEPT_QUERIES = {
