@@ -84,18 +84,6 @@ function Panel({
     return () => referenceElement.removeEventListener('keydown', enter);
   }, [open, surface, referenceElement]);
 
-  // All entries are styled anew for it: what the user has chosen is drawn first.
-  useEffect(() => {
-    if (open || !surface) return;
-    const timer = setTimeout(() => {
-      surface.inert = true;
-    });
-    return () => {
-      clearTimeout(timer);
-      surface.inert = false;
-    };
-  }, [open, surface]);
-
   return (
     <Popover.Portal>
       <Popover.Content
@@ -108,9 +96,7 @@ function Panel({
         aria-label={ariaLabel}
         className={classNames('u-picker-panel', className)}
         style={{ minWidth, zIndex }}
-        onClickCapture={(event) => {
-          if (!open) event.stopPropagation();
-        }}
+        inert={!open}
         onOpenAutoFocus={(event) => {
           if (!autoFocusOnOpen || !document.hasFocus()) event.preventDefault();
         }}
