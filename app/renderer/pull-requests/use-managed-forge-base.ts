@@ -8,9 +8,6 @@ interface CustodyAnswer {
   push_base_url?: string | null;
 }
 
-const RETRIES = 3;
-const FIRST_RETRY_MS = 1000;
-
 /** Only a plain https address will do. */
 export function readForgeBase({ enabled, push_base_url }: CustodyAnswer): string | null {
   const url = enabled && URL.canParse(push_base_url ?? '') ? new URL(push_base_url ?? '') : null;
@@ -35,8 +32,6 @@ export function useManagedForgeBase(project: Project | null): string | null {
     queryKey: ['managed-forge-base', project?.id],
     queryFn: ({ signal }) => loadForgeBase(signal),
     enabled: project?.source_provider === 'vostrel',
-    retry: RETRIES,
-    retryDelay: (attempt) => FIRST_RETRY_MS * 2 ** attempt,
   });
   return (project?.source_provider === 'vostrel' && data) || null;
 }
