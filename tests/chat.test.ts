@@ -42,21 +42,26 @@ const prompts = (page: Page) => textsOf(page, PROMPT);
 const transcript = async (page: Page) =>
   (await textsOf(page, `${PROMPT}, .answer-stream`)).join(' ');
 
-it('a user who reads higher up has the whole queue in reach', async () => {
+it('a user who reads higher up sees what they send, and has the whole queue in reach', async () => {
   const { page } = working;
+  const latest = page.getByRole('button', { name: 'Scroll to bottom' });
+  const readHigherUp = async () => {
+    await page.getByRole('region', { name: 'Conversation' }).hover();
+    await page.mouse.wheel(0, -600);
+    await latest.waitFor(WAIT);
+  };
   await sendPrompt(page, 'run seq 1 99');
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
+  await readHigherUp();
   await sendPrompt(page, 'run sleep 2345');
+  await latest.waitFor({ ...WAIT, state: 'hidden' });
   await press(page, 'Allow once');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
   await sendPrompt(page, 'list .');
   await page.getByText('Queued for the next turn').waitFor(WAIT);
 
-  await page.getByRole('region', { name: 'Conversation' }).hover();
-  await page.mouse.wheel(0, -600);
-  const latest = page.getByRole('button', { name: 'Scroll to bottom' });
-  await latest.waitFor(WAIT);
+  await readHigherUp();
   await eventually(async () => {
     const [button, queue] = [
       await latest.boundingBox(),
