@@ -1,6 +1,7 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { ArchivedChats } from './archived-chats';
 import { archivedGroups } from './archived-groups';
 
@@ -60,7 +61,7 @@ it('brings back what it can, at most four at a time, and keeps the rest', async 
   const restoring = archive.restoreArchivedChats([...chats, theirs]);
   void archive.restoreArchivedChats(chats);
   leave();
-  archive.open();
+  onTestFinished(archive.open());
   await restoring;
   expect([update.mock.calls.length, most]).toEqual([6, 4]);
   expect(onRestored).toHaveBeenCalledOnce();
@@ -77,8 +78,34 @@ it('hears nothing of a reading that the user has left', async () => {
   const archive = new ArchivedChats(onRestored);
   archive.open()();
   list.mockResolvedValueOnce([chat('new')]);
-  archive.open();
+  onTestFinished(archive.open());
   answer([chat('old')]);
   await vi.waitFor(() => expect(archive.getSnapshot().reading).toBe('complete'));
   expect(archive.getSnapshot().conversations.map(({ id }) => id)).toEqual(['new']);
+});
+
+it('shows what is archived while the user looks on', async () => {
+  const list = vi.spyOn(cloudApi, 'listArchivedConversations').mockResolvedValue([chat('1')]);
+  const archive = new ArchivedChats(onRestored);
+  const leave = archive.open();
+  const shown = () => archive.getSnapshot().conversations.map(({ id }) => id);
+  await vi.waitFor(() => expect(archive.getSnapshot().reading).toBe('complete'));
+
+  const tell = (conversationId: string) =>
+    userRealtimeChannel.emit('conversationUpdated', {
+      conversationId,
+      title: null,
+      isArchived: true,
+    });
+  // The first answer doesn't know the second chat yet.
+  list.mockResolvedValueOnce([chat('1'), chat('2')]);
+  list.mockResolvedValue([chat('1'), chat('2'), chat('3')]);
+  tell('2');
+  tell('3');
+  await vi.waitFor(() => expect(shown()).toEqual(['1', '2', '3']));
+
+  leave();
+  list.mockClear();
+  tell('4');
+  expect(list).not.toHaveBeenCalled();
 });

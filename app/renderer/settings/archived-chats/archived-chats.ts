@@ -6,6 +6,8 @@ import {
 } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
+import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { chatCount, isOwnChat } from './archived-groups';
 
@@ -57,9 +59,26 @@ export class ArchivedChats {
   /** Reads everything anew, unless chats are just being brought back. Answers how to leave it. */
   open = (): (() => void) => {
     if (this.getSnapshot().restoringIds.size === 0) void this.load();
+    userRealtimeChannel.on('conversationUpdated', this.follow);
     return () => {
+      userRealtimeChannel.off('conversationUpdated', this.follow);
       this.current = null;
     };
+  };
+
+  /** A chat is archived only once that can't be taken back any more: the user may be here by then. */
+  private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
+    const { current } = this;
+    const before = this.getSnapshot();
+    const isShown = before.conversations.some(({ id }) => id === event.conversationId);
+    if (before.reading !== 'complete' || (event.isArchived ?? isShown) === isShown) return;
+    const conversations = await cloudApi.listArchivedConversations().catch((error) => {
+      console.warn('The archived chats could not be read again:', error);
+    });
+    if (!conversations || this.current !== current) return;
+    // Others came or went meanwhile.
+    if (this.getSnapshot() !== before) return this.follow(event);
+    this.change({ conversations: conversations.filter(isListed) });
   };
 
   load = async (): Promise<void> => {
