@@ -64,10 +64,15 @@ function start(pullRequests?: PullRequests): void {
   repository = null;
   shell = createMemoryShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
-  const isProjectRootRegistered = (path: string) => [project, join(folder, 'own')].includes(path);
+  const registered = new Set([project]);
+  const isProjectRootRegistered = (path: string) => registered.has(path);
   const service = new GitActionService({
     windows: shell.windows,
     isProjectRootRegistered,
+    async authorizeProjectRoot(path) {
+      if (path === join(folder, 'own')) registered.add(path);
+      return registered.has(path);
+    },
     getAllowedProjectRoots: () => roots,
     generateCommitDraft,
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),

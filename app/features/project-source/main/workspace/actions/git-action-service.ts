@@ -29,6 +29,8 @@ import { type BuildOptions, ViewSubscription } from './view-subscription';
 interface GitActionServiceOptions extends GitActionRunServices {
   windows: Pick<DesktopShell['windows'], 'fromContents'>;
   conversations: ConversationGitCalls;
+  /** Knows also a folder that has just come to the account. */
+  authorizeProjectRoot: (path: string) => Promise<boolean>;
   /** Where the project's code lives. */
   readProjectSource: (projectId: string) => Promise<{
     provider: 'vostrel' | 'github' | null;
@@ -192,6 +194,7 @@ export class GitActionService {
     if (this.isDisposed || isRemote(request, conversation) || !projectPath) {
       return { view: emptyView(), conversation };
     }
+    await this.options.authorizeProjectRoot(projectPath);
     return readPersistedGitActionView(projectPath, conversation, {
       ...{ ...look, gitContextService, conversations },
       mayStore: () => persist && !isAway && !this.isDisposed,
