@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { isFailing } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import {
@@ -64,7 +63,7 @@ export function useActiveProjectSurface(
     initialData: known ?? undefined,
     initialDataUpdatedAt: 0,
   });
-  const { data, isSuccess, isPending, isFetching, refetch } = query;
+  const { data, isSuccess, isFetching, refetch } = query;
   useRetryWhenConnected(projectId !== null && (!isSuccess || isFetching), isFetching, refetch);
 
   const loaded = data?.id === projectId ? data : null;
@@ -80,7 +79,7 @@ export function useActiveProjectSurface(
       conversationId,
       conversation,
       hasPlace: Boolean(projectPath ?? remoteConversationId),
-      isProjectPending: isPending && !isFailing(query),
+      isProjectPending: isFetching && !query.isFetchedAfterMount,
     }),
     conversationId: conversation?.id ?? conversationId,
     projectId: activeProject?.id ?? projectId,
