@@ -1,9 +1,11 @@
-/** What the user has left on this computer, by its id, for whatever else of the window shows it. */
-function createNews(name: string) {
+/** What the user has left on this computer, for whatever else of the window shows it. */
+function createNews<Key extends string>(name: string, key: Key) {
   return {
-    announce: (id: string) => window.dispatchEvent(new CustomEvent(name, { detail: id })),
+    announce: (id: string) =>
+      window.dispatchEvent(new CustomEvent(name, { detail: { [key]: id } })),
     follow(listener: (id: string) => void): () => void {
-      const hear = (event: Event) => listener((event as CustomEvent<string>).detail);
+      const hear = (event: Event) =>
+        listener((event as CustomEvent<Record<Key, string>>).detail[key]);
       window.addEventListener(name, hear);
       return () => window.removeEventListener(name, hear);
     },
@@ -11,8 +13,13 @@ function createNews(name: string) {
 }
 
 /** A shared project. */
-export const { announce: announceProjectLeft, follow: onProjectLeft } =
-  createNews('vostrel:project-left');
+export const { announce: announceProjectLeft, follow: onProjectLeft } = createNews(
+  'vostrel:project-left',
+  'projectId',
+);
 
 /** A chat that was archived or removed. */
-export const { announce: announceChatLeft, follow: onChatLeft } = createNews('vostrel:chat-left');
+export const { announce: announceChatLeft, follow: onChatLeft } = createNews(
+  'vostrel:chat-left',
+  'conversationId',
+);

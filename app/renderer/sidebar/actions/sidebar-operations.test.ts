@@ -170,11 +170,15 @@ it('asks once before it leaves a project, and then offers no way back', async ()
   vi.stubGlobal('DesktopBridge', {
     disconnectProject: async () => ({ success: false, error: 'Busy' }),
   });
+  const news = new Promise((resolve) =>
+    window.addEventListener('vostrel:project-left', resolve, { once: true }),
+  );
   await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
   expect(inputs.confirm).toHaveBeenCalledTimes(2);
   expect(snackbar).toBeNull();
   expect(cloudApi.leaveProject).toHaveBeenCalledExactlyOnceWith('s');
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('s');
+  expect(await news).toMatchObject({ detail: { projectId: 's' } });
   expect(waitingAlerts.getSnapshot()[0]).toMatch(/Local cleanup is pending/);
 });
 
