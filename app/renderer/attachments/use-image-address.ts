@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
+import { tryUntilDone } from '../services/try-until-done';
 
 const AGAIN_MS = 5000;
 
@@ -42,20 +43,20 @@ export function useImageAddress(source: ImageSource | null): {
     if (!key || !attachment || !loadContent) return;
     let isCurrent = true;
     const keep = (bytes: Blob | null) => isCurrent && setLoaded({ key, bytes });
-    let timer: ReturnType<typeof setTimeout>;
     const load = () =>
       loadContent(attachment).then(
-        (bytes) =>
-          keep(new Blob([new Uint8Array(bytes)], { type: mimeType || 'application/octet-stream' })),
+        (bytes) => {
+          keep(new Blob([new Uint8Array(bytes)], { type: mimeType || 'application/octet-stream' }));
+        },
         (error) => {
           keep(null);
-          if (isCurrent && error.retryable) timer = setTimeout(load, AGAIN_MS);
+          if (error.retryable) throw error;
         },
       );
-    void load();
+    const stop = tryUntilDone(load, AGAIN_MS);
     return () => {
       isCurrent = false;
-      clearTimeout(timer);
+      stop();
     };
   }, [key, latest]);
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { readApiError } from '../services/session/api-error';
 import { apiFetch } from '../services/session/api-fetch';
+import { tryUntilDone } from '../services/try-until-done';
 
 const AGAIN_MS = 10_000;
 
@@ -31,16 +32,11 @@ export function useAccountAvatar(url: string | null | undefined): string | undef
       source = URL.createObjectURL(image);
       setPicture(source);
     };
-    let timer: ReturnType<typeof setTimeout>;
     // The initials stand there meanwhile, and stay where there is no picture.
-    const loadAtLast = () =>
-      load().catch(() => {
-        if (isWanted) timer = setTimeout(loadAtLast, AGAIN_MS);
-      });
-    void loadAtLast();
+    const stop = tryUntilDone(load, AGAIN_MS);
     return () => {
       isWanted = false;
-      clearTimeout(timer);
+      stop();
       if (!source) return;
       URL.revokeObjectURL(source);
       setPicture(undefined);

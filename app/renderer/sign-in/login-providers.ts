@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { authApi, type LoginProviders } from '../services/session/auth-api';
 import { errorForLog, logStructured } from '../services/session/structured-log';
 import { API_BASE_URL } from '../services/session/window-settings';
+import { tryUntilDone } from '../services/try-until-done';
 
 interface ProviderList extends LoginProviders {
   isLoaded: boolean;
@@ -18,8 +19,6 @@ export function useLoginProviders(isNeeded: boolean): ProviderList {
 
   useEffect(() => {
     if (!isNeeded) return;
-    let isShown = true;
-    let retry: ReturnType<typeof setTimeout>;
     const load = async () => {
       const apiBaseUrl = API_BASE_URL;
       logStructured('[login] getProviders:start', { apiBaseUrl });
@@ -32,14 +31,10 @@ export function useLoginProviders(isNeeded: boolean): ProviderList {
         logStructured('[login] getProviders:error', details, 'warn');
         setList({ ...NONE, isUnavailable: true });
         // Without a sign-in to press there is nothing else that the user could do here.
-        if (isShown) retry = setTimeout(load, RETRY_MS);
+        throw error;
       }
     };
-    void load();
-    return () => {
-      isShown = false;
-      clearTimeout(retry);
-    };
+    return tryUntilDone(load, RETRY_MS);
   }, [isNeeded]);
 
   return list;

@@ -57,13 +57,12 @@ export function useActiveProjectSurface(
   const conversation = activeConversation?.id === conversationId ? activeConversation : null;
   const projectId = conversation?.project_id ?? null;
   const known = selectedProject?.id === projectId ? selectedProject : null;
-  const query = useQuery({
+  const { data, isSuccess, isFetching, isFetchedAfterMount, refetch } = useQuery({
     ...projectQuery(projectId ?? 'inactive'),
     enabled: projectId !== null,
     initialData: known ?? undefined,
     initialDataUpdatedAt: 0,
   });
-  const { data, isSuccess, isFetching, refetch } = query;
   useRetryWhenConnected(projectId !== null && (!isSuccess || isFetching), isFetching, refetch);
 
   const loaded = data?.id === projectId ? data : null;
@@ -79,7 +78,7 @@ export function useActiveProjectSurface(
       conversationId,
       conversation,
       hasPlace: Boolean(projectPath ?? remoteConversationId),
-      isProjectPending: isFetching && !query.isFetchedAfterMount,
+      isProjectPending: isFetching && !isFetchedAfterMount,
     }),
     conversationId: conversation?.id ?? conversationId,
     projectId: activeProject?.id ?? projectId,
