@@ -378,10 +378,12 @@ describe('a panel', () => {
     stored = { id: 'c', metadata: { git: worktree as ConversationGitMetadata } };
     await rename(join(project, '.git'), join(folder, 'git'));
     expect(await look()).toMatchObject({ snapshot: { notARepo: true, git: null } });
+    expect(await act('commit')).toMatchObject({ error: 'Not a Git repository.' });
     await removeFolder(project);
     expect(await look()).toMatchObject({
       snapshot: { errorCode: 'WORKTREE_MISSING', git: worktree },
     });
+    expect(await act('push')).toMatchObject({ error: `Directory does not exist: ${project}` });
     expect(updateConversationGitMetadata).not.toHaveBeenCalled();
   });
 });

@@ -3,10 +3,13 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  hasGitEntry,
   leaveOutSecrets,
+  lossOfCheckout,
   runGit,
   tellOfAllSecrets,
   tellOfSecrets,
+  topLevelOf,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import { refuse } from '../../../../../shared/ipc-failure';
@@ -97,6 +100,9 @@ class GitActionRun {
     }
     const { pullRequests } = this.services.gitContextService;
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
+    const loss = lossOfCheckout(this.checkout);
+    if (loss) return refuse(loss);
+    if (!hasGitEntry(topLevelOf(this.checkout))) return refuse('Not a Git repository.');
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
         await leaveOutSecrets(this.checkout);
