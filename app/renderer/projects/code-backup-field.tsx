@@ -2,7 +2,10 @@ import { useEffect, useId, useState } from 'react';
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { Badge, RadioGroup, RadioGroupItem } from '../kit';
 import { codeBackups } from '../services/platform/main-process';
+import { tryUntilDone } from '../services/try-until-done';
 import { type CodeBackupChoice, codeBackupChoice } from './code-backup-choice';
+
+const AGAIN_MS = 5000;
 
 /** The account's choice, without asking GitHub. Null where nobody can tell. */
 async function readUsualBackup(): Promise<SourceStorageProvider | null> {
@@ -15,24 +18,22 @@ async function readUsualBackup(): Promise<SourceStorageProvider | null> {
 /** Null while nobody knows, and where nobody can tell. */
 export function useCodeBackupChoice() {
   const github = codeBackups()?.githubIntegration;
-  const [isLoading, setIsLoading] = useState(github !== undefined);
   const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
   const [chosen, setChosen] = useState<SourceStorageProvider | null>(null);
   useEffect(() => {
     if (!github) return;
-    let isOpen = true;
-    github
-      .status()
-      .then((answer) => isOpen && answer.success && setChoice(codeBackupChoice(answer.status)))
-      .catch(() => {})
-      .finally(() => isOpen && setIsLoading(false));
-    return () => {
-      isOpen = false;
-    };
+    return tryUntilDone(async () => {
+      const answer = await github.status();
+      if (!answer.success) throw new Error(answer.error);
+      setChoice(codeBackupChoice(answer.status));
+      const { recovery, error } = answer.status.app;
+      if (recovery === 'retry') throw new Error(error);
+    }, AGAIN_MS);
   }, [github]);
   const destination = chosen ?? choice?.usual ?? null;
   return {
-    ...{ isLoading, choice, destination, choose: setChosen },
+    isLoading: github !== undefined && !choice,
+    ...{ choice, destination, choose: setChosen },
     /** Whoever creates the project at once is ahead of GitHub's answer. */
     decide: async () => destination ?? (await readUsualBackup()),
   };

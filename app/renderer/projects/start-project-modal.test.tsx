@@ -4,6 +4,7 @@ import { StartProjectModal } from './start-project-modal';
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -19,4 +20,34 @@ it("keeps to the account's choice also when GitHub has not answered yet", async 
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Shop' } });
   await act(async () => screen.getByRole('button', { name: 'Create Project' }).click());
   await vi.waitFor(() => expect(onCreate).toHaveBeenCalledWith('Shop', 'github'));
+});
+
+it('offers a backup as soon as the account can be asked about it', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+    },
+  );
+  const known = { sourceProvider: 'vostrel', selected: 'app', projectCreation: { state: 'ready' } };
+  const away = { connected: false, recovery: 'retry' };
+  const status = vi
+    .fn()
+    .mockResolvedValueOnce({ success: false, error: 'Busy' })
+    .mockResolvedValueOnce({ success: true, status: { ...known, app: away } })
+    .mockResolvedValue({ success: true, status: { ...known, app: { connected: true } } });
+  vi.stubGlobal('DesktopBridge', { githubIntegration: { status } });
+  render(<StartProjectModal open onCancel={() => {}} onCreate={async () => null} />);
+  const wait = () => act(() => vi.advanceTimersByTimeAsync(5000));
+  const github = () => screen.getByRole<HTMLButtonElement>('radio', { name: 'Your GitHub' });
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  screen.getByText('Checking online…');
+  await wait();
+  expect(github().disabled).toBe(true);
+  await wait();
+  expect(github().disabled).toBe(false);
+  await wait();
+  expect(status).toHaveBeenCalledTimes(3);
 });
