@@ -10,7 +10,7 @@ it('asks once for the picture of a host, and again after an answer that is none'
   const answers = [reply({}, 500), picture('text/html'), picture('image/png')];
   const { lines } = stubService(() => answers.shift());
   const ask = (viewer = 'me') => fetchHostAvatar('c 1', 'host', 'https://example.com/a', viewer);
-  expect(await ask()).toBeNull();
+  await expect(ask()).rejects.toThrow();
   expect(await ask()).toBeNull();
   const loaded = await Promise.all([ask(), ask()]);
   expect(loaded).toEqual(['data:image/png;base64,YWI=', 'data:image/png;base64,YWI=']);

@@ -1,8 +1,11 @@
 import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../../base/common/deadline';
+import { readApiError } from '../../services/session/api-error';
 import { apiFetch } from '../../services/session/api-fetch';
+import { tryUntilDone } from '../../services/try-until-done';
 
 const TIMEOUT_MS = 10_000;
+const AGAIN_MS = 10_000;
 const IS_PICTURE = /^data:image\//;
 
 export interface HostPicture {
@@ -27,6 +30,7 @@ async function readAvatar(conversationId: string): Promise<string | null> {
   const picture = await withDeadline(
     async (signal) => {
       const response = await apiFetch(path, { signal });
+      if (response.status >= 500) throw await readApiError(response);
       return response.ok ? response.blob() : null;
     },
     TIMEOUT_MS,
@@ -37,7 +41,10 @@ async function readAvatar(conversationId: string): Promise<string | null> {
   return IS_PICTURE.test(url) ? url : null;
 }
 
-/** The host's picture as the cloud service gives it: its own server never hears of the viewer. */
+/**
+ * The host's picture as the cloud service gives it: its own server never hears of the viewer. Null where
+ * there is none.
+ */
 export function fetchHostAvatar(
   conversationId: string,
   hostUserId: string,
@@ -47,13 +54,10 @@ export function fetchHostAvatar(
   const key = JSON.stringify([viewerUserId, hostUserId, sourceUrl]);
   const known = hostAvatarCache.get(key);
   if (known) return known;
-  const picture = readAvatar(conversationId)
-    .catch(() => null)
-    .then((url) => {
-      if (!url && hostAvatarCache.get(key) === picture) hostAvatarCache.delete(key);
-      return url;
-    });
+  const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
+  const forget = () => hostAvatarCache.delete(key);
+  picture.then((url) => url || forget(), forget);
   return picture;
 }
 
@@ -65,11 +69,13 @@ export function useHostAvatarSource(picture: HostPicture): string | null {
   useEffect(() => {
     if (!isRemote) return;
     let isWanted = true;
-    void fetchHostAvatar(conversationId, hostUserId, sourceUrl, viewerUserId).then((url) => {
+    const stop = tryUntilDone(async () => {
+      const url = await fetchHostAvatar(conversationId, hostUserId, sourceUrl, viewerUserId);
       if (isWanted) setLoaded(url);
-    });
+    }, AGAIN_MS);
     return () => {
       isWanted = false;
+      stop();
       setLoaded(null);
     };
   }, [isRemote, conversationId, hostUserId, sourceUrl, viewerUserId]);
