@@ -23,6 +23,10 @@ export function readDiagramSvg(text: string): SVGSVGElement | null {
   return isUnsafe ? null : svg;
 }
 
+/** Kinds below which the renderer leaves a wide strip empty, and how much of it is too much. */
+const LOW_KINDS = ['sequence', 'pie'];
+const EMPTY_BELOW = 24;
+
 export interface DiagramPicture {
   svg: SVGSVGElement;
   width: number;
@@ -33,9 +37,12 @@ export interface DiagramPicture {
 export function drawDiagram(text: string): DiagramPicture | null {
   const svg = readDiagramSvg(text);
   if (!svg) return null;
-  const [, , width = 0, height = 0] = (svg.getAttribute('viewBox') ?? '')
+  const [x = 0, y = 0, width = 0, drawn = 0] = (svg.getAttribute('viewBox') ?? '')
     .split(/[\s,]+/)
     .map(Number);
+  const isLow = LOW_KINDS.includes(svg.getAttribute('aria-roledescription') ?? '');
+  const height = isLow ? drawn - EMPTY_BELOW : drawn;
+  svg.setAttribute('viewBox', `${x} ${y} ${width} ${height}`);
   svg.classList.add('mermaid-diagram__svg');
   // As a picture without a name it would tell people who can't see it nothing; its words do.
   if (!svg.querySelector('title')) svg.setAttribute('role', 'group');
