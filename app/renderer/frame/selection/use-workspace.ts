@@ -42,12 +42,11 @@ export function useWorkspace(
     availableProjects: known.projects,
   });
 
-  const { tabsOwner, isReadingTabs } = tabs;
   useEffect(() => {
-    if (!activeProject || activeProject.id !== conversation?.project_id) return;
-    owner.take((current) => followProject(current, activeProject));
-    if (!isReadingTabs) tabsOwner.followProject(activeProject);
-  }, [owner, tabsOwner, isReadingTabs, activeProject, conversation?.project_id]);
+    if (activeProject && activeProject.id === conversation?.project_id) {
+      owner.take((current) => followProject(current, activeProject));
+    }
+  }, [owner, activeProject, conversation?.project_id]);
 
   return {
     ...routing,
@@ -58,7 +57,7 @@ export function useWorkspace(
     known,
     hasNowhereToChat: !conversationId && !activeProject,
     projectUpdated(project: Project) {
-      tabsOwner.updateProject(project);
+      tabs.tabsOwner.updateProject(project);
       void writeProjectQuery(client, project);
       if (owner.current.project?.id === project.id) {
         owner.take((current) => followProject(current, project));

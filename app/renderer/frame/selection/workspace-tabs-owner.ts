@@ -130,16 +130,6 @@ export class WorkspaceTabsOwner {
     this.actions.restoreProjectConversation(project);
   };
 
-  /** The user has come to a chat of the project, maybe by an address or back through the history. */
-  followProject(project: Project): void {
-    const { tabs, activeTabId } = this.getTabs();
-    const tab = tabs.find(({ id }) => id === projectTabId(project.id));
-    if (!activeTabId || tab?.id === activeTabId) return;
-    this.change(
-      tab ? { tabs, activeTabId: tab.id } : retargetActiveTab(tabs, activeTabId, project),
-    );
-  }
-
   reorderTabs = (order: string[]): void => {
     const { tabs, activeTabId } = this.getTabs();
     this.change({ tabs: reorderWorkspaceTabs(tabs, order), activeTabId });
