@@ -3,6 +3,8 @@ import type { ConversationActorState } from '../conversation/actor/actor-state';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../conversation/sending/submission-inputs';
 import { useLatest } from '../kit/use-latest';
+import { createSnapshotStore } from '../services/snapshot-store';
+import { useLateSnapshot } from '../services/use-late-snapshot';
 import { recordTurnSendClick } from '../transcript/turn-timing';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 import { latestPrompt, nextLatestTurn, preparingTurn } from './latest-user-turn';
@@ -23,7 +25,8 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { channel, rows, commandsById } = inputs;
   const { conversationId, chatSessionKey, projectId } = inputs.chat;
   const latest = useLatest(inputs);
-  const [prepared, setPrepared] = useState<TurnPreparation | null>(null);
+  const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
+  const prepared = useLateSnapshot(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
   // Its receipt comes a moment before the news that the chat works on it.
   const isOnItsWay =
@@ -48,22 +51,22 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
       const { commandId, clickMonotonicMs } = turn;
       if (clickMonotonicMs !== undefined) recordTurnSendClick(commandId, clickMonotonicMs);
       if (latest().isActorBusy) return false;
-      setPrepared(turn);
+      preparation.publish(turn);
       latest().channel.publish(preparingTurn(latest().chat, turn));
       return true;
     },
-    [latest],
+    [latest, preparation],
   );
   const onTurnPreparationFailed = useCallback(
     (commandId: string) => {
-      setPrepared((turn) => (turn?.commandId === commandId ? null : turn));
+      preparation.publish((turn) => (turn?.commandId === commandId ? null : turn));
       latest().channel.publish((turn) =>
         turn?.chatSessionKey === latest().chat.chatSessionKey && turn.commandId === commandId
           ? null
           : turn,
       );
     },
-    [latest],
+    [latest, preparation],
   );
   return { pendingTurn, onTurnPreparing, onTurnPreparationFailed };
 }

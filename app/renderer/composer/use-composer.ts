@@ -6,6 +6,8 @@ import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
 import { isFocusReturning } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
+import { createSnapshotStore } from '../services/snapshot-store';
+import { useLateSnapshot } from '../services/use-late-snapshot';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerFacts, composerFacts } from './composer-facts';
 import { keyAction } from './composer-keys';
@@ -49,7 +51,8 @@ function useRequest(key: number, run: () => void): void {
 /** What the composer does; `ChatInput` shows it. */
 export function useComposer(props: ChatInputProps) {
   const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
-  const [isSubmitting, setSubmitting] = useState(false);
+  const [submitting] = useState(() => createSnapshotStore(false));
+  const isSubmitting = useLateSnapshot(submitting);
   const facts = factsOf(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, facts, isSubmitting, recorder });
@@ -70,7 +73,7 @@ export function useComposer(props: ChatInputProps) {
         return mode === 'steer' && onSteer ? onSteer(text) : onSubmit(text, clickMonotonicMs);
       },
       onStart: (text) => history.sent(latest().props.textPlace ?? '', text),
-      onBusyChange: setSubmitting,
+      onBusyChange: submitting.publish,
     };
     const submission = createPromptSubmission(host);
 
@@ -146,7 +149,7 @@ export function useComposer(props: ChatInputProps) {
         if (await transcribe()) submission.submit();
       },
     };
-  }, [field, hasText, read, write, leave, latest]);
+  }, [field, hasText, read, write, leave, latest, submitting]);
 
   const { submission, focusSoon, dictate, take } = actions;
   // Before the next page reads what stands in the field.

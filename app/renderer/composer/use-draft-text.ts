@@ -1,5 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
+import { createSnapshotStore } from '../services/snapshot-store';
+import { useLateSnapshot } from '../services/use-late-snapshot';
 import type { PromptField } from './editor/prompt-field';
 
 export interface DraftText {
@@ -23,28 +25,21 @@ export function useDraftText(
   onDraftChange: ((text: string) => void) | undefined,
 ): DraftText {
   const field = useRef<PromptField>(null);
-  const known = useRef(initialDraft);
-  const [text, setText] = useState(initialDraft);
-  const [isBlank, setBlank] = useState(() => !initialDraft.trim());
-  const knownBlank = useRef(isBlank);
+  const [known] = useState(() => createSnapshotStore(initialDraft));
+  const [blank] = useState(() => createSnapshotStore(!initialDraft.trim()));
   const latestListener = useLatest(onDraftChange);
 
   const onChange = useCallback(
     (next: string) => {
-      known.current = next;
-      setText(next);
+      known.publish(next);
       latestListener()?.(next);
     },
-    [latestListener],
+    [known, latestListener],
   );
-  const onBlankChange = useCallback((next: boolean) => {
-    knownBlank.current = next;
-    setBlank(next);
-  }, []);
   const access = useMemo(
     () => ({
-      hasText: () => !knownBlank.current,
-      read: () => field.current?.read() ?? known.current,
+      hasText: () => !blank.getSnapshot(),
+      read: () => field.current?.read() ?? known.getSnapshot(),
       write(next: string, caret?: 'start' | 'end') {
         // Who sent it may have left: then the page keeps the text.
         if (!field.current) return;
@@ -56,11 +51,11 @@ export function useDraftText(
         onChange(next);
       },
     }),
-    [onChange],
+    [known, blank, onChange],
   );
 
   useLayoutEffect(() => {
-    const before = known.current;
+    const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
     // The page has not heard yet of what was typed last: only what it puts before that is new.
@@ -68,10 +63,16 @@ export function useDraftText(
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);
     if (since !== before) return;
-    known.current = initialDraft;
-    setText(initialDraft);
+    known.publish(initialDraft);
     field.current?.open(initialDraft);
-  }, [initialDraft, access]);
+  }, [initialDraft, access, known]);
 
-  return { field, text, isBlank, ...access, onChange, onBlankChange };
+  return {
+    field,
+    text: useLateSnapshot(known),
+    isBlank: useLateSnapshot(blank),
+    ...access,
+    onChange,
+    onBlankChange: blank.publish,
+  };
 }

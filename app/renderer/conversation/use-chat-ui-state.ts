@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Conversation } from '../services/cloud/conversations/conversation';
+import { withChanges } from './actor/with-changes';
 import type { TranscriptRow } from './rows/transcript-row';
 
 interface ChatUiState {
@@ -52,7 +53,7 @@ export function useChatUiState({
   return {
     uiState,
     setUIState: useCallback(
-      (change: Partial<ChatUiState>) => setUIState((state) => ({ ...state, ...change })),
+      (change: Partial<ChatUiState>) => setUIState((state) => withChanges(state, change)),
       [],
     ),
     dismissedError,

@@ -135,8 +135,10 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       const { pills, clearFinishedBackgroundTasks } = page().inputs;
       clearFinishedBackgroundTasks?.();
       const sentPills = pills?.list() ?? [];
-      pills?.reserve(sentPills);
-      pills?.remove(sentPills.map(({ id }) => id));
+      if (sentPills.length > 0) {
+        pills?.reserve(sentPills);
+        pills?.remove(sentPills.map(({ id }) => id));
+      }
       try {
         await sendInTurn(text, {
           contextItems: sentPills,
