@@ -148,15 +148,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Takes over a window's page while it shows its start page. Once `ready` settles its requests are
-   * ours, and it may be sent elsewhere. The browser takes the scripts later, when the start page has
-   * begun: meanwhile the next document is asked for, and held until they are there.
+   * Takes over a window's page before it shows its start page. From now on its requests are ours, and it
+   * may be sent elsewhere. The browser takes the scripts later, when a first document has begun:
+   * meanwhile the next one is asked for, and held until they are there.
    */
-  adopt(
-    session: ProtocolSession,
-    startPage: string,
-    source: string,
-  ): { ready: Promise<unknown>; release: Unsubscribe } {
+  adopt(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
     const scripted = Promise.all([
       session.send('Runtime.addBinding', { name: BINDING }),
@@ -167,7 +163,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     ]);
     scripted.catch(() => {});
     this.scripted = scripted;
-    const requests = governRequests(session, {
+    const releaseRequests = governRequests(session, {
       ...this.options,
       whenScripted: scripted,
       isNavigationHeldBack: (url) => {
@@ -211,15 +207,12 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false }),
       ),
       watchResponsiveness(session, () => this.emit('unresponsive')),
-      requests.release,
+      releaseRequests,
       stopWatching,
     ];
-    return {
-      ready: requests.ready,
-      release: () => {
-        for (const end of subscriptions) end();
-        this.begin(null);
-      },
+    return () => {
+      for (const end of subscriptions) end();
+      this.begin(null);
     };
   }
 

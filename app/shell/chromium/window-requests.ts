@@ -25,7 +25,7 @@ export const headerList = (headers: Record<string, string>) =>
 export function governRequests(
   session: ProtocolSession,
   { interfaceServer, windowSession, isNavigationHeldBack, whenScripted }: WindowRequestsOptions,
-): { ready: Promise<unknown>; release: Unsubscribe } {
+): Unsubscribe {
   const { connection } = session;
 
   const applyRules = () => {
@@ -36,13 +36,15 @@ export function governRequests(
         permissions: windowSession.permissionsFor(INTERFACE_ORIGIN),
       })
       .catch(() => {});
-    return session.send('Fetch.enable', {
-      patterns: [
-        { urlPattern: `${INTERFACE_ORIGIN}/*` },
-        { urlPattern: '*', resourceType: 'Document' },
-        ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
-      ],
-    });
+    session
+      .send('Fetch.enable', {
+        patterns: [
+          { urlPattern: `${INTERFACE_ORIGIN}/*` },
+          { urlPattern: '*', resourceType: 'Document' },
+          ...windowSession.patterns.map((urlPattern) => ({ urlPattern })),
+        ],
+      })
+      .catch(() => {});
   };
 
   const refuse = (requestId: string, errorReason: Protocol.Network.ErrorReason) =>
@@ -76,9 +78,7 @@ export function governRequests(
   }
 
   const subscriptions = [
-    windowSession.onChange(() => {
-      applyRules().catch(() => {});
-    }),
+    windowSession.onChange(applyRules),
     session.on('Fetch.requestPaused', (event) => {
       route(event).catch((error) => {
         // The page may have given the request up meanwhile.
@@ -92,13 +92,11 @@ export function governRequests(
       connection.send('Browser.cancelDownload', { guid }).catch(() => {});
     }),
   ];
-  return {
-    ready: Promise.all([
-      applyRules(),
-      connection.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
-    ]),
-    release: () => {
-      for (const end of subscriptions) end();
-    },
+  applyRules();
+  connection
+    .send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true })
+    .catch(() => {});
+  return () => {
+    for (const end of subscriptions) end();
   };
 }

@@ -213,9 +213,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       closeTarget(session);
       throw new Error('The window is closed.');
     }
-    const { ready, release } = this.contents.adopt(session, startPage, script);
     const subscriptions = [
-      release,
+      this.contents.adopt(session, startPage, script),
       session.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(session, dialog)),
       session.connection.on('Target.detachedFromTarget', ({ sessionId }) => {
         if (sessionId === session.id) this.lose(opened);
@@ -231,8 +230,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-    await ready;
+    // Whoever waits for the window with a page for it comes first: the browser then goes there at once,
+    // not by way of the start page.
+    setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
 
