@@ -15,7 +15,7 @@ import { classNames, observeSize } from '../../kit';
 import { whenIdle } from '../../kit/idle-moments';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
-import { createRowHeights, ESTIMATED_HEIGHT, type RowVirtualizer } from './row-heights';
+import { createRowHeights, guessHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE } from './scroll-rules';
 import './chat-message-list.css';
 
@@ -24,9 +24,11 @@ export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 /** From here on, only the rows in sight are on the page. */
 const MANY_ROWS = 30;
 
-/** How much of the window's height is filled with rows whose heights are known, and with others. */
-const KNOWN_SHARE = 3 / 4;
-const GUESSED_SHARE = 1 / 2;
+/**
+ * How much of the window's height is filled at first. These rows are drawn piece by piece with the page; those
+ * that it lacks come all at once as soon as the scroller is measured.
+ */
+const FIRST_SHARE = 3 / 4;
 
 export interface ChatMessageListProps {
   messages: readonly TranscriptRow[];
@@ -61,7 +63,11 @@ function drawnRows(range: Range, focused: number | null, isRestDue: boolean): nu
 }
 
 /** Where the transcript is opened, as far as the heights are known. */
-function openingPlace(viewport: ChatViewport, keys: readonly string[]) {
+function openingPlace(
+  viewport: ChatViewport,
+  messages: readonly TranscriptRow[],
+  keys: readonly string[],
+) {
   const { place, rows } = viewport.opening({
     has: (key) => keys.includes(key),
     latestKey: () => keys.at(-1) ?? null,
@@ -69,11 +75,8 @@ function openingPlace(viewport: ChatViewport, keys: readonly string[]) {
   const heights = new Map(rows?.map(({ key, size }) => [key, size]));
   const end = place ? keys.indexOf(place.key) : keys.length;
   let top = 0;
-  for (const key of keys.slice(0, end)) top += heights.get(key) ?? ESTIMATED_HEIGHT;
-  // With this guess the first rows are drawn piece by piece with the page; those that it lacks come all at
-  // once as soon as the scroller is measured. Most rows are higher than is thought of them at first.
-  const share = rows ? KNOWN_SHARE : GUESSED_SHARE;
-  return { top: Math.max(0, top - (place?.top ?? 0)), rows, share };
+  for (const row of messages.slice(0, end)) top += heights.get(row.rowId) ?? guessHeight(row);
+  return { top: Math.max(0, top - (place?.top ?? 0)), rows };
 }
 
 /** The virtualizer aims at a row's beginning, or at a place so far above it. */
@@ -149,7 +152,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const latestKeys = useLatest(keys);
   const latest = messages.at(-1);
   const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
-  const [opening] = useState(() => openingPlace(viewport, keys));
+  const [opening] = useState(() => openingPlace(viewport, messages, keys));
   const [heights] = useState(createRowHeights);
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
@@ -160,10 +163,13 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     count: keys.length,
     getItemKey: useCallback((index: number) => keys[index] ?? '', [keys]),
     getScrollElement: () => list.current?.closest<HTMLElement>(TRANSCRIPT_SCROLLER) ?? null,
-    estimateSize: () => ESTIMATED_HEIGHT,
+    estimateSize: (index) => {
+      const row = messages[index];
+      return row ? guessHeight(row) : 0;
+    },
     measureElement: heights.measure,
     initialOffset: opening.top,
-    initialRect: { width: window.innerWidth, height: window.innerHeight * opening.share },
+    initialRect: { width: window.innerWidth, height: window.innerHeight * FIRST_SHARE },
     initialMeasurementsCache: opening.rows,
     overscan: 1,
     rangeExtractor: (range) => drawnRows(range, focusedRow(list.current), isRestDue),

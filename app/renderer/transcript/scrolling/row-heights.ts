@@ -1,8 +1,20 @@
 import { measureElement, type Virtualizer } from '@tanstack/react-virtual';
+import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 
 export type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
 
-export const ESTIMATED_HEIGHT = 160;
+/** Edges, time and buttons of a row. */
+const HEIGHT_AROUND_WORDS = 60;
+const CHARACTERS_PER_PIXEL = 3;
+/** Long prompts show only their beginning. */
+const HIGHEST_PROMPT = 290;
+
+/** Before a row is measured. Where rows are thought too low, more of them are drawn than fit in sight. */
+export function guessHeight(row: TranscriptRow): number {
+  const words = (row.type === 'ai' && row.answerText?.text) || row.content;
+  const height = HEIGHT_AROUND_WORDS + Math.round(words.length / CHARACTERS_PER_PIXEL);
+  return row.type === 'user' ? Math.min(height, HIGHEST_PROMPT) : height;
+}
 
 /** Whether a row on this side was on the page before, past those that come with it. */
 function hasKnownRow(
@@ -31,7 +43,10 @@ export function createRowHeights() {
     ): number {
       // A hidden row has no height, but will have one again.
       if (virtualizer.scrollElement?.clientHeight === 0) {
-        return virtualizer.measurementsCache[Number(row.dataset.index)]?.size ?? ESTIMATED_HEIGHT;
+        const index = Number(row.dataset.index);
+        return (
+          virtualizer.measurementsCache[index]?.size ?? virtualizer.options.estimateSize(index)
+        );
       }
       isFirstMeasure = !measured.has(row);
       isAbove =
