@@ -171,7 +171,8 @@ function Outline({
             };
             return (
               <button
-                key={tick.entry.rowId}
+                // biome-ignore lint/suspicious/noArrayIndexKey: older prompts would move all ticks on the page
+                key={place}
                 type="button"
                 className={classNames(
                   'chat-minimap__tick',
