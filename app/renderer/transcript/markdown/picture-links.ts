@@ -1,5 +1,5 @@
 import type { Link, Parents, Root, Text } from 'mdast';
-import { visit } from 'unist-util-visit';
+import { EXIT, visit } from 'unist-util-visit';
 import { isRelativeLink } from '../../services/links/link-target';
 
 const isPicture = ['image', 'imageReference'];
@@ -11,6 +11,12 @@ const isLink = ['link', 'linkReference'];
  * reader's own choice.
  */
 export const pictureLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
+  let hasPictures = false;
+  visit(tree, isPicture, () => {
+    hasPictures = true;
+    return EXIT;
+  });
+  if (!hasPictures) return;
   const addresses = new Map<string, string>();
   visit(tree, 'definition', ({ identifier, url }) => void addresses.set(identifier, url));
 
