@@ -109,6 +109,38 @@ function SidebarGrip({
   );
 }
 
+/** Keeps its own width: when the user lets go of its edge, nothing else is drawn anew. */
+function Sidebar({
+  collapsed,
+  header,
+  children,
+}: {
+  collapsed: boolean;
+  header: ReactNode;
+  children: ReactNode;
+}) {
+  const element = useRef<HTMLElement>(null);
+  const [width, setWidth] = useState(readSidebarWidth);
+  useEffect(() => writeSidebarWidth(width), [width]);
+  return (
+    <>
+      <aside
+        ref={element}
+        aria-label="Sidebar"
+        className="sidebar"
+        data-collapsed={collapsed}
+        aria-hidden={collapsed}
+        inert={collapsed}
+        style={{ [WIDTH_PROPERTY]: `${width}px` } as CSSProperties}
+      >
+        <header className="sidebar__header window-drag-region">{header}</header>
+        <div className="sidebar__body">{children}</div>
+      </aside>
+      <SidebarGrip sidebar={element} width={width} hidden={collapsed} onResize={setWidth} />
+    </>
+  );
+}
+
 /** The window's sidebar and main column; the user drags the edge between them. */
 export function AppShellLayout({
   sidebarAlwaysVisible = false,
@@ -127,26 +159,13 @@ export function AppShellLayout({
   usePlatformMark();
   const shell = useCollapsed(sidebarAlwaysVisible);
   const { collapsed } = shell;
-  const element = useRef<HTMLElement>(null);
-  const [width, setWidth] = useState(readSidebarWidth);
-  useEffect(() => writeSidebarWidth(width), [width]);
   const topBarRow = topBar(shell);
 
   return (
     <div className="app-shell">
-      <aside
-        ref={element}
-        aria-label="Sidebar"
-        className="sidebar"
-        data-collapsed={collapsed}
-        aria-hidden={collapsed}
-        inert={collapsed}
-        style={{ [WIDTH_PROPERTY]: `${width}px` } as CSSProperties}
-      >
-        <header className="sidebar__header window-drag-region">{sidebarHeader(shell)}</header>
-        <div className="sidebar__body">{sidebar}</div>
-      </aside>
-      <SidebarGrip sidebar={element} width={width} hidden={collapsed} onResize={setWidth} />
+      <Sidebar collapsed={collapsed} header={sidebarHeader(shell)}>
+        {sidebar}
+      </Sidebar>
       <div className="app-main">
         {topBarRow && <div className="topbar window-drag-region">{topBarRow}</div>}
         {children(shell)}
