@@ -180,6 +180,28 @@ it('leaves what its user may no longer see, and nothing else', async () => {
   expect(new URL(page.url()).pathname).toBe('/');
 });
 
+it('has the project in its active tab whose chat an address or the history leads to', async () => {
+  const active = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
+  await openProjectTab(page, 'Website');
+  await active('Website');
+  await page.goBack();
+  await opens('Mend the totals');
+  await active('Checkout');
+  await page.goForward();
+  await opens('New chat');
+  await active('Website');
+  await page.goBack();
+  await active('Checkout');
+  expect(await page.getByRole('tab').count()).toBe(2);
+
+  const { id } = await window.call<{ id: string }>('POST', '/projects', { name: 'Docs' });
+  await window.open(`/chat/${await newChat('Name the parts', id)}`);
+  await active('Docs');
+  await page.goBack();
+  await opens('Mend the totals');
+  await active('Checkout');
+});
+
 it('keeps its tabs when the service fails at the start', async () => {
   await openProjectTab(page, 'Website');
   await opens('New chat');

@@ -110,6 +110,7 @@ export function createAccessReconciliation({
   return {
     /** The projects that the user has, as the sidebar read them. */
     projectsChanged(projects: readonly Project[]) {
+      owner.keepProjects(projects);
       const { conversationId } = owner.current;
       const open = readCachedConversation(client, conversationId);
       const storage = windowStorage('localStorage');

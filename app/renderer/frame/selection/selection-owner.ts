@@ -1,3 +1,4 @@
+import type { Project } from '../../services/cloud/projects/project';
 import { parseAppRoute } from '../../services/navigation/app-route';
 import { rememberDesktopRoute, restoreDesktopRoute } from '../../services/navigation/desktop-route';
 import {
@@ -7,6 +8,7 @@ import {
   isInviteRoute,
   navigateTo,
   readHistoryControls,
+  readHistoryIndex,
   replaceRoute,
   restartHistory,
   subscribeToNavigation,
@@ -27,6 +29,8 @@ export class SelectionOwner {
   private readonly selection;
   private readonly history;
   private readonly firstRoute: string;
+  /** By their number in the history: the address of a new chat does not say in which project it begins. */
+  private readonly projectsOfPlaces = new Map<number, Project>();
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
@@ -56,7 +60,7 @@ export class SelectionOwner {
 
   /** Follows the address until the returned function is called. */
   followAddress = () => {
-    const follow = () => {
+    const follow = (event?: Event) => {
       syncHistoryIndex();
       const controls = readHistoryControls();
       this.history.publish((known) =>
@@ -67,7 +71,12 @@ export class SelectionOwner {
       );
       const path = currentRoutePath();
       this.rememberPlace(path);
-      this.selection.publish((selection) => followRoute(selection, parseAppRoute(path)));
+      const isReturn = event?.type === 'popstate';
+      const known = isReturn && this.projectsOfPlaces.get(readHistoryIndex());
+      this.take((current) => {
+        const selection = known ? { ...current, project: known } : current;
+        return { selection: followRoute(selection, parseAppRoute(path)) };
+      });
     };
     // Nobody heard of what changed before the first screen was drawn.
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
@@ -83,6 +92,14 @@ export class SelectionOwner {
     if (route !== undefined) navigateTo(route);
     if (selection.project?.id !== before.project?.id) {
       writeSelectedProjectId(selection.project?.id ?? null);
+    }
+    if (selection.project) this.projectsOfPlaces.set(readHistoryIndex(), selection.project);
+  }
+
+  /** Nobody is led back into a project that he has no more. */
+  keepProjects(projects: readonly Project[]): void {
+    for (const [place, { id }] of this.projectsOfPlaces) {
+      if (!projects.some((project) => project.id === id)) this.projectsOfPlaces.delete(place);
     }
   }
 

@@ -110,6 +110,28 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
+  it('goes back and forward into the project of each new chat, but into none that is gone', async () => {
+    const go = async (steps: number) => {
+      const arrival = new Promise((resolve) =>
+        window.addEventListener('popstate', resolve, { once: true }),
+      );
+      window.history.go(steps);
+      await arrival;
+    };
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inA);
+    actions.selectProject(b);
+    await go(-1);
+    expect(place()).toBe('a in-a /chat/in-a');
+    await go(1);
+    expect(place()).toBe('b – /');
+    await go(-1);
+    owner.keepProjects([a]);
+    await go(1);
+    expect(place()).toBe('a – /');
+  });
+
   it('opens again where the user was', () => {
     stubBridge();
     start().selectConversation(inA);

@@ -42,11 +42,12 @@ export function useWorkspace(
     availableProjects: known.projects,
   });
 
+  const { tabsOwner, isReadingTabs } = tabs;
   useEffect(() => {
-    if (activeProject && activeProject.id === conversation?.project_id) {
-      owner.take((current) => followProject(current, activeProject));
-    }
-  }, [owner, activeProject, conversation?.project_id]);
+    const isOfChat = activeProject && activeProject.id === conversation?.project_id;
+    if (isOfChat) owner.take((current) => followProject(current, activeProject));
+    if (!isReadingTabs && (isOfChat || !conversationId)) tabsOwner.followSelection();
+  }, [owner, tabsOwner, isReadingTabs, activeProject, conversationId, conversation?.project_id]);
 
   return {
     ...routing,
@@ -57,7 +58,7 @@ export function useWorkspace(
     known,
     hasNowhereToChat: !conversationId && !activeProject,
     projectUpdated(project: Project) {
-      tabs.tabsOwner.updateProject(project);
+      tabsOwner.updateProject(project);
       void writeProjectQuery(client, project);
       if (owner.current.project?.id === project.id) {
         owner.take((current) => followProject(current, project));

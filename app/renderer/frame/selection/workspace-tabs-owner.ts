@@ -130,6 +130,17 @@ export class WorkspaceTabsOwner {
     this.actions.restoreProjectConversation(project);
   };
 
+  /** The user may have come to a project by an address, or back through the history. */
+  followSelection(): void {
+    const { project } = this.selection.current;
+    const { tabs, activeTabId } = this.getTabs();
+    const tab = tabs.find(({ id }) => id === projectTabId(project?.id ?? ''));
+    if (!project || !activeTabId || tab?.id === activeTabId) return;
+    this.change(
+      tab ? { tabs, activeTabId: tab.id } : retargetActiveTab(tabs, activeTabId, project),
+    );
+  }
+
   reorderTabs = (order: string[]): void => {
     const { tabs, activeTabId } = this.getTabs();
     this.change({ tabs: reorderWorkspaceTabs(tabs, order), activeTabId });

@@ -42,7 +42,7 @@ export function dispatchNavigationEvent(): void {
 }
 
 /** Hears every change of the route, ours and the browser's own. */
-export function subscribeToNavigation(listener: () => void): () => void {
+export function subscribeToNavigation(listener: (event: Event) => void): () => void {
   const events = ['popstate', 'hashchange', NAVIGATION_EVENT];
   for (const event of events) window.addEventListener(event, listener);
   return () => {
