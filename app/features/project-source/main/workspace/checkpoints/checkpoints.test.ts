@@ -145,6 +145,12 @@ describe('a checkpoint', () => {
       'rules',
       'tracked.log',
     ]);
+
+    await write('.git/index', 'broken');
+    await write('tracked.log', 'longer log');
+    const { commit: next } = await checkpoint();
+    expect(await filesOf(next)).toEqual(await filesOf(commit));
+    expect(await inStore('show', `${next}:tracked.log`)).toBe('longer log');
   });
 
   it('holds files whole that git would keep elsewhere', async () => {

@@ -61,17 +61,20 @@ async function whatIsThere(project: string, paths: readonly string[]): Promise<s
   return paths.filter((_, place) => areThere[place]);
 }
 
-/** Files that the project has in its history although its rules ignore them: they belong to it. */
-async function listTrackedButIgnored({ project, inProject, excludesFile }: Staging) {
+/**
+ * Files that the project has in its history although its rules ignore them: they belong to it. Null
+ * when its index is broken.
+ */
+async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
-  if (result.code === 0) return whatIsThere(project, splitList(result.stdout));
+  if (result.code === 0) return splitList(result.stdout);
   const look = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
   // Git reads no rules of a repository that it refuses, such as one of somebody else.
   if (look.code !== 0 && !look.stderr.startsWith('fatal: not a git repository')) {
     throw new Error(describeGitFailure(look, UNREADABLE));
   }
-  return [];
+  return look.code === 0 ? null : [];
 }
 
 const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
@@ -140,13 +143,14 @@ export interface Staged {
 export async function stageProject(staging: Staging, tip: string | null): Promise<Staged> {
   const { inStore } = staging;
   const listNew = ['ls-files', '-z', '--others', '--exclude-standard'];
-  const [news, staleEntries, tracked] = await Promise.all([
+  const [news, staleEntries, listed] = await Promise.all([
     answerOf(inStore(listNew), UNREADABLE).then(splitList),
     answerOf(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
       splitList,
     ),
     listTrackedButIgnored(staging),
   ]);
+  const tracked = await whatIsThere(staging.project, listed ?? staleEntries);
   const leftOut = await inPieces(findLeftOut([...news, ...tracked]));
   const isLeftOut = new Set(leftOut.map(({ path }) => path));
 
