@@ -19,7 +19,10 @@ const shown = () => run<Item[]>("drafts.list('chat')");
 const stage = (isReady = false) =>
   run<string>(`drafts.stage('chat', new File(['Hello'], 'notes.txt'), ${isReady})`);
 const heldByService = (id = conversationId) =>
-  window.call<{ attachment_id: string }[]>('GET', `/chat/conversations/${id}/attachments`);
+  window.call<{ attachment_id: string; filename: string }[]>(
+    'GET',
+    `/chat/conversations/${id}/attachments`,
+  );
 const newConversation = async () =>
   (await window.call<{ id: string }>('POST', '/chat/conversations', {})).id;
 const expectShown = (...items: Partial<Item>[]) =>
@@ -121,4 +124,34 @@ it('ends with its account, whatever is still under way', async () => {
   expect(await run('sending')).toBe('Attachment draft is no longer active');
   await stage();
   expect(await shown()).toEqual([]);
+});
+
+it('shows the files of messages by their names, also of one that comes while its chat is open', async () => {
+  const chat = await window.createProjectChat('desk');
+  const runtime = await window.linkRuntime('desk');
+  const sendWith = async (name: string) => {
+    await run(`(async () => {
+      const drafts = new clients.AttachmentDrafts('${name}');
+      const id = drafts.stage('chat', new File(['Hello'], '${name}'), false);
+      await drafts.startUpload('${chat}', id);
+    })()`);
+    const id = await eventually(async () => {
+      const file = (await heldByService(chat)).find(({ filename }) => filename === name);
+      expect(file).toBeDefined();
+      return file?.attachment_id;
+    });
+    const metadata = { attachment_filenames: [id] };
+    const command = { command_id: name, kind: 'send', content: `Read ${name}`, metadata };
+    await window.call('POST', `/agents/conversation-actors/${chat}/commands`, { command });
+    runtime.report(chat, name, 1, 'completed', 'Done.');
+  };
+  const isShown = (name: string) =>
+    window.page.locator('.chat-user-attachments').getByText(name, { exact: true }).waitFor();
+  await sendWith('first.txt');
+  await window.open(`/chat/${chat}`);
+  await isShown('first.txt');
+  await loadClients(window.page);
+  await sendWith('second.txt');
+  await isShown('second.txt');
+  runtime.close();
 });

@@ -85,8 +85,8 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
 
 export interface ConversationAttachmentsInputs {
   conversationId: string | null;
-  /** Each change reads the list again; the number of messages will do. */
-  refreshKey: unknown;
+  /** In the messages on the page, as one text: the list is read for them alone. */
+  namedFiles: string;
   /** A file of this name is on its way with a prompt. */
   isLeaving(filename: string): boolean;
   /** Shows a file beside the chat; another program opens what has no place there. */
@@ -96,15 +96,14 @@ export interface ConversationAttachmentsInputs {
 /** The files of a chat's messages. `resolveAttachment` is another one whenever it knows more. */
 export function useConversationAttachments({
   conversationId,
-  refreshKey,
+  namedFiles,
   isLeaving,
   openBeside,
 }: ConversationAttachmentsInputs): AttachmentSource & ReturnType<typeof attachmentActions> {
   const platform = usePlatform();
   const attachments = useMemo(() => new ConversationAttachments(conversationId), [conversationId]);
   const listing = useSyncExternalStore(attachments.subscribe, attachments.getSnapshot);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message may name new files
-  useEffect(() => attachments.read(), [attachments, refreshKey]);
+  useEffect(() => (namedFiles ? attachments.read() : undefined), [attachments, namedFiles]);
   const actions = useMemo(() => attachmentActions(attachments, platform), [attachments, platform]);
   return useMemo(
     () => ({

@@ -30,6 +30,11 @@ interface ComposerPartsInputs
   showError(message: string | null): void;
 }
 
+const namedFiles = ({ messages, queuedMessages }: ChatThread): string =>
+  [...messages, ...queuedMessages]
+    .flatMap((message) => ('attachmentFilenames' in message && message.attachmentFilenames) || [])
+    .join('\n');
+
 /** What the user may have chosen elsewhere about credits. */
 function useCredits() {
   const credits = useManagedCredits();
@@ -76,7 +81,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const attachments = useAttachments(chat);
   const files = useConversationAttachments({
     conversationId,
-    refreshKey: thread.liveMessages.length,
+    namedFiles: namedFiles(thread),
     isLeaving: attachments.isLeaving,
     openBeside: inputs.fileViewer.openAttachment,
   });
