@@ -7,9 +7,8 @@ import { isFocusReturning } from './focus-place';
  * A tooltip opens for the keyboard alone: neither for a press, nor when the focus comes back from a
  * menu or a modal.
  */
-export function openOnAskedFocus(event: FocusEvent): void {
-  if (isFocusReturning() || !event.currentTarget.matches(':focus-visible')) event.preventDefault();
-}
+export const isFocusAsked = ({ currentTarget }: FocusEvent): boolean =>
+  !isFocusReturning() && currentTarget.matches(':focus-visible');
 
 export function TooltipProvider({
   delayDuration = 0,
@@ -35,7 +34,7 @@ export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Prim
       data-slot="tooltip-trigger"
       onFocus={(event) => {
         onFocus?.(event);
-        openOnAskedFocus(event);
+        if (!isFocusAsked(event)) event.preventDefault();
       }}
       {...props}
     />
