@@ -1,5 +1,6 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
+import { whenDrawn } from '../../services/session/page-drawing';
 import type { ChatController } from '../chat-controller';
 import type { ConversationHandlers } from './conversation-events-binding';
 
@@ -41,8 +42,11 @@ export class FollowedConversation {
 
   close = this.cleanUps.run;
 
+  /** Its first news would have the page drawn anew before it is on the screen. */
   async connect(): Promise<void> {
     const { transport, conversationId } = this;
+    await whenDrawn();
+    if (!this.isFollowed) return;
     log('Connecting', conversationId);
     await transport.connect(conversationId);
     if (this.isFollowed) this.announce(transport.isConnected() ? 'connected' : 'waiting');
