@@ -1,18 +1,18 @@
-import { Editor, type EditorOptions, getSchema } from '@tiptap/core';
+import { Editor, type EditorOptions } from '@tiptap/core';
 import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { whenIdle } from '../../kit/idle-moments';
 import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
 import { beforeLeaving } from '../../services/before-leaving';
-import { createIdleText } from './idle-text';
+import { createIdleText, type IdleText } from './idle-text';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
 import { createPromptMarkdown } from './prompt-markdown';
 
 const markdown = createPromptMarkdown(promptEditorExtensions);
-const promptSchema = getSchema(promptEditorExtensions);
 const STRUCTURES = ['listItem', 'blockquote', 'codeBlock', 'heading'];
 
 function isBlank(document: DocumentNode): boolean {
@@ -76,7 +76,9 @@ function paste(editor: Editor, text: string): void {
   editor.commands.insertContent((isOneParagraph ? content.firstChild.content : content).toJSON());
 }
 
-function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' | 'defaultText'>) {
+type FieldProps = Omit<PromptFieldProps, 'ref' | 'defaultText'>;
+
+function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   return {
     attributes({ doc }) {
       const { placeholder, disabled, canSubmit, sendBlocked } = latest();
@@ -84,7 +86,7 @@ function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' 
         class: 'u-prompt__textarea prompt-markdown-editor',
         'aria-label': 'Message',
         'aria-multiline': 'true',
-        'aria-placeholder': placeholder,
+        'aria-placeholder': placeholder ?? '',
         'aria-disabled': String(disabled),
         'data-can-submit': String(canSubmit),
         'data-send-blocked': String(sendBlocked),
@@ -98,7 +100,7 @@ function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' 
         press.preventDefault();
         return true;
       }
-      latest().onKeyDown(press, caretPlace(view.state.selection));
+      latest().onKeyDown?.(press, caretPlace(view.state.selection));
       return press.defaultPrevented;
     },
     handlePaste(_, event) {
@@ -115,23 +117,65 @@ function editorProps(editor: Editor, latest: () => Omit<PromptFieldProps, 'ref' 
   } satisfies EditorOptions['editorProps'];
 }
 
+/** The component that shows an editor. */
+interface Owner {
+  latest(): FieldProps;
+  text: IdleText;
+}
+
+function createEditor() {
+  let owner: Owner | null = null;
+  const editor = new Editor({
+    extensions: promptEditorExtensions,
+    injectCSS: false,
+    onBeforeCreate({ editor }) {
+      editor.setOptions({ editorProps: editorProps(editor, () => owner?.latest() ?? {}) });
+    },
+    onUpdate({ editor }) {
+      owner?.latest().onBlankChange(isBlank(editor.state.doc));
+      owner?.text.edited(() => markdown.write(editor.getJSON()));
+    },
+    // What is pressed elsewhere may concern it.
+    onBlur: () => void owner?.text.read(),
+  });
+  return {
+    editor,
+    belongTo(next: Owner, text: string) {
+      owner = next;
+      editor.setEditable(!next.latest().disabled, false);
+      openText(editor, text);
+    },
+  };
+}
+
+/** Made in an idle moment, for the next chat that is opened. */
+let spare: ReturnType<typeof createEditor> | null = null;
+
+function prepareSpare() {
+  spare ??= createEditor();
+}
+
 /** By then a page that was begun has been shown, or was given up. */
 const LONGEST_DRAWING_MS = 60_000;
 
 /** The library's own hook ends an editor that a busy window does not show at once. */
-function useOwnEditor(options: Partial<EditorOptions>): Editor {
+function useOwnEditor(owner: Owner, text: string): Editor {
   const isShown = useRef(false);
   const [{ editor, endUnlessShown }] = useState(() => {
-    const created = new Editor(options);
+    const { editor, belongTo } = spare ?? createEditor();
+    spare = null;
+    belongTo(owner, text);
     const end = () => {
-      if (!isShown.current && !created.isDestroyed) created.destroy();
+      if (!isShown.current && !editor.isDestroyed) editor.destroy();
     };
     setTimeout(end, LONGEST_DRAWING_MS);
-    return { editor: created, endUnlessShown: end };
+    return { editor, endUnlessShown: end };
   });
   useEffect(() => {
     isShown.current = true;
+    const stop = whenIdle(prepareSpare);
     return () => {
+      stop();
       isShown.current = false;
       // In development each component leaves once, and comes back at once.
       setTimeout(endUnlessShown);
@@ -149,22 +193,7 @@ export function RichPromptEditor({
   const { placeholder, disabled, canSubmit, sendBlocked } = props;
   const latest = useLatest(props);
   const [text] = useState(() => createIdleText((written) => latest().onChange(written)));
-  const [options] = useState(() => ({
-    extensions: promptEditorExtensions,
-    injectCSS: false,
-    content: documentOf(promptSchema, defaultText).toJSON(),
-    editable: !disabled,
-    onBeforeCreate({ editor }: { editor: Editor }) {
-      editor.setOptions({ editorProps: editorProps(editor, latest) });
-    },
-    onUpdate({ editor }: { editor: Editor }) {
-      latest().onBlankChange(isBlank(editor.state.doc));
-      text.edited(() => markdown.write(editor.getJSON()));
-    },
-    // What is pressed elsewhere may concern it.
-    onBlur: () => void text.read(),
-  }));
-  const editor = useOwnEditor(options);
+  const editor = useOwnEditor({ latest, text }, defaultText);
 
   const shown = [placeholder, disabled, canSubmit, sendBlocked].join();
   const lastShown = useRef(shown);
@@ -209,9 +238,7 @@ export function RichPromptEditor({
   }, [editor, latest, text]);
 
   useLayoutEffect(() => {
-    const { tr, doc } = editor.state;
     text.replaced(defaultText);
-    if (defaultText) editor.view.dispatch(tr.setSelection(Selection.atEnd(doc)));
     // Whoever has gone elsewhere meanwhile stays there.
     if (autoFocus && document.activeElement === document.body) editor.view.focus();
   }, [editor, text, defaultText, autoFocus]);
