@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useState } from 'react';
+import { memo, type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import type { RepositoryPullRequestFile } from '../../../../features/project-source/contract/pull-requests';
 import { ErrorBanner, PanelSkeleton } from '../../../kit';
 import { counted } from '../../../kit/counted';
@@ -10,7 +10,7 @@ import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request'
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
 /** How many are drawn at a stretch; those with their lines take longer. */
-const OPEN_AT_ONCE = 7;
+const OPEN_AT_ONCE = 4;
 const CLOSED_AT_ONCE = 20;
 
 /** How many of the files are drawn: with all at once the window would stand still. */
@@ -37,8 +37,20 @@ function countOpenFiles(files: readonly RepositoryPullRequestFile[]): number {
 
 const FileOfPullRequest = memo(FileDiffSection);
 
-function FileList({ files }: { files: readonly RepositoryPullRequestFile[] }) {
+function FileList({
+  files,
+  onDrawn,
+}: {
+  files: readonly RepositoryPullRequestFile[];
+  /** All of them are there. */
+  onDrawn(): void;
+}) {
   const drawn = useFilesDrawn(files.length);
+  const isWhole = drawn === files.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useLayoutEffect(() => {
+    if (isWhole) onDrawn();
+  }, [isWhole]);
   const [open] = useState(() => Math.min(countOpenFiles(files), OPEN_FILES));
   const [digits] = useState(() => digitsOfPatches(files.map(({ patch }) => patch)));
   return (
@@ -65,6 +77,7 @@ export function PullRequestFilesChanged({
   children,
 }: PullRequestFilesChangedProps) {
   const { files, warning, error, isLoading, retry } = usePullRequestFiles(place, headSha);
+  const [isListed, setIsListed] = useState(false);
   return (
     <section className="request-files" aria-label="Files changed">
       <header className="visually-hidden">
@@ -79,8 +92,11 @@ export function PullRequestFilesChanged({
       {warning && <ErrorBanner tone="warning" title={warning} />}
       {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
       {/* Another commit is another list. */}
-      {files.length > 0 && <FileList key={headSha} files={files} />}
-      {!isLoading && children}
+      {files.length > 0 && (
+        <FileList key={headSha} files={files} onDrawn={() => setIsListed(true)} />
+      )}
+      {/* Else the next files would push it down; once there it stays, as somebody may be writing. */}
+      {!isLoading && (isListed || files.length === 0) && children}
     </section>
   );
 }
