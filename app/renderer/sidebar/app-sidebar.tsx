@@ -1,6 +1,6 @@
 // The rows' own styles build on these.
 import './sidebar.css';
-import { type CSSProperties, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { TooltipProvider, toast } from '../kit';
 import { ProjectDialogs } from '../projects/project-dialogs';
 import { useProjectAdding } from '../projects/use-project-adding';
@@ -117,7 +117,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     if (changed) replaceProject(changed);
   };
 
-  const renderRow = (conversation: Conversation, style: CSSProperties) => (
+  const renderRow = (conversation: Conversation, top: number) => (
     <SidebarConversationRow
       key={conversation.id}
       conversation={conversation}
@@ -127,7 +127,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       isEditing={conversation.id === rows.renamedId}
       isMenuOpen={menus.isOpen('chat', conversation.id)}
       handlers={rows.handlers}
-      style={style}
+      top={top}
     />
   );
   const beginnings = {

@@ -1,24 +1,15 @@
 import { LoaderCircle } from 'lucide-react';
-import type { CSSProperties } from 'react';
 import { Icon } from '../../kit';
 import { WORKING } from './row-text';
 
 /** The chat that is being started, until the list knows it. */
-export function OptimisticChatRow({
-  id,
-  title,
-  style,
-}: {
-  id: string;
-  title: string;
-  style?: CSSProperties;
-}) {
+export function OptimisticChatRow({ id, title, top }: { id: string; title: string; top: number }) {
   return (
     <li
       data-conversation-id={id}
       data-testid="sidebar-optimistic-chat"
       className="sidebar-row"
-      style={style}
+      style={{ top }}
     >
       <div
         role="status"

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { type CSSProperties, memo } from 'react';
+import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -30,7 +30,7 @@ export interface ConversationRowProps {
   isEditing: boolean;
   isMenuOpen: boolean;
   handlers: ConversationRowHandlers;
-  style?: CSSProperties;
+  top: number;
 }
 
 /** A chat in the sidebar. */
@@ -42,14 +42,14 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
   isEditing,
   isMenuOpen,
   handlers,
-  style,
+  top,
 }: ConversationRowProps) {
   const { id, title } = conversation;
   return (
     <li
       data-conversation-id={id}
       className={classNames('sidebar-row', isMenuOpen && 'is-menu-open')}
-      style={style}
+      style={{ top }}
     >
       <div
         className={classNames(

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 
 /** The height of a chat's row in pixels: `--row-tall`. */
 export const ROW_HEIGHT = 44;
@@ -16,7 +16,8 @@ export function WindowedRows({
   label: string;
   count: number;
   scroller: HTMLElement | null;
-  children(index: number, style: CSSProperties): ReactNode;
+  /** Draws a row so far down the list, in pixels. */
+  children(index: number, top: number): ReactNode;
 }) {
   const list = useRef<HTMLUListElement>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
@@ -37,9 +38,7 @@ export function WindowedRows({
       className="sidebar__rows"
       style={{ height: count * ROW_HEIGHT }}
     >
-      {virtualizer
-        .getVirtualItems()
-        .map(({ index }) => children(index, { top: index * ROW_HEIGHT }))}
+      {virtualizer.getVirtualItems().map(({ index }) => children(index, index * ROW_HEIGHT))}
     </ul>
   );
 }

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useMemo } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ChatSkeletonList } from '../rows/chat-skeleton-list';
@@ -15,7 +15,7 @@ interface ChatListsProps {
   lists: Lists;
   isPinnedCollapsed: boolean;
   scroller: HTMLElement | null;
-  renderRow(conversation: Conversation, style: CSSProperties): ReactNode;
+  renderRow(conversation: Conversation, top: number): ReactNode;
   onTogglePinned(): void;
   onLoadMore(): void;
   onLoadMorePinned(): void;
@@ -101,9 +101,9 @@ export function ChatLists({
                 count={pinned.conversations.length}
                 scroller={scroller}
               >
-                {(index, style) => {
+                {(index, top) => {
                   const conversation = pinned.conversations[index];
-                  return conversation && renderRow(conversation, style);
+                  return conversation && renderRow(conversation, top);
                 }}
               </WindowedRows>
               {pinned.nextCursor !== null && (
@@ -130,14 +130,14 @@ export function ChatLists({
             count={ahead + recent.conversations.length}
             scroller={scroller}
           >
-            {(index, style) => {
+            {(index, top) => {
               if (index < ahead && optimisticChat) {
                 const { id, title } = optimisticChat;
                 // It gets another id on the way, and stays the same row.
-                return <OptimisticChatRow key="started" id={id} title={title} style={style} />;
+                return <OptimisticChatRow key="started" id={id} title={title} top={top} />;
               }
               const conversation = recent.conversations[index - ahead];
-              return conversation && renderRow(conversation, style);
+              return conversation && renderRow(conversation, top);
             }}
           </WindowedRows>
           {optimisticChat && recent.isLoading && !recent.hasLoadedConversations && (

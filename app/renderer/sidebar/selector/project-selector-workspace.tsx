@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { ErrorBanner } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
@@ -19,7 +19,7 @@ interface ProjectSelectorWorkspaceProps extends ProjectHeaderProps {
   /** Reads again whatever could not be read. */
   onRetry(): void;
   onNewConversation(project: Project | null): void;
-  renderRow(conversation: Conversation, style: CSSProperties): ReactNode;
+  renderRow(conversation: Conversation, top: number): ReactNode;
 }
 
 /** The project that the user is in, with its chats. */
