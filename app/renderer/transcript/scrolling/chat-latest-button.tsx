@@ -38,6 +38,9 @@ export function ChatViewportLatestButton({
   enabled,
   ...button
 }: ButtonProps & { scrollState: ChatScrollStore; enabled: boolean }) {
-  const { showLatestButton } = useSyncExternalStore(scrollState.subscribe, scrollState.getSnapshot);
-  return <ChatLatestButton {...button} open={enabled && showLatestButton} />;
+  const isAway = useSyncExternalStore(
+    scrollState.subscribe,
+    () => scrollState.getSnapshot().showLatestButton,
+  );
+  return <ChatLatestButton {...button} open={enabled && isAway} />;
 }

@@ -117,6 +117,43 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
   ticks[next]?.focus({ preventScroll: true });
 }
 
+interface MarkProps {
+  tick: Tick;
+  place: number;
+  top: number;
+  /** How much longer it is, the nearer it lies to the one under the pointer. */
+  boost: number;
+  isActive: boolean;
+  /** One stop for the tab key; the arrows lead on. */
+  isTabStop: boolean;
+  onShow(place: number, top: number): void;
+  onLeave(): void;
+  onNavigate(rowKey: string): void;
+}
+
+/** Whoever scrolls changes two of them at a time: the others aren't drawn again. */
+const Mark = memo(function Mark({ tick, place, top, boost, onLeave, ...mark }: MarkProps) {
+  const show = () => mark.onShow(place, top);
+  return (
+    <button
+      type="button"
+      className={classNames(
+        'chat-minimap__tick',
+        mark.isActive && 'is-active',
+        boost === MOST_BOOST && 'is-hot',
+      )}
+      tabIndex={mark.isTabStop ? 0 : -1}
+      style={{ top, '--tick-boost': `${boost}px` } as CSSProperties}
+      aria-label={tickLabel(tick)}
+      onPointerEnter={show}
+      onFocus={show}
+      onPointerLeave={onLeave}
+      onBlur={onLeave}
+      onClick={() => mark.onNavigate(tick.entry.rowId)}
+    />
+  );
+});
+
 function Outline({
   prompts,
   activePrompt,
@@ -141,6 +178,13 @@ function Outline({
     const top = scrollTopForTick(tickTop, scrollTop, clientHeight);
     if (top !== null) viewport.current?.scrollTo({ top, behavior: 'smooth' });
   }, []);
+  const show = useCallback(
+    (place: number, top: number) => {
+      showTick(top);
+      keep(place);
+    },
+    [showTick, keep],
+  );
   const activeTop = ticks[active] && ticks[active].top + rail.inset;
   useEffect(() => {
     if (activeTop !== undefined) showTick(activeTop);
@@ -162,35 +206,21 @@ function Outline({
         onKeyDown={moveFocus}
       >
         <div className="chat-minimap__rail" style={{ height: rail.height }}>
-          {ticks.map((tick, place) => {
-            const boost = hot === null ? 0 : Math.max(0, MOST_BOOST - Math.abs(place - hot));
-            const top = tick.top + rail.inset;
-            const showPreview = () => {
-              showTick(top);
-              keep(place);
-            };
-            return (
-              <button
-                // biome-ignore lint/suspicious/noArrayIndexKey: older prompts would move all ticks on the page
-                key={place}
-                type="button"
-                className={classNames(
-                  'chat-minimap__tick',
-                  place === active && 'is-active',
-                  place === hot && 'is-hot',
-                )}
-                // One stop for the tab key; the arrows lead on.
-                tabIndex={place === Math.max(0, active) ? 0 : -1}
-                style={{ top, '--tick-boost': `${boost}px` } as CSSProperties}
-                aria-label={tickLabel(tick)}
-                onPointerEnter={showPreview}
-                onFocus={showPreview}
-                onPointerLeave={leave}
-                onBlur={leave}
-                onClick={() => onNavigate(tick.entry.rowId)}
-              />
-            );
-          })}
+          {ticks.map((tick, place) => (
+            <Mark
+              // biome-ignore lint/suspicious/noArrayIndexKey: older prompts would move all ticks on the page
+              key={place}
+              tick={tick}
+              place={place}
+              top={tick.top + rail.inset}
+              boost={hot === null ? 0 : Math.max(0, MOST_BOOST - Math.abs(place - hot))}
+              isActive={place === active}
+              isTabStop={place === Math.max(0, active)}
+              onShow={show}
+              onLeave={leave}
+              onNavigate={onNavigate}
+            />
+          ))}
         </div>
       </nav>
       {hotTick && cardTop !== undefined && (
