@@ -8,7 +8,7 @@ it('takes no chat for busy because the one before was', () => {
     ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
   const { result, rerender } = renderHook(useChatNews, { initialProps: at('one') });
   act(() => result.current.told.onBusyChange(true));
-  expect(result.current.isBusy).toBe(true);
+  expect(result.current.busy.getSnapshot()).toBe(true);
   rerender(at('two'));
-  expect(result.current.isBusy).toBe(false);
+  expect(result.current.busy.getSnapshot()).toBe(false);
 });

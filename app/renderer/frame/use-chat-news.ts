@@ -1,4 +1,4 @@
-import { useCallback, useState, useSyncExternalStore } from 'react';
+import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
 import type { LatestUserTurn } from '../chat/chat-page-props';
 import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
@@ -15,10 +15,17 @@ export function useChatNews({ selection, conversation }: Workspace) {
   );
   const conversationId = conversation?.id;
   const { sessionKey } = selection;
-  /** The page that was left says nothing of the next one. */
-  const [busySession, setBusySession] = useState<string | null>(null);
+  const [busySession] = useState(() => createSnapshotStore<string | null>(null));
   return {
-    isBusy: busySession === sessionKey,
+    /** For the sidebar alone: the other screens are not drawn with it. */
+    busy: useMemo(
+      () => ({
+        subscribe: busySession.subscribe,
+        // The page that was left says nothing of the next one.
+        getSnapshot: () => busySession.getSnapshot() === sessionKey,
+      }),
+      [busySession, sessionKey],
+    ),
     /** What an action on the chat's changes may be called after. */
     latestUserText: useCallback(() => {
       const turn = latestUserTurnChannel.getSnapshot();
@@ -29,8 +36,8 @@ export function useChatNews({ selection, conversation }: Workspace) {
     told: {
       latestUserTurnChannel,
       onBusyChange: useCallback(
-        (isBusy: boolean) => setBusySession(isBusy ? sessionKey : null),
-        [sessionKey],
+        (isBusy: boolean) => busySession.publish(isBusy ? sessionKey : null),
+        [busySession, sessionKey],
       ),
     },
   };

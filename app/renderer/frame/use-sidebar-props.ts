@@ -39,7 +39,7 @@ export function useSidebarProps({
     ...known.reports,
     activePage: selection.page === 'agents' ? 'agents' : 'home',
     activeConversationId: selection.conversationId,
-    activeConversationBusy: chat.isBusy,
+    activeConversationBusy: chat.busy,
     activeProject: selection.project,
     optimisticChat: chat.optimisticChat,
     onSelectConversation: panel.selectConversation,

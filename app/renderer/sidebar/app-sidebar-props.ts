@@ -3,6 +3,7 @@ import type { SettingsSectionLink } from '../regions';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 import type { AppRoute } from '../services/navigation/app-route';
+import type { SnapshotStore } from '../services/snapshot-store';
 
 /** A chat that is being started: the sidebar shows it until its lists have it. */
 export interface OptimisticChat {
@@ -16,7 +17,7 @@ export interface OptimisticChat {
 export interface AppSidebarProps {
   activePage: AppRoute['page'];
   activeConversationId: string | null;
-  activeConversationBusy: boolean;
+  activeConversationBusy: Pick<SnapshotStore<boolean>, 'subscribe' | 'getSnapshot'>;
   /** The one for new chats. */
   activeProject: Project | null;
   optimisticChat: OptimisticChat | null;

@@ -1,6 +1,6 @@
 // The rows' own styles build on these.
 import './sidebar.css';
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
 import { ProjectDialogs } from '../projects/project-dialogs';
 import { useProjectAdding } from '../projects/use-project-adding';
@@ -67,8 +67,10 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
   const activeProjectId = frame.activeProject?.id ?? null;
   const isHome = frame.activePage === 'home';
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const { subscribe, getSnapshot } = frame.activeConversationBusy;
+  const activeConversationBusy = useSyncExternalStore(subscribe, getSnapshot);
   const state = useSidebarState({
-    activeConversationBusy: frame.activeConversationBusy,
+    activeConversationBusy,
     activeConversationId,
     activeProjectId,
     collapsedProjects: useCollapsedProjects(),
@@ -196,7 +198,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       <AccountArea
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
-        isConversationBusy={frame.activeConversationBusy && !isOnHostDesktop(frame.activeProject)}
+        isConversationBusy={activeConversationBusy && !isOnHostDesktop(frame.activeProject)}
         openSettings={frame.onOpenSettings}
       />
     </div>
