@@ -3,6 +3,7 @@ import { parseAppRoute } from '../../services/navigation/app-route';
 import { rememberDesktopRoute, restoreDesktopRoute } from '../../services/navigation/desktop-route';
 import {
   currentRoutePath,
+  dispatchNavigationEvent,
   ensureHistoryIndex,
   type HistoryControls,
   isInviteRoute,
@@ -87,9 +88,14 @@ export class SelectionOwner {
   /** First the selection, then the address, which finds it as it is to be; then what is stored. */
   take(step: (selection: Selection) => SelectionStep): void {
     const before = this.current;
-    const { selection, route } = step(before);
+    const { selection, route, isPlaceGone } = step(before);
     this.selection.publish(selection);
-    if (route !== undefined) navigateTo(route);
+    if (route !== undefined && isPlaceGone) {
+      replaceRoute(route);
+      dispatchNavigationEvent();
+    } else if (route !== undefined) {
+      navigateTo(route);
+    }
     if (selection.project?.id !== before.project?.id) {
       writeSelectedProjectId(selection.project?.id ?? null);
     }

@@ -59,6 +59,14 @@ const place = () => {
   return `${selected?.id ?? '–'} ${conversationId ?? '–'} ${currentRoutePath()}`;
 };
 
+const go = async (steps: number) => {
+  const arrival = new Promise((resolve) =>
+    window.addEventListener('popstate', resolve, { once: true }),
+  );
+  window.history.go(steps);
+  await arrival;
+};
+
 beforeEach(() => {
   localStorage.clear();
   window.history.replaceState(null, '', '/');
@@ -110,14 +118,22 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
+  it('goes back past a chat that is gone, and forward again', async () => {
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inA);
+    actions.selectConversation(chat('gone', 'a'));
+    actions.selectConversation(inB);
+    await go(-1);
+    actions.dropConversation('gone');
+    expect(place()).toBe('a – /');
+    await go(-1);
+    expect(place()).toBe('a in-a /chat/in-a');
+    await go(2);
+    expect(place()).toBe('a in-b /chat/in-b');
+  });
+
   it('goes back and forward into the project of each new chat, but into none that is gone', async () => {
-    const go = async (steps: number) => {
-      const arrival = new Promise((resolve) =>
-        window.addEventListener('popstate', resolve, { once: true }),
-      );
-      window.history.go(steps);
-      await arrival;
-    };
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);

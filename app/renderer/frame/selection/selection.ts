@@ -21,6 +21,8 @@ export interface Selection {
 export interface SelectionStep {
   selection: Selection;
   route?: string;
+  /** Back shall not lead to where the user was. */
+  isPlaceGone?: boolean;
 }
 
 export const chatRoute = (conversationId: string) => `/chat/${conversationId}`;
@@ -118,7 +120,8 @@ export function takeCreatedConversation(
 export function leaveConversation(selection: Selection, conversationId: string): SelectionStep {
   if (selection.conversationId !== conversationId) return { selection };
   const left = withoutConversation(selection);
-  return selection.page === 'settings' ? { selection: left } : { selection: left, route: '/' };
+  if (selection.page === 'settings') return { selection: left };
+  return { selection: left, route: '/', isPlaceGone: true };
 }
 
 /** The same project as a newer record, or the open conversation's own. */
