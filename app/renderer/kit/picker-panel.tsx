@@ -1,5 +1,5 @@
 import { Popover } from 'radix-ui';
-import { type CSSProperties, type ReactNode, useEffect } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
 import { classNames } from './class-names';
 import { moveInMenu, typeInMenu } from './menu-focus';
 import { parsePlacement } from './placement';
@@ -41,6 +41,9 @@ function watchLeavingSight(element: Element, onLeave: () => void): () => void {
 
 export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
   const latestOnClose = useLatest(onClose);
+  /** Most panels of a page are never opened: until then they need no parts. */
+  const [isNeeded, setNeeded] = useState(open);
+  if (open && !isNeeded) setNeeded(true);
   useEffect(
     () =>
       open && referenceElement
@@ -49,7 +52,7 @@ export function PickerPanel({ open, onClose, referenceElement, ...panel }: Picke
     [open, referenceElement, latestOnClose],
   );
 
-  if (!referenceElement) return null;
+  if (!referenceElement || !isNeeded) return null;
   return (
     <Popover.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Popover.Anchor virtualRef={{ current: referenceElement }} />
