@@ -75,6 +75,13 @@ it('stops at once, but not by the second click of a double click on “Send”',
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
+it('sends by a click that follows the first letter at once', () => {
+  const { onSubmit } = composer();
+  type('a');
+  fireEvent.click(screen.getByRole('button', { name: 'Send message' }));
+  expect(onSubmit).toHaveBeenCalledOnce();
+});
+
 it('gives away what waits as its user leaves the chat, and nothing of the next field', async () => {
   const accept: (() => void)[] = [];
   const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));

@@ -70,7 +70,8 @@ export function useDraftText(
   return {
     field,
     text: useLateSnapshot(known),
-    isBlank: useLateSnapshot(blank),
+    // Whoever clicks right after the first letter shall meet the button that sends it.
+    isBlank: useLateSnapshot(blank, false),
     ...access,
     onChange,
     onBlankChange: blank.publish,
