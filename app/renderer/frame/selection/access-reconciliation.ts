@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import {
+  CONVERSATION_METADATA,
   conversationWriteToken,
   fetchConversationMetadataQuery,
   getConversationTitleRecord,
@@ -9,6 +10,7 @@ import {
   takeNewTitle,
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { wasDeletedHere } from '../../services/cloud/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
@@ -75,6 +77,16 @@ export function createAccessReconciliation({
     return isOfProject ? conversationId : null;
   };
 
+  /** Whoever goes back to one of them hears whether it is still there, and sees no old picture of it. */
+  const forgetClosedChatsOf = (projectId: string) => {
+    const queryKey = [CONVERSATION_METADATA];
+    for (const [, chat] of client.getQueriesData<Conversation>({ queryKey })) {
+      if (chat?.project_id === projectId && chat.id !== owner.current.conversationId) {
+        removeConversationFromCache(client, chat.id);
+      }
+    }
+  };
+
   const leftHere = new Set<string>();
   const disconnect = (projectId: string) => {
     disconnectLocalProject(projectId).catch((error) => {
@@ -105,6 +117,7 @@ export function createAccessReconciliation({
     if (isSelected && keepsProject === false) leaveProject(project, wasLeftHere);
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
     if (isStillOpen && keepsConversation === false) forgetAndLeave(conversationId);
+    forgetClosedChatsOf(projectId);
   };
 
   return {

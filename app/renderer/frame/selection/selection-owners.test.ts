@@ -262,6 +262,16 @@ describe('losing access', () => {
     expect(told).toEqual(words);
   });
 
+  it('keeps no picture of a lost project’s chats for who goes back to them', async () => {
+    stubService(() => reply({}, 403));
+    const actions = start();
+    actions.selectConversation(inA);
+    actions.selectConversation(inB);
+    await reconcile().projectAccessChanged({ projectId: 'a', action: 'revoked' });
+    expect(readCachedConversation(client, 'in-a')).toBeNull();
+    expect(readCachedConversation(client, 'in-b')).toEqual(inB);
+  });
+
   it('says of a chat that could not be read only what is certain', () => {
     start().selectConversation(chat('strange', 'a'));
     reconcile().conversationUnreadable('strange', 'Not found');
