@@ -17,7 +17,13 @@ import {
 } from '../../services/navigation/route-history';
 import { writeSelectedProjectId } from '../../services/navigation/selected-project';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { followRoute, type Selection, type SelectionStep, startSelection } from './selection';
+import {
+  comeBackTo,
+  followRoute,
+  type Selection,
+  type SelectionStep,
+  startSelection,
+} from './selection';
 
 /** Where an account was last; the address says so until the next one goes elsewhere. */
 let lastPlace: { userId: string; path: string } | null = null;
@@ -75,7 +81,7 @@ export class SelectionOwner {
       const isReturn = event?.type === 'popstate';
       const known = isReturn && this.projectsOfPlaces.get(readHistoryIndex());
       this.take((current) => {
-        const selection = known ? { ...current, project: known } : current;
+        const selection = known ? comeBackTo(current, known) : current;
         return { selection: followRoute(selection, parseAppRoute(path)) };
       });
     };

@@ -10,6 +10,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { draftSessionProjectId } from '../../services/navigation/chat-session-key';
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
@@ -131,6 +132,16 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a in-a /chat/in-a');
     await go(2);
     expect(place()).toBe('a in-b /chat/in-b');
+  });
+
+  it('goes from one project’s new chat to that of another without taking its page along', async () => {
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inA);
+    actions.selectProject(b);
+    await go(-2);
+    expect(place()).toBe('a – /');
+    expect(draftSessionProjectId(owner.current.sessionKey)).toBe('a');
   });
 
   it('goes back and forward into the project of each new chat, but into none that is gone', async () => {

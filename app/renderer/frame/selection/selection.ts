@@ -45,6 +45,13 @@ export function startSelection({ page, conversationId, inviteToken }: AppRoute):
   };
 }
 
+/** A new chat of another project is another page: what is written in one stays there. */
+export function comeBackTo(selection: Selection, project: Project): Selection {
+  const there = { ...selection, project };
+  const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;
+  return isOtherDraft ? withoutConversation(there) : there;
+}
+
 /** The address has changed. A visit to the settings keeps the conversation open. */
 export function followRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
