@@ -29,6 +29,7 @@ export function ProjectHeader({
 }: ProjectHeaderProps) {
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
+  const [choice, setChoice] = useState(0);
   const [renamedId, setRenamedId] = useState<string | null>(null);
   const isFocusWanted = useRef(false);
   const takeNameButton = useCallback((button: HTMLElement | null) => {
@@ -115,12 +116,18 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
+        // A new one with each choice: the old one covers the project's chats, and goes without fading.
+        key={choice}
         {...choices}
         asking={asking}
         anchor={selector}
         isOpen={isOpen}
         activeProjectId={activeProject?.id ?? null}
         onClose={() => setIsOpen(false)}
+        onChoose={() => {
+          setIsOpen(false);
+          setChoice(choice + 1);
+        }}
       />
       <ActionMenu
         subject={isMenuOpen ? activeProject : null}

@@ -26,6 +26,8 @@ interface ProjectSelectorPanelProps extends ProjectChoices {
   isOpen: boolean;
   activeProjectId: string | null;
   onClose(): void;
+  /** The user goes to one of the projects. */
+  onChoose(): void;
 }
 
 /** The user's projects, to go to one. */
@@ -51,6 +53,7 @@ function Choices({
   activeProjectId,
   isSearched,
   onClose,
+  onChoose,
   projects,
   asking,
   menus: { openMenu, isOpen: isMenuOpen, toggleMenu, closeMenu },
@@ -65,7 +68,7 @@ function Choices({
   const found = matchingProjects(newestFirst, isSearched ? search : '');
   const role = isSearched ? 'button' : 'menuitem';
   const select = useLatestCallback((project: Project) => {
-    onClose();
+    onChoose();
     onSelectProject(project);
   });
   const openTab = useLatestCallback((project: Project) => {
