@@ -5,6 +5,7 @@ import type { WebSocketServer } from 'ws';
 import { LARGEST_MESSAGE } from '../carried-values';
 import type { Unsubscribe } from '../events';
 import type { PageKey } from '../page-frames';
+import { afterLaunch } from '../system/after-start';
 import type { PageStream } from './guest-service';
 
 type StreamServer = (stream: PageStream) => void;
@@ -135,6 +136,10 @@ export class ByteRoad {
   private sockets: Promise<WebSocketServer> | undefined;
 
   private constructor(private readonly server: Server) {
+    // Each page asks for a stream as it begins. To read them only then would hold up its own files.
+    afterLaunch()
+      .then(this.readSockets)
+      .catch(() => {});
     server.on('request', (request, response) => {
       // The key in the path is the guard; the page's origin differs between run modes.
       response.setHeader('Access-Control-Allow-Origin', '*');
@@ -151,9 +156,7 @@ export class ByteRoad {
       }
       socket.setNoDelay(true);
       socket.on('error', () => socket.destroy());
-      // Read only now: no window needs it to open.
-      this.sockets ??= import('./socket-server').then((module) => module.createSocketServer());
-      const sockets = await this.sockets;
+      const sockets = await this.readSockets();
       sockets.handleUpgrade(request, socket, head, (webSocket) => {
         webSocket.on('error', () => webSocket.terminate());
         page.acceptStream(decodeURIComponent(path[1] ?? ''), {
@@ -174,6 +177,11 @@ export class ByteRoad {
       });
     });
   }
+
+  private readSockets = () => {
+    this.sockets ??= import('./socket-server').then((module) => module.createSocketServer());
+    return this.sockets;
+  };
 
   static async open(): Promise<ByteRoad> {
     const server = createServer({ keepAliveTimeout: 60_000 });
