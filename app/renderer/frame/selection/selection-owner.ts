@@ -105,7 +105,9 @@ export class SelectionOwner {
     if (selection.project?.id !== before.project?.id) {
       writeSelectedProjectId(selection.project?.id ?? null);
     }
-    if (selection.project) this.projectsOfPlaces.set(readHistoryIndex(), selection.project);
+    const place = readHistoryIndex();
+    if (selection.project) this.projectsOfPlaces.set(place, selection.project);
+    else this.projectsOfPlaces.delete(place);
   }
 
   /** Nobody is led back into a project that he has no more. */

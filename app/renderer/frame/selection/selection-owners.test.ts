@@ -159,6 +159,18 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
+  it('forgets the project of a place that was used again without one', async () => {
+    const actions = start();
+    actions.selectProject(a);
+    actions.selectConversation(inA);
+    actions.selectProject(b);
+    await go(-1);
+    actions.selectProject(null);
+    actions.selectConversation(chat('alone', null));
+    await go(-1);
+    expect(place()).toBe('– – /');
+  });
+
   it('opens again where the user was', () => {
     stubBridge();
     start().selectConversation(inA);
