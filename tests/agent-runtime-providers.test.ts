@@ -7,6 +7,7 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { eventually } from './eventually';
 import { LoopbackProviders, type ModelStep } from './loopback-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
@@ -30,6 +31,7 @@ const STEPS: ModelStep[] = [
   { text: 'The greeting is friendlier now.' },
 ];
 
+let steps: ModelStep[];
 let providers: LoopbackProviders;
 let service: LoopbackService;
 let runtime: StartedRuntime;
@@ -45,7 +47,8 @@ beforeEach(async () => {
   git('init', '-q');
   git('add', '.');
   git('commit', '-q', '-m', 'Start');
-  providers = new LoopbackProviders(STEPS);
+  steps = STEPS;
+  providers = new LoopbackProviders((_request, n) => steps[n - 1] ?? {});
   service = new LoopbackService();
   await service.start();
   service.conversations.set('c1', { folder: project });
@@ -110,6 +113,35 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
     expect(validated).toMatchObject({ status: 'invalid', isValid: false });
     expect(JSON.stringify(validated)).not.toContain(KEY);
   });
+});
+
+it('a working agent asks with the key as it is now, and no more once that is removed', async () => {
+  const waitFor = (file: string): ModelStep => ({
+    calls: [
+      {
+        name: 'project_shell',
+        arguments: { command: `until test -e ${file}; do sleep 0.1; done` },
+      },
+    ],
+  });
+  steps = [waitFor('replaced'), waitFor('removed'), { text: 'I go on.' }];
+  const modelSelection = { provider: 'anthropic', model_id: 'a_model' };
+  const configure = (credentialVersion: number, providerSecrets: Record<string, string>) =>
+    runtime.configure(service, { paths: [project], credentialVersion, providerSecrets });
+  const asked = (count: number) => eventually(() => expect(providers.requests).toHaveLength(count));
+
+  await configure(1, { anthropic: KEY });
+  await runtime.submit('c1', 'm1', 'Go on for hours.', { modelSelection });
+  await asked(1);
+  await configure(2, { anthropic: 'sk-another-key' });
+  await writeFile(join(project, 'replaced'), '');
+  await asked(2);
+  expect(providers.requests[1]?.headers['x-api-key']).toBe('sk-another-key');
+  await configure(3, {});
+  await writeFile(join(project, 'removed'), '');
+  const { error } = await service.ending('m1');
+  expect(error).toMatchObject({ code: 'provider_credentials_missing', retryable: true });
+  expect(providers.requests).toHaveLength(2);
 });
 
 it('gives the model what came with the prompt', async () => {

@@ -9,7 +9,7 @@ import type { AgentModel, ModelSelection } from './model';
 import { readModelName } from './model-name';
 import { createPatientModel } from './patient-model';
 import { modelUnavailableError, pauseText, turnErrorOf } from './provider-errors';
-import { type ProviderFailure, readFailure } from './provider-failure';
+import { ProviderFailure, readFailure } from './provider-failure';
 import { createProviderModel } from './provider-model';
 import { isProvider, PROVIDERS } from './providers';
 import { createRehearsalModel } from './rehearsal-model';
@@ -49,6 +49,13 @@ function isInPlan(name: string, codex: Record<string, unknown>): boolean {
   return !Array.isArray(ids) || status === 'failed' || ids.includes(name);
 }
 
+/** A turn may work for hours after its key was replaced or removed. */
+const currentKey = (credentials: Credentials, provider: string) => () => {
+  const apiKey = credentials.current.providerKeys[provider];
+  if (!apiKey) throw new ProviderFailure('no-key');
+  return apiKey;
+};
+
 /** The selected model, or why it cannot be asked. */
 export async function chooseModel(
   selection: ModelSelection | null,
@@ -73,7 +80,7 @@ export async function chooseModel(
   }
   const payer = isPaidByPlan
     ? { chatGpt: chatGptConnection(chatGptSignIns, accountId) }
-    : { apiKey: String(apiKey) };
+    : { apiKey: currentKey(credentials, provider) };
   const label = isPaidByPlan ? 'ChatGPT' : PROVIDERS[provider].label;
   return {
     model: createPatientModel(createProviderModel(provider, { name, effort }, payer), pause),

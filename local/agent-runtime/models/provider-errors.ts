@@ -58,6 +58,13 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
     // With another key.
     retryable: true,
   },
+  'no-key': {
+    code: 'provider_credentials_missing',
+    isWhole: true,
+    text: (provider) => `Missing ${provider} API key.`,
+    advice: KEPT_WORK,
+    retryable: true,
+  },
   'signed-out': {
     code: 'codex_oauth_reconnect_required',
     text: (provider) => `The ${provider} account is no longer connected.`,

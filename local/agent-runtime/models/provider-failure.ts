@@ -20,6 +20,8 @@ export type FailureKind =
   | 'too-long'
   | 'spending-limit'
   | 'invalid-key'
+  /** The user has removed the key. */
+  | 'no-key'
   /** The user's account with the provider is no longer connected. */
   | 'signed-out'
   /** The user's plan allows no more for a while. */

@@ -53,9 +53,9 @@ export function createProviderModel(
 ): AgentModel {
   const access = providerRequest(provider, named, payer);
   const { model, options, wantsCacheMarks, showsThoughts, maxOutputTokens } = access;
-  const account = 'apiKey' in payer ? payer.apiKey : 'ChatGPT';
+  const account = 'apiKey' in payer ? payer.apiKey() : 'ChatGPT';
   const window = new ContextWindow(provider, named.name);
-  if ('apiKey' in payer) void window.ask(payer.apiKey);
+  if ('apiKey' in payer) void window.ask(account);
   let forgetsThoughts = false;
   let asksForSummaries = false;
 

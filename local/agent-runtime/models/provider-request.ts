@@ -13,8 +13,10 @@ export interface NamedModel {
   effort?: string;
 }
 
-/** The user's key for the provider, or the ChatGPT account, which pays for OpenAI's models alone. */
-export type Payer = { apiKey: string } | { chatGpt: ChatGptConnection };
+/**
+ * The user's key for the provider as it is now, or the ChatGPT account, which pays for OpenAI's models alone.
+ */
+export type Payer = { apiKey: () => string } | { chatGpt: ChatGptConnection };
 
 export interface ProviderRequest {
   model: LanguageModel;
@@ -40,7 +42,14 @@ export function providerRequest(
   const send = watchedFetch(provider, silence);
   const access =
     'apiKey' in payer
-      ? { apiKey: payer.apiKey, baseURL: providerUrl(provider), fetch: send }
+      ? {
+          // Read anew for each request.
+          get apiKey() {
+            return payer.apiKey();
+          },
+          baseURL: providerUrl(provider),
+          fetch: send,
+        }
       : { apiKey: 'none', baseURL: payer.chatGpt.url, fetch: payer.chatGpt.through(send) };
   switch (provider) {
     case 'anthropic': {
