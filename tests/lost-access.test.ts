@@ -1,5 +1,6 @@
 import type { WebSocketRoute } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { eventually } from './eventually';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
@@ -9,6 +10,23 @@ beforeAll(async () => {
   window = await prepareWindowPage('collaborator');
 });
 afterAll(() => window.close());
+
+const EMAIL = 'collaborator@vostrel.localhost';
+
+async function removeGuest(projectId: string): Promise<void> {
+  const { members } = await window.call<{ members: { user_id: string; role: string }[] }>(
+    'GET',
+    `/projects/${projectId}/memberships`,
+  );
+  const guest = members.find(({ role }) => role === 'member');
+  await window.call('DELETE', `/projects/${projectId}/members/${guest?.user_id}`);
+}
+
+async function accept(): Promise<void> {
+  const invitation = window.page.getByRole('article', { name: 'Invitation to Shop' });
+  await invitation.getByRole('button', { name: 'Accept' }).click();
+  await window.page.getByRole('heading', { name: /build on Shop/ }).waitFor();
+}
 
 it('whoever lost a project while his computer slept reads that it is gone', async () => {
   const { page, call } = window;
@@ -23,24 +41,41 @@ it('whoever lost a project while his computer slept reads that it is gone', asyn
 
   const chat = await window.createProjectChat(DESK);
   const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);
-  const email = 'collaborator@vostrel.localhost';
-  await call('POST', `/projects/${project_id}/members`, { email });
+  await call('POST', `/projects/${project_id}/members`, { email: EMAIL });
   await window.open();
-  const invitation = page.getByRole('article', { name: 'Invitation to Shop' });
-  await invitation.getByRole('button', { name: 'Accept' }).click();
-  await page.getByRole('heading', { name: /build on Shop/ }).waitFor();
+  await accept();
 
   isAsleep = true;
   for (const socket of sockets) await socket.close();
-  const { members } = await call<{ members: { user_id: string; role: string }[] }>(
-    'GET',
-    `/projects/${project_id}/memberships`,
-  );
-  const guest = members.find(({ role }) => role === 'member');
-  await call('DELETE', `/projects/${project_id}/members/${guest?.user_id}`);
+  await removeGuest(project_id);
   // What the channel still remembers would be told as if it had just happened.
   await window.restartService();
   isAsleep = false;
   await page.getByText('You no longer have access to Shop.').waitFor();
   expect(await page.getByRole('heading', { name: /build on Shop/ }).count()).toBe(0);
+});
+
+it('whoever may come back finds what he was writing, and no word of the loss', async () => {
+  const { page, call } = window;
+  const chat = await window.createProjectChat(DESK);
+  const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);
+  const invite = () => call('POST', `/projects/${project_id}/members`, { email: EMAIL });
+  const field = page.getByRole('textbox', { name: 'Message' });
+  const runtime = await window.linkRuntime(DESK);
+  onTestFinished(() => runtime.close());
+  await invite();
+  await window.open();
+  await accept();
+  await window.open(`/chat/${chat}`);
+  await page.locator('.prompt-markdown-editor').waitFor();
+  await field.fill('Half a thought, and');
+
+  await removeGuest(project_id);
+  const notice = page.getByText('You no longer have access to Shop.');
+  await notice.waitFor();
+  await invite();
+  await notice.waitFor({ state: 'detached' });
+  await accept();
+  await window.open(`/chat/${chat}`);
+  await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
 });

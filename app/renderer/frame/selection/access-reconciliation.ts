@@ -13,7 +13,6 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { wasDeletedHere } from '../../services/cloud/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import {
   pickInitialProject,
   readSelectedProjectId,
@@ -37,8 +36,8 @@ export interface AccessReconciliationInputs {
   invalidateSidebar(): void;
   /** Who takes part has changed. */
   refreshCollaborators(): void;
-  /** Says why what was on the screen is gone. */
-  tell(message: string): void;
+  /** Says why what was on the screen is gone; null once it is back. */
+  tell(message: string | null): void;
 }
 
 const UNREADABLE = 'This chat doesn’t exist, or you don’t have access to it.';
@@ -61,11 +60,19 @@ export function createAccessReconciliation({
   refreshCollaborators,
   tell,
 }: AccessReconciliationInputs) {
-  const tellOfLoss = (name: string | null | undefined) =>
-    tell(`You no longer have access to ${name || 'this chat'}.`);
+  let toldOf = '';
+  const tellOf = (id: string, message: string) => {
+    toldOf = id;
+    tell(message);
+  };
+  const tellOfLoss = (id: string, name: string | null | undefined) =>
+    tellOf(id, `You no longer have access to ${name || 'this chat'}.`);
+  const welcomeBack = (id: string) => {
+    if (toldOf === id) tell(null);
+  };
 
+  /** What its user has written there stays: the chat may be shared with him again. */
   const forgetAndLeave = (conversationId: string) => {
-    keptTexts().forgetChat(conversationId);
     removeConversationFromCache(client, conversationId);
     owner.take((selection) => leaveConversation(selection, conversationId));
   };
@@ -96,7 +103,7 @@ export function createAccessReconciliation({
   const leaveProject = ({ id, name }: Project, wasLeftHere: boolean) => {
     // The service tells of what the user did, too.
     const isOwnDoing = wasLeftHere || leftHere.delete(id) || wasDeletedHere(id);
-    if (!isOwnDoing) tellOfLoss(name);
+    if (!isOwnDoing) tellOfLoss(id, name);
     owner.take((selection) => loseProject(selection, id));
   };
 
@@ -147,7 +154,7 @@ export function createAccessReconciliation({
     /** The open chat could not be read. Whoever followed a link to it may never have been there. */
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
-      if (!wasDeletedHere(conversationId)) tell(UNREADABLE);
+      if (!wasDeletedHere(conversationId)) tellOf(conversationId, UNREADABLE);
       forgetAndLeave(conversationId);
     },
 
@@ -160,10 +167,10 @@ export function createAccessReconciliation({
     }) {
       invalidateSidebar();
       refreshCollaborators();
-      if (action !== 'revoked') return;
+      if (action !== 'revoked') return welcomeBack(conversationId);
       removeBrowser(conversationId);
       if (owner.current.conversationId === conversationId && !wasDeletedHere(conversationId)) {
-        tellOfLoss(readCachedConversation(client, conversationId)?.title);
+        tellOfLoss(conversationId, readCachedConversation(client, conversationId)?.title);
       }
       forgetAndLeave(conversationId);
     },
@@ -195,6 +202,7 @@ export function createAccessReconciliation({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') await projectLost(projectId, wasLeftHere);
+      else welcomeBack(projectId);
     },
 
     /** Events were missed: only asking tells what is still there. */
@@ -217,7 +225,8 @@ export function createAccessReconciliation({
       }
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !isProjectLost && !wasDeletedHere(conversationId)) tellOfLoss(title);
+      if (isOpen && !isProjectLost && !wasDeletedHere(conversationId))
+        tellOfLoss(conversationId, title);
       forgetAndLeave(conversationId);
     },
   };

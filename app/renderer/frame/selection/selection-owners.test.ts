@@ -261,7 +261,7 @@ describe('the open chat', () => {
 });
 
 describe('losing access', () => {
-  let told: string[];
+  let told: (string | null)[];
   beforeEach(() => {
     told = [];
   });

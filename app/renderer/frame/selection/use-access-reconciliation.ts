@@ -12,6 +12,7 @@ import {
 } from './access-reconciliation';
 import type { SelectionOwner } from './selection-owner';
 
+const NOTICE = 'access-lost';
 /** Whoever was looking elsewhere shall still find it. */
 const NOTICE_MS = 60_000;
 
@@ -34,7 +35,10 @@ export function useAccessReconciliation(
   const [reconciliation] = useState(() =>
     createAccessReconciliation({
       ...{ client, owner, ...app },
-      tell: (message) => toast(message, { id: 'access-lost', duration: NOTICE_MS }),
+      tell(message) {
+        if (message) toast(message, { id: NOTICE, duration: NOTICE_MS });
+        else toast.dismiss(NOTICE);
+      },
     }),
   );
 
