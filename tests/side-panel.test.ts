@@ -139,6 +139,12 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await page.keyboard.press('Control+b');
   await page.getByRole('button', { name: 'Show sidebar' }).waitFor(WAIT);
   await page.keyboard.press('Control+b');
+  // A dialog over it is closed first.
+  await page.keyboard.press('Control+g');
+  await page.getByRole('dialog').waitFor(WAIT);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached', ...WAIT });
+  expect(await widthOf()).toBeGreaterThan(before + 100);
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await widthOf()).toBe(before - 16));
 

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames, toast } from '../../kit';
 import { useUntilLeft } from '../../kit/left-page';
+import { OPEN_SURFACE } from '../../kit/open-surface';
 import { PreviewLinks } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
@@ -81,8 +82,9 @@ export function ChatPageLayout({
   useEffect(() => {
     if (!isSeen) return;
     const leave = (event: KeyboardEvent) => {
-      // A menu or a dialog is closed first.
       if (event.key !== 'Escape' || event.defaultPrevented) return;
+      // A menu or a dialog is closed first.
+      if (document.querySelector(OPEN_SURFACE)) return;
       event.preventDefault();
       rail.setFullscreen(false);
     };
