@@ -1,5 +1,6 @@
 import { useCallback } from 'react';
 import { loadQueuedAttachments } from '../attachments/load-queued-attachments';
+import { attachmentNamesOf } from '../conversation/actor/actor-command';
 import type { ContextPill } from '../conversation/pills/context-pill';
 import { parseContextPills } from '../conversation/pills/parse-context-pills';
 import { useLatest } from '../kit/use-latest';
@@ -17,7 +18,8 @@ const FILES_MISSING = 'The files of this message could not be restored. Attach t
 export function usePutBackPrompt(inputs: PutBackInputs): (command: ActorCommand) => Promise<void> {
   const latest = useLatest(inputs);
   return useCallback(
-    async ({ conversation_id, content, metadata }) => {
+    async (command) => {
+      const { conversation_id, content, metadata } = command;
       const { parts, showError } = latest();
       const { draft, pills, attachments } = parts;
       draft.restoreDraft(null, content);
@@ -27,7 +29,7 @@ export function usePutBackPrompt(inputs: PutBackInputs): (command: ActorCommand)
         return [...own.filter((pill) => !isHeld(pill)), ...held];
       });
       const held = attachments.attachments.map(({ attachment_id }) => attachment_id);
-      const missing = metadata.attachment_filenames?.filter((id) => !held.includes(id)) ?? [];
+      const missing = attachmentNamesOf(command)?.filter((id) => !held.includes(id)) ?? [];
       try {
         const files = await loadQueuedAttachments(conversation_id, missing);
         attachments.restoreQueued(conversation_id, files);

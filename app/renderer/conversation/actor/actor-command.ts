@@ -1,3 +1,4 @@
+import { hasText } from '../../../../base/common/non-empty-text';
 import type { ActorCommand, ActorSnapshot } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import type { ActorCommandEntry, ActorCommandState } from './actor-state';
@@ -78,6 +79,12 @@ export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEnt
   return isDelegationCompletion(command) && typeof request_turn_id === 'string' && request_turn_id
     ? request_turn_id
     : assistantMessageId || null;
+}
+
+/** The files that went with it; null without a list. Not every client leaves out empty names. */
+export function attachmentNamesOf({ metadata }: ActorCommand): string[] | null {
+  const names: unknown = metadata.attachment_filenames;
+  return Array.isArray(names) ? names.filter(hasText) : null;
 }
 
 /** The model, where Auto routing chose it. */

@@ -158,6 +158,14 @@ describe('the rows of a transcript', () => {
     expect(rows.map((row, index) => row === before[index])).toEqual([true, true, true, false]);
   });
 
+  it('name no file where another client left a gap', () => {
+    const metadata = { attachment_filenames: ['plan.pdf', '', null as unknown as string] };
+    const [prompt] = buildTranscriptRows(
+      stateAfter([projection(1, [turn('a', 1, { command: { metadata } })])]),
+    );
+    expect(prompt).toMatchObject({ attachmentFilenames: ['plan.pdf'] });
+  });
+
   it('are those of the old part that a search has opened, and of nothing else', () => {
     const window = {
       projection: projection(1, [turn('a', 1), turn('b', 2, { user_message_id: '' })]),

@@ -1,5 +1,5 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
-import { requestTurnIdOf } from '../actor/actor-command';
+import { attachmentNamesOf, requestTurnIdOf } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { epochOf } from './epoch-of';
@@ -20,9 +20,7 @@ function build(entry: ActorCommandEntry): UserTranscriptRow {
     clientMessageId: command_id,
     content: command.content,
     createdAt: epochOf(command.created_at) ?? 0,
-    attachmentFilenames: Array.isArray(metadata.attachment_filenames)
-      ? metadata.attachment_filenames
-      : null,
+    attachmentFilenames: attachmentNamesOf(command),
     contextPills: parseContextPills(metadata.context_pills),
   };
 }

@@ -1,5 +1,6 @@
 import type { ActorCommand, ActorCommandMetadata } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
+import { attachmentNamesOf } from '../actor/actor-command';
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { serializeContextPill } from '../pills/serialize-context-pill';
@@ -60,7 +61,7 @@ export function draftPrompt(
     createdAt: new Date().toISOString(),
     startedAt: performance.now(),
     attachments,
-    attachmentFilenames: repeated?.attachment_filenames ?? attachmentNames(attachments),
+    attachmentFilenames: (repeats && attachmentNamesOf(repeats)) ?? attachmentNames(attachments),
     pills,
     contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
     ...(actor_origin && { origin: { actor_origin, request_turn_id } }),

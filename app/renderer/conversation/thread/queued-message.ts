@@ -1,4 +1,4 @@
-import { isDeferredInterrupt } from '../actor/actor-command';
+import { attachmentNamesOf, isDeferredInterrupt } from '../actor/actor-command';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { epochOf } from '../rows/epoch-of';
@@ -45,14 +45,13 @@ export function buildQueuedMessageView(
   const { command_id, conversation_id, kind, author_id, content, created_at, metadata } =
     entry.command;
   const pills = parseContextPills(metadata.context_pills) ?? [];
-  const filenames = metadata.attachment_filenames;
   return {
     inputId: command_id,
     conversationId: conversation_id,
     targetTurnId: state.control?.active_command_id ?? null,
     authorId: author_id,
     content,
-    attachmentFilenames: Array.isArray(filenames) ? filenames : [],
+    attachmentFilenames: attachmentNamesOf(entry.command) ?? [],
     submittedContextPills: pills,
     contextPills: pills.filter((pill) => pill.kind !== 'assistant_response'),
     clientMessageId: command_id,
