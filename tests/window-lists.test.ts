@@ -50,6 +50,8 @@ it('shows projects and conversations, and what becomes of them', async () => {
   await shows('Mend the totals');
   await rename(conversationId, 'Mend the taxes');
   await shows('Mend the taxes');
+  await call('PATCH', `/projects/${projectId}`, { name: 'Till' });
+  await shows('Till');
   await call('DELETE', `/projects/${projectId}`);
   await shows('Create new Project');
 });

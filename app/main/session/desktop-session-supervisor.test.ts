@@ -238,3 +238,35 @@ it('takes news of the user only about the same person', async () => {
   expect(supervisor.getSnapshot().user).toEqual({ ...USER, display_name: 'One' });
   expect(stored.profile?.user.display_name).toBe('One');
 });
+
+it('learns how the user is called by now, and ends no session over it', async () => {
+  const named = (display_name: string) => () => json({ user: { ...USER, display_name } });
+  const { supervisor, stored, answers } = await signIn();
+  answers['/auth/me'] = named('Two');
+  await supervisor.resume();
+  const isCalled = (name: string, { user } = supervisor.getSnapshot()) =>
+    expect(user?.display_name).toBe(name);
+  await vi.waitFor(() => isCalled('Two'));
+
+  const restarted = createSupervisor();
+  Object.assign(restarted.stored, stored);
+  restarted.answers['/auth/me'] = named('Three');
+  await restarted.supervisor.bootstrap();
+  await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
+
+  // What the user chooses here meanwhile is newer.
+  let answer = () => {};
+  answers['/auth/me'] = () =>
+    new Promise((resolve) => {
+      answer = () => resolve(named('Late')());
+    });
+  await supervisor.resume();
+  supervisor.updateUser({ ...USER, display_name: 'Mine' });
+  answer();
+  answers['/auth/me'] = () => json({}, 403);
+  await new Promise((resolve) => setTimeout(resolve));
+  await supervisor.resume();
+  await new Promise((resolve) => setTimeout(resolve));
+  isCalled('Mine');
+  expect(supervisor.getSnapshot().status).toBe('authenticated');
+});

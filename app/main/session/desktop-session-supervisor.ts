@@ -139,6 +139,13 @@ export class DesktopSessionSupervisor {
     return this.retryAuthentication();
   }
 
+  /** Somebody is back at the window. */
+  async resume(): Promise<DesktopSessionSnapshot> {
+    await this.acquireAccessToken();
+    if (this.refreshStatus === 'ok') this.readUserAgain();
+    return this.getSnapshot();
+  }
+
   /** A request was refused; only the token that is still held is worth renewing for it. */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
     // One under way may bring its successor.
@@ -333,7 +340,8 @@ export class DesktopSessionSupervisor {
     this.reauthenticationReason = null;
     this.publish();
     await this.options.onAccessTokenChanged?.('desktop-token-refreshed');
-    if (!this.user) await this.loadProfile();
+    if (this.user) this.readUserAgain();
+    else await this.loadProfile();
     if (this.mustSignInAgain()) return;
     if (this.user) this.status = 'authenticated';
     this.publish();
@@ -373,6 +381,11 @@ export class DesktopSessionSupervisor {
     this.writeProfile(null);
   }
 
+  /** The user may have another name or picture by now, chosen on another computer. */
+  private readUserAgain(): void {
+    void this.loadProfile().then((user) => user && this.publish());
+  }
+
   private loadProfile(): Promise<AuthUser | null> {
     if (this.profileFlight) return this.profileFlight;
     const flight = this.requestProfile().finally(() => {
@@ -385,8 +398,9 @@ export class DesktopSessionSupervisor {
   private async requestProfile(): Promise<AuthUser | null> {
     const token = this.accessToken;
     if (!token) return null;
+    const known = this.user;
     const isSession = this.watchSession();
-    const isCurrent = () => isSession() && this.accessToken === token;
+    const isCurrent = () => isSession() && this.accessToken === token && this.user === known;
     try {
       const response = await sendToCloud(
         this.options.apiBaseUrl,
@@ -395,7 +409,7 @@ export class DesktopSessionSupervisor {
         this.fetch,
       );
       if (!isCurrent()) return null;
-      if (response.status === 401 || response.status === 403) {
+      if (!known && (response.status === 401 || response.status === 403)) {
         await this.invalidate(
           'reauthentication_required',
           SESSION_EXPIRED,

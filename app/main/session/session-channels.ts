@@ -24,7 +24,7 @@ export function setupDesktopSessionIpc(
       supervisor.reportUnauthorized(generation),
     ),
     channels.handle(authChannels.retrySession, () => supervisor.retryNow()),
-    channels.handle(authChannels.resumeSession, () => supervisor.acquireAccessToken()),
+    channels.handle(authChannels.resumeSession, () => supervisor.resume()),
     channels.handle(authChannels.logout, () => supervisor.logout()),
     channels.handle(authChannels.updateUser, (_sender, user) => {
       if (!isSessionUser(user)) throw new Error('Invalid desktop session user.');

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import type { Project } from '../../services/cloud/projects/project';
 import { writeProjectQuery } from '../../services/placement/project-query';
@@ -49,6 +49,26 @@ export function useWorkspace(
     if (!isReadingTabs && (isOfChat || !conversationId)) tabsOwner.followSelection();
   }, [owner, tabsOwner, isReadingTabs, activeProject, conversationId, conversation?.project_id]);
 
+  const projectUpdated = (project: Project) => {
+    tabsOwner.updateProject(project);
+    void writeProjectQuery(client, project);
+    if (owner.current.project?.id === project.id) {
+      owner.take((current) => followProject(current, project));
+    }
+  };
+  const listed = useRef(known.projects);
+  const takeNewer = useEffectEvent((projects: readonly Project[]) => {
+    const before = new Map(listed.current?.map((project) => [project.id, project.updated_at]));
+    listed.current = projects;
+    for (const project of projects) {
+      const { id, updated_at = '' } = project;
+      if (updated_at > (before.get(id) ?? updated_at)) projectUpdated(project);
+    }
+  });
+  useEffect(() => {
+    if (known.projects) takeNewer(known.projects);
+  }, [known.projects]);
+
   return {
     ...routing,
     ...surface,
@@ -57,12 +77,6 @@ export function useWorkspace(
     tabs,
     known,
     hasNowhereToChat: !conversationId && !activeProject,
-    projectUpdated(project: Project) {
-      tabsOwner.updateProject(project);
-      void writeProjectQuery(client, project);
-      if (owner.current.project?.id === project.id) {
-        owner.take((current) => followProject(current, project));
-      }
-    },
+    projectUpdated,
   };
 }
