@@ -1,4 +1,4 @@
-import { withProjectGitLock } from '../../../../../../base/node/git';
+import { isMadeForConversation, withProjectGitLock } from '../../../../../../base/node/git';
 import type {
   ConversationMoveRequest,
   ConversationMoveResult,
@@ -15,6 +15,7 @@ import { validateRegisteredProject } from '../project-admission';
 import { activateConversationWorktree } from './activate-worktree';
 import { bindWorktree, type ConversationBinding } from './bind-worktree';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
+import { findWorktree } from './prepare-workspace';
 
 export interface MoveServices extends WorktreeServices {
   conversations: ConversationGitCalls;
@@ -64,6 +65,15 @@ export async function moveConversationToWorktree(
     const activation = { projectPath, trunk: baseBranch, carryFrom: projectPath };
     const moved = await activateConversationWorktree(activation, { ...services, ...binding });
     return { success: true, ...moved };
+  }
+  const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
+  if (!project.success) return project;
+  // It comes back by itself with the disk on which it lies, or with a folder that gets its name again.
+  const found = await findWorktree(project.resolved, branch);
+  if (found && isMadeForConversation(found.resolvedProjectPath)) {
+    await services.registerProjectRoot(found.resolvedProjectPath);
+    const context = { ...found, baseBranch: baseBranch ?? found.baseBranch };
+    return { success: true, context, conversation: await binding.persist(context) };
   }
   const creation = await createOrRepairWorktree(
     {

@@ -37,10 +37,9 @@ async function confirmWorkspace(
 }
 
 /** The worktree that still has the branch, though the conversation lost sight of it. */
-async function findWorktree(
+export async function findWorktree(
   folder: string,
   branch: string | undefined,
-  { registerProjectRoot }: WorktreeServices,
 ): Promise<GitContext | null> {
   const listed = await listWorktrees(folder);
   const found = listed.find(
@@ -48,7 +47,6 @@ async function findWorktree(
   );
   if (!found) return null;
   const worktreePath = realpathSync.native(found.path);
-  await registerProjectRoot(worktreePath);
   return {
     ...(await buildLocalContext(worktreePath)),
     mode: 'worktree',
@@ -72,8 +70,11 @@ export async function prepareExecutionWorkspace(
   const folder = project.resolved;
   if (worktree && !expectedGit) {
     const { branch, baseBranch, repair = false } = worktree;
-    const found = repair ? await findWorktree(folder, branch, services) : null;
-    if (found) return { success: true, git: contextToMetadata(found) };
+    const found = repair ? await findWorktree(folder, branch) : null;
+    if (found) {
+      await services.registerProjectRoot(found.resolvedProjectPath);
+      return { success: true, git: contextToMetadata(found) };
+    }
     const creation = await createOrRepairWorktree(
       {
         originalProjectPath: folder,

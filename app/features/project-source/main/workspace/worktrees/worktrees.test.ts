@@ -326,7 +326,12 @@ describe('a conversation', () => {
     const again = await move({ repair: true, branch });
     expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
     expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
-    expect(await move({ repair: true, branch })).toMatchObject({ success: false });
+    // As after a disk that was away.
+    await writeFile(join(worktree, 'more.txt'), 'begun');
+    expect(await move({ repair: true, branch })).toMatchObject({
+      ...{ success: true, context: { branch, worktreePath: worktree } },
+    });
+    expect(await readFile(join(worktree, 'more.txt'), 'utf8')).toBe('begun');
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
   });
 
