@@ -1,7 +1,7 @@
 import { type RunResult, runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
 import { ownGitEnvironment } from './git-settings';
-import { nameLockHolder } from './lock-holder';
+import { explainRefusal } from './refusals';
 
 export interface CommandResult {
   /** Zero when the command succeeded; 1 when it failed without an exit status of its own. */
@@ -74,7 +74,7 @@ export async function runCommand(
   return {
     code,
     stdout: result.stdout.toString(encoding),
-    stderr: code === 0 ? result.stderr : await nameLockHolder(result.stderr, cwd),
+    stderr: code === 0 ? result.stderr : await explainRefusal(result.stderr, cwd),
     ...(result.failure && { spawnError: result.reason ?? result.failure }),
     ...(includeErrorMessage && code !== 0 && { errorMessage: describeRunFailure(file, result) }),
   };

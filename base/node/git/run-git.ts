@@ -2,8 +2,8 @@ import { runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
 import { splitList } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
-import { nameLockHolder } from './lock-holder';
 import { environmentFor } from './network-environment';
+import { explainRefusal } from './refusals';
 import { describeRunFailure } from './run-command';
 
 export interface GitRunOptions {
@@ -102,7 +102,7 @@ export async function runGit(
   }
   if (result.failure === 'fell-silent') throw new Error(describeRunFailure('Git', result));
   if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
-  const words = (await nameLockHolder(withoutProgress(result.stderr), cwd)).trim();
+  const words = (await explainRefusal(withoutProgress(result.stderr), cwd)).trim();
   if (words && result.failure === 'too-much-output') {
     throw new Error(`${words}\n[git output truncated]`);
   }

@@ -1,0 +1,60 @@
+import { mkdtemp, readFile, realpath, rm, truncate, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from './index';
+
+let folder: string;
+const git = (...args: string[]) => runGit(args, folder, { timeoutMs: 60_000 });
+
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'refusals-')));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  await git('init', '--quiet');
+  await writeFile(join(folder, '.gitattributes'), '*.psd filter=lfs\n');
+  await writeFile(join(folder, 'logo.psd'), 'a picture');
+});
+
+it.each([
+  ['clean', 'no-such-lfs clean -- %f'],
+  ['clean', 'no-such-lfs'],
+  ['process', 'no-such-lfs filter-process'],
+])('names the program that a filter lacks, for "%s" of "%s"', async (step, command) => {
+  await git('config', `filter.lfs.${step}`, command);
+  await git('config', 'filter.lfs.required', 'true');
+  await expect(git('add', '.')).rejects.toThrow(/^Git needs “no-such-lfs” for some files/);
+});
+
+it.each([
+  ['gpg.program', 'no-such-gpg'],
+  ['gpg.format', 'ssh'],
+])('says that a commit can not be signed with %s %s', async (key, value) => {
+  await git('add', '.');
+  for (const setting of [
+    ['commit.gpgSign', 'true'],
+    ['user.name', 'A'],
+    ['user.email', 'a@b'],
+  ]) {
+    await git('config', ...setting);
+  }
+  await git('config', key, value);
+  await expect(git('commit', '-m', 'a')).rejects.toThrow(/^Git could not sign the commit/);
+});
+
+it('says how to go on with a damaged index', async () => {
+  await git('add', '.');
+  await truncate(join(folder, '.git/index'), 10);
+  const refusal = await git('status').catch(({ message }: Error) => message);
+  const [, index = ''] = /Delete (.+) and run git reset/.exec(refusal) ?? [];
+  await rm(index);
+  await git('reset', '--quiet');
+  expect(await git('status', '--porcelain')).toContain('logo.psd');
+  expect(await readFile(join(folder, 'logo.psd'), 'utf8')).toBe('a picture');
+});
+
+it('says whose folder it is that git refuses', async () => {
+  const env = { ...process.env, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' };
+  await expect(runGit(['status'], folder, { env })).rejects.toThrow(
+    `Git refuses to work in ${folder}, as it belongs to another user`,
+  );
+});

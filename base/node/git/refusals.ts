@@ -1,0 +1,36 @@
+import { indexLockOf } from './git-folder';
+import { nameLockHolder } from './lock-holder';
+
+/** For what is wrong with the computer or with git's settings: what its user has to know, and to do. */
+const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => string][] = [
+  [
+    // The first words are those of a shell, or git's where the filter has no parameters.
+    /: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n[\s\S]*(?:remote end hung up|filter '.+' failed)/,
+    (program) =>
+      `Git needs “${program}” for some files of this project, but can't find it. Install it, then try again.`,
+  ],
+  [
+    /failed to sign the data|signingkey .*needs to be configured|Couldn't load public key/,
+    () =>
+      'Git could not sign the commit, as its settings demand. Commit in a terminal to see why, or set commit.gpgSign to false.',
+  ],
+  [
+    /detected dubious ownership in repository at '(.+)'/,
+    (folder) =>
+      `Git refuses to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,
+  ],
+  [
+    /index file smaller than expected|unknown index entry format|index file corrupt/,
+    (_, checkout) =>
+      `Git's index is damaged in ${checkout}. Delete ${indexLockOf(checkout).replace(/\.lock$/, '')} and run git reset there: your files stay as they are.`,
+  ],
+];
+
+/** Where git's own words help nobody, others take their place. */
+export async function explainRefusal(words: string, checkout: string): Promise<string> {
+  for (const [refusal, explain] of KNOWN) {
+    const found = refusal.exec(words);
+    if (found) return explain(found[1] ?? '', checkout);
+  }
+  return nameLockHolder(words, checkout);
+}
