@@ -22,7 +22,7 @@ import {
   TRUNKS,
 } from '../publishing/github-publish-state';
 import { readGitPublishState } from '../publishing/publish-state';
-import { pushGitBranch } from '../publishing/push';
+import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
@@ -174,7 +174,7 @@ export async function networkOf(
 /** Sends exactly this commit to its branch on GitHub. */
 export async function pushToGitHub(
   root: string,
-  state: GithubPublishState,
+  state: GithubPublishState & Pick<GitPushTarget, 'replaces'>,
   {
     commands,
     gitPath,
@@ -186,7 +186,7 @@ export async function pushToGitHub(
   const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
   const env = await networkOf(root, url, { commands, repositoryId });
   await pushTrunkFirst(root, state, env, gitPath);
-  const target = { url, remote, branch, sha, localBranch };
+  const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
   const result = await pushGitBranch(root, { env, gitPath, target });
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }

@@ -9,6 +9,14 @@ export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violat
 export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
+/** For whoever pushes the branch of a pull request, which others can change as well. */
+export const tellOfOthersCommits = (branch: string) => (error: unknown) => {
+  if (!HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
+  throw new Error(
+    `Others have pushed to ${branch}, too. Ask the agent to merge their commits, then try again.`,
+  );
+};
+
 /** Git's own words, told in the user's; the first that fits counts. */
 const KNOWN: [pattern: RegExp, code: string, text: string][] = [
   [

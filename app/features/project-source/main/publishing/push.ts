@@ -26,6 +26,8 @@ export interface GitPushTarget {
   branch: string;
   sha: string;
   localBranch: string;
+  /** The commit there that the branch has replaced; any other stays. */
+  replaces?: string;
 }
 
 interface GitPushOptions extends GitRunOptions {
@@ -111,7 +113,7 @@ async function pushToTarget(
   options: GitPushOptions,
 ): Promise<GitPushResult> {
   const { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
-  const { url, branch, remote, sha, localBranch } = target;
+  const { url, branch, remote, sha, localBranch, replaces } = target;
   if (state.branch !== localBranch || state.localHeadSha !== sha) {
     return refuse('The workspace branch changed before pushing. Click Publish again.');
   }
@@ -135,6 +137,7 @@ async function pushToTarget(
       }
     }
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
+    if (replaces) flags.push(`--force-with-lease=refs/heads/${branch}:${replaces}`);
     const pushed = [...flags, '--', pinned, `${sha}:refs/heads/${branch}`];
     await pushWith(git, pushed, { ...options, env }).catch((error) => {
       throw new GitBranchSyncError('push', error);

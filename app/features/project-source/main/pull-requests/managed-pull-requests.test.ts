@@ -187,6 +187,23 @@ describe('creating', () => {
     });
   });
 
+  it('follows a branch whose commits were replaced here, and keeps those of others', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    const { number } = pr(await open());
+    await git('commit', '--quiet', '--amend', '--message', 'Better words');
+    const amended = await git('rev-parse', 'HEAD');
+    expect(pr(await open())).toMatchObject({ number, headSha: amended });
+
+    const theirs = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Theirs');
+    await git('push', '--quiet', 'origin', `${theirs}:refs/heads/${branch}`);
+    await git('commit', '--quiet', '--amend', '--message', 'Still better words');
+    expect(await open()).toEqual({
+      success: false,
+      error: `Others have pushed to ${branch}, too. Ask the agent to merge their commits, then try again.`,
+    });
+    expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
+  });
+
   it('keeps what the user has written there', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const number = pr(await open()).number;

@@ -2,7 +2,9 @@ import { assertNoGitOperationInProgress, readBranchFile } from '../../../../../b
 import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { pushGitBranch } from '../publishing/push';
+import { tellOfOthersCommits } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
+import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
 
@@ -43,8 +45,13 @@ export async function prepareManagedPr(
   await readExpectedBranch(root, branch);
   const sha = (await readBranchFile(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
-  const target = { url: remote.url, remote: remote.name, branch, sha, localBranch: branch };
-  const pushed = await pushGitBranch(root, { target, strictRemoteUrl: true, env: process.env });
+  const target = {
+    ...{ url: remote.url, remote: remote.name, branch, sha, localBranch: branch },
+    replaces: await findReplacedCommit(root, branch, remoteHead),
+  };
+  const pushed = await pushGitBranch(root, {
+    ...{ target, strictRemoteUrl: true, env: process.env },
+  }).catch(tellOfOthersCommits(branch));
   if (!pushed.success) throw new Error(pushed.error);
   return sha;
 }

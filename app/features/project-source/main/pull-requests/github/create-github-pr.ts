@@ -7,7 +7,9 @@ import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
+import { tellOfOthersCommits } from '../../publishing/push-failure';
 import { readRemoteHead } from '../../publishing/remote-head';
+import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import type {
   CreatedPullRequest,
@@ -81,8 +83,11 @@ export async function createGitHubPr(
     const target = {
       ...{ repositoryFullName: repository, remoteUrl: host.url, remoteName: 'origin' },
       ...{ branch, localBranch: branch, expectedSha },
+      replaces: await findReplacedCommit(root, branch, sent),
     };
-    if (expectedSha !== sent) await pushToGitHub(root, target, host.options);
+    if (expectedSha !== sent) {
+      await pushToGitHub(root, target, host.options).catch(tellOfOthersCommits(branch));
+    }
     sent = expectedSha;
   }
 

@@ -65,6 +65,7 @@ it('brings changes into one pull request, and merges what was looked at', async 
     files: [{ path: `${branch}.txt`, additions: 1 }],
   });
 
+  await git('reset', '-q', '--soft', 'HEAD^');
   await change('newer');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
   const authorizedRepository = 'ada/shop';
