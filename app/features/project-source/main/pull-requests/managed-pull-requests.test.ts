@@ -13,6 +13,8 @@ import {
 } from '../../../../../local/cloud/test-service';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { manageCheckout } from '../custody/managed-checkout-fixture';
+import { runGitActionForProject } from '../workspace/actions/run-git-action';
+import { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, PullRequests } from '../workspace/observation/pull-requests';
 import type { PullRequestWriting } from './commit-for-pr';
 import { createManagedPullRequests } from './managed-pull-requests';
@@ -226,6 +228,28 @@ describe('creating', () => {
     const error = expect.stringContaining('The branch moved while PR text was drafted.');
     expect(await open()).toMatchObject({ success: false, error });
     expect(await open()).toMatchObject({ success: true, existing: false });
+  });
+
+  it('waits for the agent, and says so to a user', async () => {
+    const isProjectRootRegistered = () => true;
+    const pullRequests = createManagedPullRequests(optionsOf(service));
+    const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
+    const press = () =>
+      runGitActionForProject(
+        {
+          ...{ operation: 'create-pr', projectPath: project.work, expectedBranch: branch },
+          ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+          ...{ modelSelection: null, baseBranch: 'master' },
+        },
+        { ...writing, isProjectRootRegistered, gitContextService },
+      );
+    const file = join(project.work, `${branch}.txt`);
+    await writeFile(file, 'new');
+    const hook = join(project.work, '.git/hooks/post-commit');
+    await writeFile(hook, `#!/bin/sh\necho more >> ${file}\n`, { mode: 0o755 });
+    const error = expect.stringMatching(/^Files have changed while .* once the agent has finished/);
+    expect(await press().finally(() => rm(hook))).toMatchObject({ success: false, error });
+    expect(await press()).toMatchObject({ success: true });
   });
 
   it('says what a hook was about that refused the commit', async () => {

@@ -74,6 +74,11 @@ const sentences = (...parts: string[]): string => parts.filter(Boolean).join(' '
 /** How an action refuses that has found nothing to do. */
 const FOUND_NOTHING = /^(?:There are no local|No staged|No branch) changes/;
 
+/** How a pull request fails whose branch has new work since it was committed. */
+const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved while)/;
+const STILL_AT_WORK =
+  'Files have changed while the pull request was prepared. Try again once the agent has finished.';
+
 const readState = (checkout: string) =>
   readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
 
@@ -239,7 +244,9 @@ class GitActionRun {
       model_selection: modelSelection,
       guest,
     });
-    if (!result.success) return result;
+    if (!result.success) {
+      return HAS_NEW_WORK.test(result.error) ? { ...result, error: STILL_AT_WORK } : result;
+    }
     this.forgetWhatWasSeen();
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
