@@ -28,7 +28,7 @@ interface LinkedPullRequests {
   entries: LinkedPullRequest[];
   /** Some of them may be out of date. */
   warning: string | null;
-  /** Their host is asked for the first time. */
+  /** Their host is asked for the first time, if only about one of them. */
   isLoading: boolean;
   refresh(): void;
 }
@@ -49,7 +49,7 @@ export function useLinkedPullRequests(
   const storedStates = stored.map(({ state }) => state).join();
 
   const conversationId = conversation?.id ?? '';
-  const { data, error, isPending, isFetched, refetch } = useQuery({
+  const { data, error, isPending, isPlaceholderData, isFetched, refetch } = useQuery({
     // A state that the chat has noted may be newer than what its host has said.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
@@ -68,7 +68,7 @@ export function useLinkedPullRequests(
   return {
     entries,
     warning: error ? failureText(error, PARTLY_REFRESHED) : isPartial ? PARTLY_REFRESHED : null,
-    isLoading: isPending && numbers.length > 0,
+    isLoading: (isPending || isPlaceholderData) && numbers.length > 0,
     refresh: () => void refetch(),
   };
 }

@@ -1,0 +1,47 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { expect, it, vi } from 'vitest';
+import { hostPullRequests } from '../../pull-requests/host-pull-requests';
+import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { type LinkedPullRequest, namedPullRequest } from './linked-pull-requests';
+import { useLinkedPullRequests } from './use-linked-pull-requests';
+
+const DONE = { success: true, error: undefined, failedNumbers: [], truncated: false };
+const urlOf = (number: number) => `https://git.example/01/proj_0123456789ab/pulls/${number}`;
+const summaryOf = (number: number) => ({
+  ...{ number, url: urlOf(number), title: 'Mine', state: 'open', updatedAt: '' },
+  ...{ author: null, authorEmail: null, avatarUrl: null, urlAliases: [] },
+});
+
+it("is still loading while the host is asked about a chat's next pull request", async () => {
+  let answer = () => {};
+  vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation((_chat, numbers) => {
+    const pullRequests = numbers.map(summaryOf);
+    return new Promise((resolve) => {
+      answer = () => resolve({ ...DONE, pullRequests });
+    });
+  });
+  const client = new QueryClient();
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <QueryClientProvider client={client}>{children}</QueryClientProvider>
+  );
+  const conversation = {
+    ...{ id: 'chat', metadata: { pull_request: { number: 7, url: urlOf(7), state: 'MERGED' } } },
+  } as unknown as Conversation;
+  const { result, rerender } = renderHook(
+    (named: LinkedPullRequest | null) => useLinkedPullRequests(conversation, named, true),
+    { wrapper, initialProps: null as LinkedPullRequest | null },
+  );
+  const isLoaded = () =>
+    vi.waitFor(() => {
+      answer();
+      expect(result.current.isLoading).toBe(false);
+      expect(result.current.entries.every(({ isConfirmed }) => isConfirmed)).toBe(true);
+    });
+  await isLoaded();
+  rerender(namedPullRequest(urlOf(8)));
+  expect(result.current.isLoading).toBe(true);
+  await isLoaded();
+  expect(result.current.entries).toHaveLength(2);
+});
