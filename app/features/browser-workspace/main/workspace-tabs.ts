@@ -167,10 +167,12 @@ export class WorkspaceTabs {
   /** Its pages would stay as they are, and look as if they were alive. */
   followServer(workspaceId: string, from: string, to: string): void {
     if (sameLoopbackOrigin(new URL(from), new URL(to))) return;
-    for (const { tabId, url } of this.owner.getWorkspace(workspaceId)?.tabs ?? []) {
-      const page = URL.parse(url);
+    for (const tab of this.owner.getWorkspace(workspaceId)?.tabs ?? []) {
+      const page = URL.parse(tab.url);
       if (!page || !sameLoopbackOrigin(page, new URL(from))) continue;
-      this.navigateTab(workspaceId, tabId, atOrigin(new URL(to), page)).catch(() => {});
+      // At once: the window looks for the app's tab as soon as it hears that it runs.
+      tab.url = atOrigin(new URL(to), page);
+      this.navigateTab(workspaceId, tab.tabId, tab.url).catch(() => {});
     }
   }
 

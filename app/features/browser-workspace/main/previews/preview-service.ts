@@ -52,11 +52,13 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   readonly environment: EnvironmentValues;
   private readonly manager: PreviewRuntimeManager;
   private readonly approvals: BrowserWorkspaceShellApprovalPolicy;
+  /** Where the server of each workspace answered last, by the recipe that it still has. */
+  private readonly addresses = new Map<string, string>();
 
   constructor(
     private readonly state: WorkspaceState,
     private readonly options: PreviewServiceOptions,
-    /** A running server answers at another address from now on. */
+    /** A server answers at another address than before, also after it was started again. */
     private readonly onMoved: (workspaceId: string, from: string, to: string) => void,
   ) {
     this.approvals = new BrowserWorkspaceShellApprovalPolicy(options.dialogs, options.mainWindow);
@@ -132,6 +134,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
         throw new Error(stopped.lastError ?? 'Preview could not be stopped.');
       }
     }
+    if (isChanged) this.addresses.delete(workspaceId);
     workspace.previewConfig = recipe;
     const runtime = workspace.previewRuntime;
     const { expectedUrl } = isChanged ? recipe : runtime;
@@ -210,6 +213,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   /** Before the workspace goes. Fails while its server can't be ended. */
   async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
     await this.manager.remove(workspace.workspaceId);
+    this.addresses.delete(workspace.workspaceId);
     this.environment.forget(workspace);
   }
 
@@ -264,10 +268,12 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     this.state.schedulePersist();
     const change = { workspaceId, previewRuntime: state };
     this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, change);
-    const isRunning = before.phase === 'running' && state.phase === 'running';
-    const { expectedUrl: from } = before;
-    const { expectedUrl: to } = state;
-    if (isRunning && from && to) this.onMoved(workspaceId, from, to);
+    const { phase, expectedUrl: address } = state;
+    if (phase === 'running' && address) {
+      const last = this.addresses.get(workspaceId);
+      this.addresses.set(workspaceId, address);
+      if (last) this.onMoved(workspaceId, last, address);
+    }
     this.state.emitStateChanged(workspaceId);
   };
 }

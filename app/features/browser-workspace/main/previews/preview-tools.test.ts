@@ -104,6 +104,21 @@ it('goes from a recipe to a running server and back', async () => {
   expect(await call('stop')).toMatchObject({ success: true, state: { phase: 'stopped' } });
 });
 
+it('keeps its pages when it is started again and answers on another port', async () => {
+  // As servers do that take the next free one.
+  const code = `const server = require('node:http').createServer((_, response) => response.end());
+    server.listen(0, '127.0.0.1', () => console.log('Local: http://127.0.0.1:' + server.address().port + '/'));`;
+  const { workspaceId } = await look('chat');
+  await call('configure', await recipe(code));
+  const first = new URL((await call('run')).state.expectedUrl);
+  await service.tabs.createTab(workspaceId, new URL('/tea?cup=1', first).href);
+  await call('stop');
+  const second = new URL((await call('run')).state.expectedUrl);
+  expect(second.port).not.toBe(first.port);
+  const urls = (await look('chat')).state?.tabs.map(({ url }) => url);
+  expect(urls).toEqual([new URL('/tea?cup=1', second).href]);
+});
+
 it('shows its page to nobody who looks at another chat, and ends with the last chat', async () => {
   const { workspaceId } = await look('seen');
   const wanted = await recipe();
