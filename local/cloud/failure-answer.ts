@@ -9,13 +9,15 @@ const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not 
 const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes(String((error as { code?: unknown } | null)?.code));
 
+export const isDiskFull = (error: unknown) => hasCode(error, 'SQLITE_FULL', 'ENOSPC');
+
 function asCloudError(error: unknown): CloudError {
   if (error instanceof CloudError) return error;
   if (error instanceof HTTPException) {
     return new CloudError(error.status, 'request_refused', error.message || 'Request refused.');
   }
   if (isLocked(error)) return databaseLocked();
-  if (hasCode(error, 'SQLITE_FULL', 'ENOSPC')) {
+  if (isDiskFull(error)) {
     return new CloudError(507, 'disk_full', 'The disk is full. Make room, then try again.', true);
   }
   console.error('[cloud] request failed', error);

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
 import type { Caller } from '../area';
+import { isDiskFull } from '../failure-answer';
 import { createStatements } from '../statements';
 
 const ACCESS_TOKEN_SECONDS = 15 * 60;
@@ -85,10 +86,15 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
     return newRefreshToken(sessionId, null);
   });
 
+  function readGood(digest: string): RefreshRow | null {
+    const row = readToken(digest);
+    return row && row.expires_at > now() ? row : null;
+  }
+
   const rotate = database.transaction((token: string) => {
     const digest = digestOf(token);
-    const row = readToken(digest);
-    if (!row || row.expires_at <= now()) return null;
+    const row = readGood(digest);
+    if (!row) return null;
     // The first use of a successor proves that it arrived. Until then its predecessor stays good, so that
     // a lost answer signs nobody out.
     if (row.predecessor) {
@@ -97,6 +103,17 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
     }
     return { ...row, next: newRefreshToken(row.session_id, digest) };
   });
+
+  /** On a full disk the old token stays good: whoever can't write any more can still read. */
+  function rotateIfRoom(token: string): (RefreshRow & { next: string }) | null {
+    try {
+      return rotate(token) as (RefreshRow & { next: string }) | null;
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      const row = readGood(digestOf(token));
+      return row && { ...row, next: token };
+    }
+  }
 
   const isSignedIn = ({ userId, sessionId }: Caller) =>
     readSession(sessionId)?.account_id === userId;
@@ -111,7 +128,7 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
 
     /** New tokens for a refresh token, or null when it is wrong, used up or too old. */
     async refresh(refreshToken: string): Promise<SessionTokens | null> {
-      const rotated = rotate(refreshToken) as (RefreshRow & { next: string }) | null;
+      const rotated = rotateIfRoom(refreshToken);
       return rotated ? tokens(rotated.account_id, rotated.session_id, rotated.next) : null;
     },
 

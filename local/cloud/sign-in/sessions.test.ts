@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { openDatabase } from '../tables/open-database';
+import { createAccounts } from './accounts';
+import { createSessions } from './sessions';
+
+it('go on while the disk is full', async () => {
+  const database = openDatabase(':memory:');
+  const { id } = createAccounts(database, Date.now).byProfile('host');
+  const key = new Uint8Array(32);
+  const sessions = createSessions({ database, key, now: Date.now, tokensExpiredBefore: () => 0 });
+  const { refresh_token } = await sessions.start(id);
+  // It becomes no smaller than it is, and no larger any more.
+  database.pragma('max_page_count = 1');
+
+  let renewed = await sessions.refresh(refresh_token);
+  // The last pages have some room left.
+  while (renewed && renewed.refresh_token !== refresh_token) {
+    renewed = await sessions.refresh(refresh_token);
+  }
+  expect(await sessions.verifyAccessToken(String(renewed?.access_token))).toMatchObject({
+    userId: id,
+  });
+  database.close();
+});
