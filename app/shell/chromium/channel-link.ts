@@ -1,4 +1,6 @@
+import { messageOf } from '../../../base/common/message-of';
 import type { EventChannel } from '../../shared/channels/channel';
+import { failureOf } from '../../shared/ipc-failure';
 import { LARGEST_MESSAGE, packValue, unpackValue } from '../carried-values';
 import type { Sender } from '../channel-registry';
 import type { ChannelTable } from '../channel-table';
@@ -60,7 +62,7 @@ export class ChannelLink {
     try {
       this.post({ kind: 'answer', id, value: this.pack(await answer) });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = failureOf(error, messageOf(error)).error;
       this.post({ kind: 'failure', id, message });
     }
   }

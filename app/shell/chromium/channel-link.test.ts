@@ -1,0 +1,17 @@
+import { expect, it, vi } from 'vitest';
+import { DISK_FULL } from '../../shared/ipc-failure';
+import { ChannelLink, type ChannelLinkOptions } from './channel-link';
+
+it('tells the page in words what the system refused', async () => {
+  const deliver = vi.fn(() => true);
+  const refusal = Object.assign(new Error('ENOSPC: no space left on device, write'), {
+    code: 'ENOSPC',
+  });
+  const channels = { request: () => Promise.reject(refusal) };
+  const options = { channels, sender: vi.fn(), deliver };
+  const link = new ChannelLink(options as unknown as ChannelLinkOptions);
+  const args = { value: [] };
+  link.receive(JSON.stringify({ kind: 'request', id: 7, channel: 'keys:save', args }));
+  const failure = JSON.stringify({ kind: 'failure', id: 7, message: DISK_FULL });
+  await vi.waitFor(() => expect(deliver).toHaveBeenCalledWith(failure));
+});
