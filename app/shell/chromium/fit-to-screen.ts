@@ -16,7 +16,8 @@ export function fitToScreen(window: Rectangle, screen: Rectangle, minimum: Size)
     seen >= GRIP.width && y >= screen.y && y + GRIP.height <= screen.y + screen.height;
   const width = Math.max(minimum.width, Math.min(window.width, screen.width));
   const height = Math.max(minimum.height, Math.min(window.height, screen.height));
-  if (isInReach) return { x, y, width, height };
+  const isTooLarge = width < window.width || height < window.height;
+  if (isInReach && !isTooLarge) return { x, y, width, height };
   return {
     x: within(x, screen.x, Math.max(screen.x, screen.x + screen.width - width)),
     y: within(y, screen.y, Math.max(screen.y, screen.y + screen.height - height)),

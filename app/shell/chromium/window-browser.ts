@@ -40,6 +40,9 @@ export interface OpenedWindow {
 
 const PATIENCE_MS = 30_000;
 
+/** The one that a browser makes up by itself is smaller than a window. */
+const HIDDEN_SCREEN = '--screen-info={1920x1080}';
+
 export const WINDOW_SWITCHES = [
   '--hide-crash-restore-bubble',
   // Gestures that enlarge the page, or leave it.
@@ -157,7 +160,7 @@ export class WindowBrowser {
       executable,
       profileFolder: this.options.profileFolder(),
       arguments: [
-        ...(isHeadless ? ['--headless', startPage] : [`--app=${startPage}`]),
+        ...(isHeadless ? ['--headless', HIDDEN_SCREEN, startPage] : [`--app=${startPage}`]),
         `--class=${this.options.applicationName()}`,
         `--window-size=${width},${height}`,
         ...(place ? [`--window-position=${place.x},${place.y}`] : []),

@@ -48,3 +48,11 @@ it('waits for a page that has not followed its window yet', async () => {
   await frame.follow({ width: 440, height: 73, screen });
   expect(bounds).toMatchObject({ width: 440, height: 247 });
 });
+
+it('opens no larger than the screen', async () => {
+  const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800);
+  await letBrowserAnswer();
+  const laptop = { x: 0, y: 24, width: 1280, height: 696 };
+  await frame.follow({ width: 1200, height: 763, screen: laptop });
+  expect(bounds).toEqual({ left: 0, top: 24, width: 1200, height: 696 });
+});

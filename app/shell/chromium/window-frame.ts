@@ -34,17 +34,17 @@ export class WindowFrame {
   /** What the page said of its size before the browser told which window it is in. */
   private early: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
-  /** The screen on which it was may be gone. */
+  /** The screen may be smaller than the window, or the one on which it was is gone. */
   private isUnsure: boolean;
   private settling: NodeJS.Timeout | undefined;
 
   constructor(
-    { width, height, place, minimumWidth = 0, minimumHeight = 0 }: WindowOptions,
+    { width, height, place, parent, minimumWidth = 0, minimumHeight = 0 }: WindowOptions,
     private readonly onChange: (change: 'move' | 'resize') => void,
   ) {
     this.area = { x: 0, y: 0, ...place, width, height, frameWidth: 0, frameHeight: 0 };
     this.isPlaced = Boolean(place);
-    this.isUnsure = this.isPlaced;
+    this.isUnsure = !parent;
     this.minimum = { width: minimumWidth, height: minimumHeight };
   }
 
