@@ -104,14 +104,12 @@ it('says when drafts are not saved, and has nothing of a deleted chat in any fil
 
 it('has a prompt again that was lost before its chat was made, and sends it once', async () => {
   const { application, cloud } = working;
-  const attach = () =>
-    working.page.locator('input[type=file]').setInputFiles({
-      name: 'notes.txt',
-      mimeType: 'text/plain',
-      buffer: Buffer.from('A note'),
-    });
   await openChat(null);
-  await attach();
+  await working.page.locator('input[type=file]').setInputFiles({
+    name: 'notes.txt',
+    mimeType: 'text/plain',
+    buffer: Buffer.from('A note'),
+  });
   const late = { kind: 'late', milliseconds: 600_000, method: 'POST' } as const;
   await cloud.fault({ ...late, path: '/chat/conversations' });
   await sendPrompt(working.page, 'Here are my notes');
@@ -119,13 +117,13 @@ it('has a prompt again that was lost before its chat was made, and sends it once
   // On a busy machine the disk may take longer than the moment that may be lost.
   const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
   await eventually(async () => expect(await holdersOf('Here are my notes')).toEqual(isKept));
+  await eventually(async () => expect(await holdersOf('A note')).toHaveLength(1));
   await application.lose();
   await cloud.clearFaults();
   await working.restart();
 
   await shows('Here are my notes');
-  await working.page.getByText('Choose notes.txt again.').first().waitFor(WAIT);
-  await attach();
+  await working.page.getByText('notes.txt').first().waitFor(WAIT);
   await working.page.getByRole('button', { name: 'Send message' }).click(WAIT);
   await working.page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
   const { conversations } = await working.ask(
@@ -133,6 +131,13 @@ it('has a prompt again that was lost before its chat was made, and sends it once
     `/chat/conversations?project_id=${working.checkout.id}`,
   );
   expect(conversations).toHaveLength(1);
+  const [chat] = conversations as unknown as { id: string }[];
+  expect(await working.ask('GET', `/chat/conversations/${chat?.id}/attachments`)).toMatchObject([
+    { filename: 'notes.txt', mime_type: 'text/plain', size: 6, status: 'ready' },
+  ]);
+  // The agent remembers it, and nobody else.
+  const isOfAgent = [expect.stringContaining('agent-runtime')];
+  await eventually(async () => expect(await holdersOf('A note')).toEqual(isOfAgent));
 });
 
 it('takes every letter and every prompt, however early, and leaves the user where they are', async () => {

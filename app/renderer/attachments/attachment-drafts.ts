@@ -4,7 +4,8 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { cloudApi } from '../services/cloud/cloud-api';
 import { failureText } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { ChosenFiles, storedFile } from './chosen-files';
+import { ChosenBytes } from './chosen-bytes';
+import { type ChosenFile, ChosenFiles, storedFile } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
@@ -41,19 +42,23 @@ export class AttachmentDrafts implements AccountDraft {
   private stagedFiles = 0;
   private readonly unsent: UnsentUploads;
   private readonly chosen: ChosenFiles;
+  private readonly bytes: ChosenBytes;
 
   constructor(accountId: string | null) {
     this.unsent = new UnsentUploads(accountId);
     this.chosen = new ChosenFiles(accountId);
     window.addEventListener('pagehide', this.leave);
+    this.bytes = new ChosenBytes(accountId ?? '');
     for (const [place, files] of this.chosen.list()) {
-      for (const { filename, pastedText, stored } of files) {
+      for (const file of files) {
+        const { filename, pastedText, stored } = file;
         if (stored) this.restore(place, [stored], { isNamed: true, ...stored });
-        else if (pastedText === undefined) this.askFor(place, filename);
+        else if (pastedText === undefined) this.takeBack(place, file);
         else this.stage(place, new File([pastedText], filename), true, 'pasted-text');
       }
     }
     this.held.subscribe(() => this.keepChosen());
+    this.removeBytes();
   }
 
   subscribe = this.held.subscribe;
@@ -92,22 +97,37 @@ export class AttachmentDrafts implements AccountDraft {
     };
     this.clear(this.list(place).filter((held) => held.isLost && held.filename === file.name));
     this.add(place, [item], { conversationId: null, isNamed: false });
+    if (item._file && !source) void this.bytes.keep(item._localId, file);
     return item._localId;
   }
 
-  /** A window that was lost took its bytes along. */
-  private askFor(place: string, filename: string): void {
+  /** Whoever sends it at once waits for its bytes, as for an upload. */
+  private takeBack(
+    place: string,
+    { filename, size = 0, mimeType = '', ...kept }: ChosenFile,
+  ): void {
+    const fresh = this.newItem();
+    const { localId = fresh._localId } = kept;
     const item: ComposerAttachment = {
-      ...this.newItem(),
-      filename,
-      size: 0,
-      mime_type: 'application/octet-stream',
-      status: 'error',
-      error: `Choose ${filename} again.`,
-      isLost: true,
+      ...{ ...fresh, _localId: localId, filename, size, status: 'ready' },
+      mime_type: mimeType || 'application/octet-stream',
     };
     this.add(place, [item], { conversationId: null, isNamed: false });
+    const read = async () => {
+      const bytes = await this.bytes.read(localId);
+      this.change(localId, { upload: null });
+      this.changeItem(
+        localId,
+        bytes
+          ? { _file: new File([bytes], filename, { type: mimeType }) }
+          : { status: 'error', error: `Choose ${filename} again.`, isLost: true },
+      );
+    };
+    this.change(localId, { upload: read() });
   }
+
+  private removeBytes = () =>
+    void this.bytes.removeUnless((localId) => this.isRetired || this.find(localId) !== undefined);
 
   /** Once it is sent, the prompt itself tells which uploads go with it. */
   private keepChosen(): void {
@@ -196,6 +216,7 @@ export class AttachmentDrafts implements AccountDraft {
   clear(items: readonly PromptAttachment[]): void {
     const gone = new Set(items.map(({ _localId }) => _localId));
     this.held.publish((held) => held.filter(({ item }) => !gone.has(item._localId)));
+    if (gone.size > 0) this.removeBytes();
   }
 
   move = (from: string, to: string): void =>

@@ -8,7 +8,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('asks again for files that a crash took, and has what was pasted', async () => {
+it('asks again for files whose bytes could not be kept, and has what was pasted', async () => {
   const before = new AttachmentDrafts('ada');
   before.stage('new', new File(['x'], 'notes.pdf'), true);
   before.stage('new', new File(['A long letter'], 'Pasted text.txt'), true, 'pasted-text');
@@ -18,7 +18,13 @@ it('asks again for files that a crash took, and has what was pasted', async () =
   const after = new AttachmentDrafts('ada');
   const [notes, pasted, ...others] = after.list('new');
   expect(others).toEqual([]);
-  expect(notes).toMatchObject({ status: 'error', error: 'Choose notes.pdf again.' });
+  expect(notes).toMatchObject({ filename: 'notes.pdf', status: 'ready' });
+  await vi.waitFor(() =>
+    expect(after.list('new')[0]).toMatchObject({
+      status: 'error',
+      error: 'Choose notes.pdf again.',
+    }),
+  );
   expect(await pasted?._file?.text()).toBe('A long letter');
   after.stage('new', new File(['y'], 'notes.pdf'), true);
   expect(after.list('new').map(({ status }) => status)).toEqual(['ready', 'ready']);

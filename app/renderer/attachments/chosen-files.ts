@@ -11,11 +11,14 @@ interface Stored {
 }
 
 /** A file that goes with a half-written prompt, as it outlasts the window. */
-interface ChosenFile {
+export interface ChosenFile {
   filename: string;
+  size?: number;
+  mimeType?: string;
+  /** Names its bytes; earlier versions kept none. */
+  localId?: string;
   /** What was pasted can't be chosen again. */
   pastedText?: string;
-  /** Without it the file has to be chosen again: the window took its bytes along. */
   stored?: Stored;
 }
 
@@ -35,10 +38,10 @@ export function storedFile({ item, conversationId, isNamed }: HeldFile): Stored 
 }
 
 async function chosenFile(held: HeldFile): Promise<ChosenFile> {
-  const { filename, _file, _source } = held.item;
+  const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = held.item;
   const stored = storedFile(held);
   return {
-    filename,
+    ...{ filename, size, mimeType, localId },
     ...(stored && { stored }),
     ...(_source === 'pasted-text' && _file && { pastedText: await _file.text() }),
   };

@@ -1,0 +1,44 @@
+/**
+ * The bytes of an account's chosen files, in the browser's own storage: there they outlast the window.
+ * Where that fails, the user is asked for the file again.
+ */
+export class ChosenBytes {
+  constructor(private readonly accountId: string) {}
+
+  async keep(id: string, file: File): Promise<void> {
+    try {
+      const handle = await (await this.folder()).getFileHandle(id, { create: true });
+      const writing = await handle.createWritable();
+      await writing.write(file);
+      await writing.close();
+    } catch {
+      // Only the end of the window takes them now.
+    }
+  }
+
+  async read(id: string): Promise<ArrayBuffer | null> {
+    try {
+      const handle = await (await this.folder()).getFileHandle(id);
+      return await (await handle.getFile()).arrayBuffer();
+    } catch {
+      return null;
+    }
+  }
+
+  async removeUnless(isNeeded: (id: string) => boolean): Promise<void> {
+    try {
+      const folder = await this.folder();
+      for await (const id of folder.keys()) {
+        if (!isNeeded(id)) await folder.removeEntry(id);
+      }
+    } catch {
+      // The next time takes it along.
+    }
+  }
+
+  private async folder(): Promise<FileSystemDirectoryHandle> {
+    const root = await navigator.storage.getDirectory();
+    const name = `chosen-files-${encodeURIComponent(this.accountId)}`;
+    return root.getDirectoryHandle(name, { create: true });
+  }
+}
