@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
@@ -61,8 +61,10 @@ it('brings what the user marks on a page to the agent, with comment, place and p
       expect(site.requests.filter((request) => request === 'GET /marking')).toHaveLength(time),
     );
   await isMarking(1);
-  const view = await panel.getByRole('region', { name: 'Page' }).boundingBox();
-  const at = (x: number, y: number) => [(view?.x ?? 0) + x, (view?.y ?? 0) + y] as const;
+  const at = async (x: number, y: number): Promise<[number, number]> => {
+    const view = await panel.getByRole('region', { name: 'Page' }).boundingBox();
+    return [(view?.x ?? 0) + x, (view?.y ?? 0) + y];
+  };
   /** The comment has the keyboard as soon as something is marked. */
   const comment = async (text: string, number: number) => {
     await keyboard.type(text);
@@ -72,12 +74,12 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };
 
-  await mouse.click(...at(100, 140));
+  await mouse.click(...(await at(100, 140)));
   await comment('write wish.txt: make it green', 1);
   await isMarking(2);
-  await mouse.move(...at(20, 200));
+  await mouse.move(...(await at(20, 200)));
   await mouse.down();
-  await mouse.move(...at(300, 300), { steps: 3 });
+  await mouse.move(...(await at(300, 300)), { steps: 3 });
   await mouse.up();
   await comment('Leave room for the price', 2);
   await isMarking(3);
@@ -99,4 +101,21 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     { filename: expect.stringMatching(/^browser-element_.*png$/), status: 'ready' },
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },
   ]);
+
+  // Whoever is in the middle of a comment has it again after a crash.
+  await panel.getByText('This chat has a new folder').waitFor(WAIT);
+  await annotate.press('Enter', WAIT);
+  await isMarking(5);
+  await mouse.click(...(await at(100, 140)));
+  await keyboard.type('Half a wish');
+  await eventually(async () => {
+    const kept = join(working.application.userDataFolder, 'kept-texts');
+    const [file = ''] = await readdir(kept);
+    expect(await readFile(join(kept, file), 'utf8')).toContain('Half a wish');
+  });
+  await working.application.lose();
+  await working.restart();
+  const mark = working.page.getByRole('button', { name: 'Screenshot unavailable' });
+  await mark.press('Enter', WAIT);
+  await working.page.getByText('Half a wish').waitFor(WAIT);
 });

@@ -21,6 +21,7 @@ function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null 
     reserved: () => pills().reserved(),
     attachments: () => attachments().submission.list(),
     add: (pill) => pills().addBrowserAnnotation(pill),
+    keepUnfinished: (pill) => pills().keepUnfinishedAnnotation(pill),
     updateComment: (id, comment) => void pills().updateBrowserAnnotationComment(id, comment),
     remove: (id) => void pills().removeContextPill(id),
     patch: (id, changes: Partial<BrowserAnnotationPill>) =>

@@ -1,5 +1,11 @@
-import type { ContextPill } from '../conversation/pills/context-pill';
-import { type HeldPills, lastingPills, NO_PILLS } from '../conversation/pills/held-pills';
+import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
+import {
+  type HeldPills,
+  lastingPills,
+  NO_PILLS,
+  withAnnotation,
+  withAnnotationComment,
+} from '../conversation/pills/held-pills';
 import type { AccountDraft } from '../services/cloud/account-query-client';
 import type { KeptTexts } from '../services/kept-texts/kept-texts';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
@@ -11,6 +17,8 @@ type Places = ReadonlyMap<string, HeldPills>;
 export class ContextPillDrafts implements AccountDraft {
   private readonly places: SnapshotStore<Places>;
   private readonly kept: KeptTexts;
+  /** Marks on which the user is writing: nobody sees them here until they are done, or after a crash. */
+  private readonly unfinished = new Map<string, BrowserAnnotationPill>();
   private isRetired = false;
 
   constructor(accountId: string | null) {
@@ -49,7 +57,18 @@ export class ContextPillDrafts implements AccountDraft {
     }
   }
 
+  keepUnfinished(place: string, mark: BrowserAnnotationPill | null): void {
+    if (mark) this.unfinished.set(place, mark);
+    else if (!this.unfinished.delete(place)) return;
+    this.keep(place);
+  }
+
   move = (from: string, to: string): void => {
+    const mark = this.unfinished.get(from);
+    if (mark) {
+      this.keepUnfinished(to, mark);
+      this.keepUnfinished(from, null);
+    }
     const moved = this.at(from);
     if (moved === NO_PILLS) return;
     const held = this.at(to);
@@ -71,7 +90,17 @@ export class ContextPillDrafts implements AccountDraft {
     if (held.pills.length + held.reserved.length === 0) places.delete(place);
     else places.set(place, held);
     this.places.publish(places);
-    const lasting = lastingPills(held.pills);
+    this.keep(place);
+  }
+
+  private keep(place: string): void {
+    if (this.isRetired) return;
+    const held = this.at(place);
+    const mark = this.unfinished.get(place);
+    const withMark =
+      mark &&
+      (withAnnotation(held, mark) ?? withAnnotationComment(held, mark.annotationId, mark.comment));
+    const lasting = lastingPills(withMark ?? held.pills);
     this.kept.write('quotes', place, lasting.length > 0 ? JSON.stringify(lasting) : null);
   }
 }

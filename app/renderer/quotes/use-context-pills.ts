@@ -50,6 +50,8 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
       change((held) => withSelectedTextComment(held, id, comment)),
     addBrowserAnnotation: (pill: BrowserAnnotationPill) =>
       change((held) => withAnnotation(held, pill)),
+    keepUnfinishedAnnotation: (pill: BrowserAnnotationPill | null) =>
+      drafts.keepUnfinished(key, pill),
     updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
       change((held) => withAnnotationComment(held, annotationId, comment)),
     /** False when there is no room for what is new. */

@@ -149,6 +149,10 @@ export const BROWSER_ANNOTATION_IPC = {
     'browserWorkspace:annotation:cancel',
     1,
   ),
+  /** The mark on which the user is writing, as far as it has come; null once it is given up. */
+  onDraft: event<{ modeId: string; mark: BrowserAnnotationResult | null }>(
+    'browserWorkspace:annotation:draft',
+  ),
 };
 
 /** Between the main process and the page's guest script. */

@@ -30,6 +30,7 @@ const browser = {
   },
   sync: vi.fn(async () => ({ success: true })),
   cancel: vi.fn(async () => ({ success: true })),
+  onDraft: () => () => {},
 };
 const removeAttachment = vi.fn();
 const onError = vi.fn();
@@ -41,6 +42,7 @@ const start = () => {
     reserved: () => reserved,
     attachments: () => files,
     add: (pill) => pills.push(pill) > 0,
+    keepUnfinished: () => {},
     updateComment: () => {},
     remove: (id) => {
       pills = pills.filter((pill) => pill.id !== id);

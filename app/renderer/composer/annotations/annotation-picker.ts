@@ -27,6 +27,8 @@ interface AnnotationPickerInputs {
   reserved(): readonly ContextPill[];
   attachments(): readonly PromptAttachment[];
   add(pill: BrowserAnnotationPill): boolean;
+  /** The mark on which the user is writing, if any: a crash must not take it. */
+  keepUnfinished(pill: BrowserAnnotationPill | null): void;
   updateComment(annotationId: string, comment: string): void;
   remove(pillId: string): void;
   /** False when there is no room for the changed pill. */
@@ -53,6 +55,18 @@ type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 /** Whoever stops in the middle of a comment has it all the same. */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>
   comment !== '' && screenshot === undefined;
+
+const pillOf = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
+  kind: 'browser_annotation',
+  id: `pill-${crypto.randomUUID()}`,
+  annotationId: mark.target.id,
+  source: mark.source,
+  page: mark.page,
+  target: mark.target,
+  comment: mark.comment.trim(),
+  createdAt: Date.now(),
+  ...(mark.warning && { warning: mark.warning }),
+});
 
 /** Lets the user mark things on a page of the in-app browser, and takes them along as context. */
 export class AnnotationPicker {
@@ -121,6 +135,9 @@ export class AnnotationPicker {
 
   private async pick(run: PickRun): Promise<void> {
     const isCurrent = () => this.run === run;
+    const stopFollowing = this.browser.onDraft(({ modeId, mark }) => {
+      if (modeId === run.id) this.inputs.keepUnfinished(mark && pillOf(mark));
+    });
     try {
       while (isCurrent()) {
         const picked = await this.browser.pick(this.requestOf(run));
@@ -131,12 +148,16 @@ export class AnnotationPicker {
         }
         run.documentId = picked.source.documentId;
         await this.take(picked, isCurrent);
+        this.inputs.keepUnfinished(null);
         if (isCurrent()) this.phase.publish('picking');
       }
     } catch (error) {
       if (isCurrent()) {
         this.inputs.onError(messageOf(error) || 'Could not add browser annotation.');
       }
+    } finally {
+      stopFollowing();
+      this.inputs.keepUnfinished(null);
     }
     if (isCurrent()) await this.cancel();
   }
@@ -155,25 +176,14 @@ export class AnnotationPicker {
     }
   }
 
-  private async create(
-    { source, page, target, comment, screenshot, warning }: BrowserAnnotationResult,
-    isCurrent: () => boolean,
-  ): Promise<void> {
+  private async create(picked: BrowserAnnotationResult, isCurrent: () => boolean): Promise<void> {
+    const { target, screenshot } = picked;
     const picture = screenshot ? await this.prepare(target.id, screenshot, isCurrent) : null;
     if (!isCurrent()) return;
     const isRefused =
       (screenshot && !picture) || this.inputs.attachments().length >= MAX_ATTACHMENTS;
-    const pill: BrowserAnnotationPill = {
-      kind: 'browser_annotation',
-      id: `pill-${crypto.randomUUID()}`,
-      annotationId: target.id,
-      source,
-      page,
-      target,
-      comment: comment.trim(),
-      createdAt: Date.now(),
-      ...((warning || (screenshot && isRefused)) && { warning: warning ?? 'upload_failed' }),
-    };
+    const pill = pillOf(picked);
+    if (screenshot && isRefused) pill.warning ??= 'upload_failed';
     if (!this.inputs.add(pill) || !picture || isRefused) return;
     const localId = this.inputs.upload(picture.conversationId, picture.file);
     this.screenshots.set(localId, target.id);

@@ -7,6 +7,7 @@ import {
   validatePickBase,
 } from '../../contract/annotation-messages';
 import {
+  BROWSER_ANNOTATION_IPC,
   type BrowserAnnotationCancelScope,
   type BrowserAnnotationGuestState,
   type BrowserAnnotationGuestSubmit,
@@ -173,6 +174,8 @@ export class BrowserAnnotationService {
     pick.unsent = isWritten
       ? { ...this.describe(marking, draft), ...(isCreation && { warning: 'capture_failed' }) }
       : undefined;
+    const { host, modeId } = marking;
+    host.send(BROWSER_ANNOTATION_IPC.onDraft, { modeId, mark: pick.unsent ?? null });
   };
 
   /** A page's word about a mark. Only its running session has a say. */
