@@ -8,10 +8,12 @@ import { useSurface } from './use-surface';
 
 const MenuOpen = createContext(false);
 
+/** Not modal by itself: that has the browser style everything on the page anew, twice. */
 export function DropdownMenu({
   open,
   defaultOpen = false,
   onOpenChange,
+  modal = false,
   ...props
 }: ComponentProps<typeof Primitive.Root>) {
   const [isOpen, setOpen] = useControllableState({
@@ -21,7 +23,13 @@ export function DropdownMenu({
   });
   return (
     <MenuOpen value={isOpen}>
-      <Primitive.Root data-slot="dropdown-menu" open={isOpen} onOpenChange={setOpen} {...props} />
+      <Primitive.Root
+        data-slot="dropdown-menu"
+        open={isOpen}
+        onOpenChange={setOpen}
+        modal={modal}
+        {...props}
+      />
     </MenuOpen>
   );
 }

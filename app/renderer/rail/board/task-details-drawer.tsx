@@ -188,8 +188,7 @@ export function TaskDetailsDrawer({
         )}
       </div>
       <footer>
-        {/* A modal one has the browser look at every card of the board anew. */}
-        <DropdownMenu modal={false}>
+        <DropdownMenu>
           <DropdownMenuTrigger asChild disabled={isBusy}>
             <Button variant="outline" size="sm" disabled={isBusy}>
               Move to

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { PickerPanel, PickerSearchField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
 import { ProjectBeginningItems, type ProjectBeginnings } from '../action-list';
@@ -29,6 +29,9 @@ interface ProjectSelectorPanelProps extends ProjectChoices {
   /** The user goes to one of the projects. */
   onChoose(): void;
 }
+
+const ENTRY_HEIGHT = 28;
+const entriesInSight = () => Math.ceil(window.innerHeight / ENTRY_HEIGHT);
 
 /** The user's projects, to go to one. */
 export function ProjectSelectorPanel({ anchor, isOpen, ...choices }: ProjectSelectorPanelProps) {
@@ -66,6 +69,13 @@ function Choices({
   const [search, setSearch] = useState('');
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
   const found = matchingProjects(newestFirst, isSearched ? search : '');
+  // The panel opens with what the window has room for. The rest follows, as much at a time.
+  const [drawn, setDrawn] = useState(entriesInSight);
+  useEffect(() => {
+    if (drawn >= found.length) return;
+    const timer = setTimeout(() => setDrawn(drawn + entriesInSight()));
+    return () => clearTimeout(timer);
+  }, [drawn, found.length]);
   const role = isSearched ? 'button' : 'menuitem';
   const select = useLatestCallback((project: Project) => {
     onChoose();
@@ -89,7 +99,7 @@ function Choices({
           onChange={({ target }) => setSearch(target.value)}
         />
       )}
-      {found.map((project) => (
+      {found.slice(0, drawn).map((project) => (
         <ProjectChoice
           key={project.id}
           project={project}

@@ -1,0 +1,45 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import type { Project } from '../../services/cloud/projects/project';
+import { useSidebarMenus } from '../open-menu';
+import { ProjectSelectorPanel } from './project-selector-panel';
+
+afterEach(cleanup);
+
+const projects = Array.from({ length: 40 }, (_, place) => ({
+  id: `${place}`,
+  name: `Project ${place}`,
+})) as Project[];
+
+const ignore = () => {};
+
+function Selector() {
+  return (
+    <ProjectSelectorPanel
+      isOpen
+      anchor={document.body}
+      projects={projects}
+      activeProjectId={null}
+      asking={new Set()}
+      menus={useSidebarMenus()}
+      menuProject={null}
+      selectorActions={[]}
+      onClose={ignore}
+      onChoose={ignore}
+      onSelectProject={ignore}
+      onOpenProjectTab={ignore}
+      onStartNewProject={ignore}
+      onOpenExistingFolder={ignore}
+    />
+  );
+}
+
+it('finds every project at once, and soon lists them all', async () => {
+  render(<Selector />);
+  const search = screen.getByLabelText('Search projects');
+  fireEvent.change(search, { target: { value: 'project 39' } });
+  screen.getByText('Project 39');
+  fireEvent.change(search, { target: { value: '' } });
+  await screen.findByText('Project 39');
+  expect(screen.getAllByText(/^Project \d+$/)).toHaveLength(projects.length);
+});
