@@ -1,7 +1,14 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useComposedRefs, useControllableState } from 'radix-ui/internal';
-import { type ComponentProps, createContext, type HTMLAttributes, useContext } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type HTMLAttributes,
+  useContext,
+  useEffect,
+  useState,
+} from 'react';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
 import { enterModal } from './modal-focus';
@@ -21,9 +28,13 @@ export function Dialog({
     defaultProp: defaultOpen,
     onChange: onOpenChange,
   });
+  // Drawn in a task of its own: the press that opens it is work enough for one.
+  const [isDrawn, setDrawn] = useState(false);
+  useEffect(() => setDrawn(isOpen), [isOpen]);
+  const isShown = isOpen && isDrawn;
   return (
-    <DialogOpen value={isOpen}>
-      <Primitive.Root open={isOpen} onOpenChange={setOpen} {...props} />
+    <DialogOpen value={isShown}>
+      <Primitive.Root open={isShown} onOpenChange={setOpen} {...props} />
     </DialogOpen>
   );
 }
