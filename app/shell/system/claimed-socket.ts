@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { link, readdir, rm } from 'node:fs/promises';
+import { linkSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -66,11 +66,11 @@ export async function claimSocket(
   claimPrivateFolder(folder);
   const address = join(folder, name);
   if (await isAnswering(address)) return { address, server: null };
-  const gate = await enterGate(folder, `${name}-`);
+  const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
     if (await isAnswering(address)) return { address, server: null };
-    await rm(address, { force: true });
+    rmSync(address, { force: true });
     return { address, server: await listen(address, onConnection) };
   } finally {
     gate.close();
@@ -96,42 +96,43 @@ export async function aloneOn<Result>(name: string, work: () => Promise<Result>)
 /**
  * Lets one process in until it closes the gate or ends; null when another is inside. Each entry is a
  * new file, numbered one above the last, and made by linking a socket that listens already: linking
- * fails for all but the first, and nobody finds a living gate that does not answer yet.
+ * fails for all but the first, and nobody finds a living gate that does not answer yet. The files stay,
+ * so each name has a folder of its own: to look through those of all others would hold up the start.
  */
-async function enterGate(folder: string, prefix: string): Promise<Server | null> {
-  const entries = async () =>
-    (await readdir(folder))
-      .filter((file) => file.startsWith(prefix))
-      .map((file) => Number(file.slice(prefix.length)))
+async function enterGate(folder: string): Promise<Server | null> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const entries = () =>
+    readdirSync(folder)
+      .map(Number)
+      .filter(Number.isInteger)
       .sort((one, other) => one - other);
-  const fileOf = (entry: number) => join(folder, `${prefix}${entry}`);
+  const fileOf = (entry: number) => join(folder, String(entry));
 
   const own = join(folder, `new-${randomUUID().slice(0, 8)}`);
   const gate = await listen(own, (socket) => socket.destroy());
   let isInside = false;
   try {
     for (;;) {
-      const last = (await entries()).at(-1) ?? 0;
+      const last = entries().at(-1) ?? 0;
       if (last > 0 && (await isAnswering(fileOf(last)))) return null;
       const entry = last + 1;
       try {
-        await link(own, fileOf(entry));
+        linkSync(own, fileOf(entry));
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
-      const all = await entries();
+      const all = entries();
       if (all.at(-1) === entry) {
-        const dead = all.slice(0, -1);
-        await Promise.all(dead.map((older) => rm(fileOf(older), { force: true })));
+        for (const dead of all.slice(0, -1)) rmSync(fileOf(dead), { force: true });
         isInside = true;
         return gate;
       }
       // We were so slow that others came, went and took our number's file away.
-      await rm(fileOf(entry), { force: true });
+      rmSync(fileOf(entry), { force: true });
     }
   } finally {
-    await rm(own, { force: true });
+    rmSync(own, { force: true });
     if (!isInside) gate.close();
   }
 }

@@ -1,4 +1,4 @@
-import { mkdir, realpath } from 'node:fs/promises';
+import { mkdirSync, realpathSync } from 'node:fs';
 import { connect, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -33,10 +33,10 @@ function readLaunch(message: string): SecondLaunch {
 }
 
 /** One folder has one name, through whatever link it is reached. */
-async function nameOf(folder: string): Promise<string> {
+function nameOf(folder: string): string {
   // Made first: a folder that is not there yet could not be followed through its links.
-  await mkdir(folder, { recursive: true, mode: 0o700 });
-  return claimNameOf(await realpath(folder));
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return claimNameOf(realpathSync(folder));
 }
 
 export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => void): InstanceLock {
@@ -64,7 +64,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
   return {
     async acquire(userDataFolder) {
       if (held) return true;
-      const name = await nameOf(userDataFolder);
+      const name = nameOf(userDataFolder);
       let deadline = Date.now() + PATIENCE_MS;
       do {
         const { address, server } = await claimSocket(name, receive);
