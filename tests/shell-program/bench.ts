@@ -119,7 +119,7 @@ async function measureBrowserAlone(address: string, profileFolder: string): Prom
 }
 
 async function measureStarts(): Promise<void> {
-  const answers = new InterfaceServer(() => '');
+  const answers = new InterfaceServer(async () => '');
   answers.serve(source);
   const server = createServer(async ({ url = '/', headers }, response) => {
     const {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import type { WebSocketServer } from 'ws';
 import { LARGEST_MESSAGE } from '../carried-values';
@@ -22,14 +22,12 @@ export class PageRoad {
   judgeKey: (key: PageKey) => boolean = () => false;
 
   constructor(
-    private readonly origin: string,
+    private readonly origin: Promise<string>,
     readonly complain: (text: string) => void,
   ) {}
 
   /** The address that the page's scripts are given. */
-  get address(): string {
-    return `${this.origin}/${this.key}`;
-  }
+  address = async (): Promise<string> => `${await this.origin}/${this.key}`;
 
   offer(bytes: Uint8Array): number {
     const id = this.nextId++;
@@ -134,12 +132,29 @@ export class PageRoad {
 export class ByteRoad {
   private readonly pages = new Map<string, PageRoad>();
   private sockets: Promise<WebSocketServer> | undefined;
+  /** The first page needs it only once its browser runs, which takes longest of all. */
+  private readonly origin = afterLaunch().then(() => this.listen());
 
-  private constructor(private readonly server: Server) {
+  constructor() {
+    // Whoever opens a window hears of it.
+    this.origin.catch(() => {});
+  }
+
+  private async listen(): Promise<string> {
+    const { createServer } = await import('node:http');
+    const server = createServer({ keepAliveTimeout: 60_000 });
+    this.serve(server);
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(0, '127.0.0.1', resolve);
+    });
+    server.unref();
     // Each page asks for a stream as it begins. To read them only then would hold up its own files.
-    afterLaunch()
-      .then(this.readSockets)
-      .catch(() => {});
+    this.readSockets().catch(() => {});
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  }
+
+  private serve(server: Server): void {
     server.on('request', (request, response) => {
       // The key in the path is the guard; the page's origin differs between run modes.
       response.setHeader('Access-Control-Allow-Origin', '*');
@@ -183,23 +198,10 @@ export class ByteRoad {
     return this.sockets;
   };
 
-  static async open(): Promise<ByteRoad> {
-    const server = createServer({ keepAliveTimeout: 60_000 });
-    await new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen(0, '127.0.0.1', resolve);
-    });
-    server.unref();
-    return new ByteRoad(server);
-  }
-
-  get origin(): string {
-    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`;
-  }
-
   /** What a page's policy must let through. */
-  get sources(): string {
-    return `${this.origin} ${this.origin.replace('http', 'ws')}`;
+  async sources(): Promise<string> {
+    const origin = await this.origin;
+    return `${origin} ${origin.replace('http', 'ws')}`;
   }
 
   admit(complain: (text: string) => void): PageRoad {
@@ -211,11 +213,6 @@ export class ByteRoad {
   dismiss(page: PageRoad): void {
     page.close();
     this.pages.delete(page.key);
-  }
-
-  close(): void {
-    this.server.close();
-    this.server.closeAllConnections();
   }
 
   private find(request: IncomingMessage): { page: PageRoad | undefined; path: string[] } {

@@ -32,14 +32,10 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
   const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =
     createSystemServices((launch) => application.emit('second-launch', launch));
   const { dialogs, displays, images, theme } = system;
-  let road: ByteRoad | undefined;
-  const openRoad = () => {
-    if (!road) throw new Error('Windows can be created once the application is ready.');
-    return road;
-  };
+  const road = new ByteRoad();
 
   const windowSession = new WindowSession();
-  const interfaceServer = new InterfaceServer(() => openRoad().sources);
+  const interfaceServer = new InterfaceServer(() => road.sources());
   const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
   const browser = new WindowBrowser({
     executable: () => executable,
@@ -68,7 +64,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     displays,
     guests,
     interfaceServer,
-    road: openRoad,
+    road,
     onUnopened: (error) => {
       tellStarter(error.message, console.error);
       // Without any other window nobody could even be asked whether to quit.
@@ -82,7 +78,7 @@ export function createChromiumShell(options: ChromiumShellOptions): DesktopShell
     registerLinkScheme,
     isLinkSchemeHandler,
     prepare: async () => {
-      [road] = await Promise.all([ByteRoad.open(), executable]);
+      await executable;
       if (!hasDisplay(process.env))
         tellStarter('There is no display: running without a visible window.');
     },

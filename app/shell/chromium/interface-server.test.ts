@@ -13,7 +13,7 @@ beforeAll(async () => {
   await mkdir(join(folder, 'pages'));
   await writeFile(join(folder, 'pages', 'index.html'), 'index');
   await writeFile(join(folder, 'pages', 'app.js'), 'app');
-  server = new InterfaceServer(() => 'http://127.0.0.1:1');
+  server = new InterfaceServer(async () => 'http://127.0.0.1:1');
   server.serve({
     folder: join(folder, 'pages'),
     contentSecurityPolicy: "default-src 'self'",

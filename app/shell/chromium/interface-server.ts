@@ -49,7 +49,7 @@ export function admitSources(policy: string, sources: string): string {
 export class InterfaceServer {
   private source: InterfaceSource | null = null;
 
-  constructor(private readonly extraSources: () => string) {}
+  constructor(private readonly extraSources: () => Promise<string>) {}
 
   serve(source: InterfaceSource): void {
     this.source = source;
@@ -77,7 +77,7 @@ export class InterfaceServer {
     return readFile(join(folder, relative)).catch(() => null);
   }
 
-  private success(extension: string, body: Buffer): InterfaceAnswer {
+  private async success(extension: string, body: Buffer): Promise<InterfaceAnswer> {
     const policy = this.source?.contentSecurityPolicy;
     return {
       status: 200,
@@ -87,7 +87,7 @@ export class InterfaceServer {
         'X-Content-Type-Options': 'nosniff',
         ...(policy &&
           extension === '.html' && {
-            'Content-Security-Policy': admitSources(policy, this.extraSources()),
+            'Content-Security-Policy': admitSources(policy, await this.extraSources()),
           }),
       },
       body,

@@ -74,8 +74,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   constructor(private readonly options: PageOptions) {
     super(options.images);
-    this.script = Promise.all([options.scripts, options.icon]).then(([scripts, icon]) =>
-      wrapScripts(scripts, options.road.address, icon),
+    this.script = Promise.all([options.scripts, options.road.address(), options.icon]).then(
+      (parts) => wrapScripts(...parts),
     );
     this.script.catch(() => {});
     this.link = new ChannelLink({

@@ -198,16 +198,21 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const { title, background, parent, place } = this.options;
     const { width, height } = this.bounds();
     const [opened, script] = await Promise.all([
-      this.parts.browser
-        .open({ title, background, width, height, place, onLaunched: this.markLaunched })
-        .catch((error) => {
-          this.markLaunched();
-          if (!this.destroyed) this.parts.onUnopened(error);
-          this.destroy();
-          throw error;
-        }),
+      this.parts.browser.open({
+        title,
+        background,
+        width,
+        height,
+        place,
+        onLaunched: this.markLaunched,
+      }),
       this.contents.script,
-    ]);
+    ]).catch((error) => {
+      this.markLaunched();
+      if (!this.destroyed) this.parts.onUnopened(error);
+      this.destroy();
+      throw error;
+    });
     const { session, startPage } = opened;
     if (this.destroyed) {
       closeTarget(session);

@@ -8,8 +8,7 @@ import { ChromiumWindow, type WindowParts } from './window';
 export interface WindowsParts extends Omit<WindowParts, 'scripts' | 'page'> {
   page: Omit<WindowParts['page'], 'road' | 'icon'>;
   interfaceServer: InterfaceServer;
-  /** Open from the moment when the application is ready. */
-  road: () => ByteRoad;
+  road: ByteRoad;
   onAllClosed: () => void;
 }
 
@@ -24,8 +23,7 @@ export class ChromiumWindows implements ShellWindows {
   }
 
   create(options: WindowOptions): ChromiumWindow {
-    const { page, road: openRoad, onAllClosed, ...parts } = this.parts;
-    const byteRoad = openRoad();
+    const { page, road: byteRoad, onAllClosed, ...parts } = this.parts;
     const road = byteRoad.admit((text) => page.channels.complain(text));
     const window = new ChromiumWindow(options, {
       ...parts,
