@@ -170,7 +170,7 @@ describe('the state of an open chat', () => {
     expect(heldIds()).toEqual(['b']);
   });
 
-  it('reaches the device once a second, and when a turn ends', async () => {
+  it('reaches the device once a second, when a turn ends, and when the window closes', async () => {
     vi.useFakeTimers();
     stubService(() => ({}));
     storeConversationMetadata(client, conversation());
@@ -189,6 +189,10 @@ describe('the state of an open chat', () => {
     expect(written).toEqual(cache.get('c1')?.projection);
     await vi.advanceTimersByTimeAsync(5000);
     expect(write).toHaveBeenCalledTimes(3);
+    publish(projection(502, [turn('a', 1, { state: 'processed' })]));
+    window.dispatchEvent(new Event('pagehide'));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(write).toHaveBeenCalledTimes(4);
   });
 
   it('is not written for a conversation that was deleted meanwhile', async () => {

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { inPieces, type Pieces } from '../../../../base/common/in-pieces';
+import { beforeLeaving } from '../../services/before-leaving';
 import type {
   ActorCommandRecord,
   ActorProjection,
@@ -39,6 +40,7 @@ function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
 export function createOfflineCopies(client: QueryClient) {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
+  const underWay = new Set<Promise<void>>();
 
   function write(conversationId: string): void {
     clearTimeout(timers.get(conversationId));
@@ -47,7 +49,11 @@ export function createOfflineCopies(client: QueryClient) {
     const held = readConversationBootstrap(client, conversationId);
     if (!held || !readCachedConversation(client, conversationId)) return;
     if (typeof accountId !== 'string') return;
-    writeOfflineProjection(accountId, conversationId, projectionPieces(held.projection));
+    const pieces = projectionPieces(held.projection);
+    const writing = writeOfflineProjection(accountId, conversationId, pieces).finally(() =>
+      underWay.delete(writing),
+    );
+    underWay.add(writing);
   }
 
   /** Much may have been read at once. */
@@ -57,6 +63,12 @@ export function createOfflineCopies(client: QueryClient) {
     // Unless it was written meanwhile.
     if (timers.has(conversationId)) write(conversationId);
   }
+
+  // What was on the screen can be read again, however soon the user has quit.
+  beforeLeaving(async () => {
+    await Promise.all([...timers.keys()].map(writeBitByBit));
+    await Promise.all(underWay);
+  });
 
   return {
     writeSoon(conversationId: string): void {

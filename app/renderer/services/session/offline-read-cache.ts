@@ -239,14 +239,14 @@ function parseList<Item>(text: string | undefined): Item[] | null {
 }
 
 /** Keeps the latest state of a conversation that the engine holds to be lasting. */
-export function writeOfflineProjection(
+export async function writeOfflineProjection(
   userId: string,
   conversationId: string,
   /** The projection's JSON text, divided where commas stand. */
   pieces: readonly string[],
   cache: OfflineReadCache = offlineReadCache,
-): void {
+): Promise<void> {
   if (currentAccountUserId() !== userId) return;
   const path = `/agents/conversation-actors/${encodeURIComponent(conversationId)}/projection`;
-  void cache.writeList(prefixOf(userId) + path, pieces);
+  await cache.writeList(prefixOf(userId) + path, pieces);
 }
