@@ -22,7 +22,7 @@ const record = () => createQueuedRecallRecord('ada', 'c1');
 let isAllowed: boolean;
 let state: ActorCommandState | null;
 let restored: unknown[];
-let errors: string[];
+let errors: (string | null)[];
 let cancelled: number;
 
 const page = {
@@ -115,6 +115,17 @@ it('takes back what is still being added to the queue once it is there', async (
   await waitFor(() => expect(restoreDraft.mock.calls).toEqual([[null, 'Keep the drafts']]));
   hook.rerender(inState('queued'));
   expect(cancelled).toBe(1);
+});
+
+it('takes back that the service was too slow once the message is there', async () => {
+  const cancelQueuedForRecall = async () => {
+    errors.push('Press Up again');
+    return 'inconclusive' as const;
+  };
+  expect(await recall({ cancelQueuedForRecall })).toBeNull();
+  state = 'canceled';
+  expect(await recall()).toBe('Keep the drafts');
+  expect(errors).toEqual(['Press Up again', null]);
 });
 
 it('lets go of a message that has begun to run', async () => {

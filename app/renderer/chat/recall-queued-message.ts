@@ -25,7 +25,7 @@ export interface RecallInputs
   record: QueuedRecallRecord;
   newestQueued: QueuedMessageView | null;
   composer: RecallingComposer;
-  showError(message: string): void;
+  showError(message: string | null): void;
   /** The page has gone away, and its field with it. */
   isGone(): boolean;
 }
@@ -93,7 +93,8 @@ async function takeOut(message: QueuedMessageView, inputs: RecallInputs): Promis
 /** Takes the user's newest queued message back into the composer; answers its text. */
 export async function recallQueuedMessage(inputs: RecallInputs): Promise<string | null> {
   const { conversationId, record, composer } = inputs;
-  const message = record.read() ?? inputs.newestQueued;
+  const interrupted = record.read();
+  const message = interrupted ?? inputs.newestQueued;
   if (!message) return null;
   const files = await loadQueuedAttachments(conversationId, message.attachmentFilenames);
 
@@ -118,5 +119,7 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(merged());
   record.clear();
+  // What was said of the attempt before holds no more.
+  if (interrupted) inputs.showError(null);
   return message.content;
 }
