@@ -24,15 +24,9 @@ it.each<[string, unknown[], unknown[], string]>([
   ['there', [revision], [projection(7, [held])], 'present'],
   ['not there', [revision], [projection(7, [])], 'absent'],
   [
-    'there in the end',
-    [revision, revision, revision],
-    [moved(), moved(), projection(9, [held])],
-    'present',
-  ],
-  [
     'there while the conversation moves on all the time',
-    [revision, revision, revision],
-    [moved(), moved(), moved(), projection(12, [held])],
+    [revision],
+    [moved(), projection(12, [held])],
     'present',
   ],
   ['not to be told without a revision', [moved()], [], 'inconclusive'],

@@ -14,7 +14,6 @@ export type SubmissionProbeOutcome =
   | { outcome: 'inconclusive' };
 
 const LIMIT_MS = 5000;
-const MAX_ATTEMPTS = 3;
 const INCONCLUSIVE: SubmissionProbeOutcome = { outcome: 'inconclusive' };
 
 const receiptOf = ({ snapshot, ...record }: ActorCommandRecord): CommandReceipt => ({
@@ -33,23 +32,17 @@ async function probe(
   signal: AbortSignal,
 ): Promise<SubmissionProbeOutcome> {
   const scope = { commandIds: [commandId], signal };
-  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
-    const expectedRevision = await cloudApi.getActorProjectionRevision(conversationId, signal);
-    const projection = await cloudApi
-      .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
-      .catch((error: unknown) => {
-        // The conversation has moved on between the two.
-        if (error instanceof ChatApiError && error.status === 409) return null;
-        throw error;
-      });
-    if (projection) return outcomeIn(projection, commandId);
-  }
-  // A running turn moves it on all the time: whatever it has come to now will do.
-  const newest = { ...scope, requireFresh: true };
-  return outcomeIn(
-    await cloudApi.getActorConversationProjection(conversationId, newest),
-    commandId,
-  );
+  const expectedRevision = await cloudApi.getActorProjectionRevision(conversationId, signal);
+  const projection = await cloudApi
+    .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
+    .catch((error: unknown) => {
+      if (!(error instanceof ChatApiError && error.status === 409)) throw error;
+      // A running turn moves it on all the time, and a slow service leaves no time to try again:
+      // whatever it has come to now will do.
+      const newest = { ...scope, requireFresh: true };
+      return cloudApi.getActorConversationProjection(conversationId, newest);
+    });
+  return outcomeIn(projection, commandId);
 }
 
 /** Asks the service whether a prompt arrived whose sending was cut off. Never rejects. */
