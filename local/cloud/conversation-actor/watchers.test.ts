@@ -75,6 +75,21 @@ it('sends a long prompt again only now and then while its answer grows', () => {
 it('lets people watch every step of a usual answer', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
-  for (let revision = 1; revision <= 5; revision += 1) report(revision, 'streaming');
-  expect(held).toMatchObject({ prompts: 6, answer: 'answer 5' });
+  for (let revision = 1; revision <= 5; revision += 1) {
+    vi.advanceTimersByTime(150);
+    report(revision, 'streaming');
+    expect(held.answer).toBe(`answer ${revision}`);
+  }
+});
+
+it('joins the steps of an answer that grows faster than anyone can see', () => {
+  const { held, send, report } = watch();
+  send('a', 'Rename the setting.');
+  for (let revision = 1; revision <= 200; revision += 1) {
+    report(revision, 'streaming');
+    vi.advanceTimersByTime(5);
+  }
+  expect(held.prompts).toBeLessThan(25);
+  vi.advanceTimersByTime(50);
+  expect(held.answer).toBe('answer 200');
 });

@@ -10,8 +10,8 @@ import type { CommandRecord } from './records';
  * answer waits a millisecond for this many characters of the command; the answer's words arrive on their own.
  */
 const REPEATED_PER_MS = 250;
-/** Runtimes pause longer than this between their reports anyway. */
-const SHORTEST_PAUSE_MS = 100;
+/** Nobody sees an answer grow in smaller steps, and runtimes pause longer between their reports anyway. */
+const SHORTEST_PAUSE_MS = 50;
 
 /** What has changed in a conversation since `before`. */
 export interface Change {
@@ -57,8 +57,8 @@ export function createWatchers(
       frameMessage(before.revision, state, commands),
     );
     if (!active) return;
-    const pauseMs = writeJson(active.command).length / REPEATED_PER_MS;
-    if (pauseMs < SHORTEST_PAUSE_MS) return;
+    const repeatedMs = writeJson(active.command).length / REPEATED_PER_MS;
+    const pauseMs = Math.max(SHORTEST_PAUSE_MS, repeatedMs);
     const timer = setTimeout(() => {
       const kept = endPause(conversationId);
       if (kept) sendFrame(kept);
