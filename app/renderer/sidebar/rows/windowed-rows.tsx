@@ -27,7 +27,7 @@ export function WindowedRows({
     count,
     getScrollElement: () => scroller,
     estimateSize: () => ROW_HEIGHT,
-    overscan: 8,
+    overscan: 4,
     scrollMargin,
   });
   return (
