@@ -1,4 +1,5 @@
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
+import { whenIdle } from '../kit/idle-moments';
 import type { AccountDraft } from '../services/cloud/account-query-client';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
@@ -58,7 +59,7 @@ export class AttachmentDrafts implements AccountDraft {
       }
     }
     this.held.subscribe(() => this.keepChosen());
-    this.removeBytes();
+    whenIdle(this.removeBytes);
   }
 
   subscribe = this.held.subscribe;
