@@ -35,7 +35,7 @@ export interface CloudContext {
 }
 
 export type CloudEnvironment = {
-  Variables: { caller: Caller; body: ArrayBuffer };
+  Variables: { caller: Caller; body: Buffer<ArrayBuffer> };
   Bindings: HttpBindings;
 };
 

@@ -8,7 +8,9 @@ import { NestedTooDeeply, readJson } from './read-json';
  * records that were read before would be old by then.
  */
 export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  c.set('body', await c.req.arrayBuffer());
+  const parts: Buffer[] = [];
+  for await (const part of c.env.incoming) parts.push(part);
+  c.set('body', Buffer.concat(parts));
   await next();
 };
 

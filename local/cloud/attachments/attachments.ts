@@ -61,7 +61,7 @@ export function createAttachments(context: CloudContext, dataFolder: string) {
         }
         const row = store.read(id);
         if (!row) throw gone();
-        const bytes = Buffer.from(c.get('body'));
+        const bytes = c.get('body');
         const hash = createHash('sha256').update(bytes).digest('hex');
         if (bytes.length !== row.size || hash !== row.content_hash) {
           throw new CloudError(

@@ -48,7 +48,7 @@ export function createDiagnostics(context: CloudContext, folder: string | null):
         if (!logs || !isAllowed) {
           throw new CloudError(403, 'not_shared', 'The logs of this device are not shared.');
         }
-        const batch = new Uint8Array(c.get('body'));
+        const batch = c.get('body');
         if (batch.length > LARGEST_BATCH) {
           throw new CloudError(413, 'request_too_large', 'The batch is too large.');
         }

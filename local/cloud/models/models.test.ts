@@ -2,15 +2,14 @@ import { Hono } from 'hono';
 import { describe, expect, it } from 'vitest';
 import type { CloudEnvironment } from '../area';
 import { failureAnswer } from '../failure-answer';
-import { receiveBody } from '../request-body';
 import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { categoryOf } from './model-routing';
 import { createModels } from './models';
 
 const app = new Hono<CloudEnvironment>();
 app.onError(failureAnswer);
-app.use(receiveBody);
 app.use(async (c, next) => {
+  c.set('body', Buffer.from(await c.req.arrayBuffer()));
   c.set('caller', { userId: 'ann', sessionId: 's' });
   await next();
 });

@@ -22,3 +22,18 @@ it('go on while the disk is full', async () => {
   });
   database.close();
 });
+
+it('know the caller of an access token for a quarter of an hour', async () => {
+  const database = openDatabase(':memory:');
+  let now = Date.parse('2026-01-01');
+  const { id } = createAccounts(database, () => now).byProfile('host');
+  const key = new Uint8Array(32);
+  const sessions = createSessions({ database, key, now: () => now, tokensExpiredBefore: () => 0 });
+  const { access_token: token } = await sessions.start(id);
+  expect(await sessions.verifyAccessToken(token)).toMatchObject({ userId: id });
+  now += 15 * 60_000 - 1;
+  expect(await sessions.verifyAccessToken(token)).toMatchObject({ userId: id });
+  now += 1;
+  expect(await sessions.verifyAccessToken(token)).toBeNull();
+  database.close();
+});

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { jwtVerify, SignJWT } from 'jose';
+import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
 import type { Caller } from '../area';
 import { isDiskFull } from '../failure-answer';
@@ -118,6 +118,24 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
   const isSignedIn = ({ userId, sessionId }: Caller) =>
     readSession(sessionId)?.account_id === userId;
 
+  /** What the access tokens in use say: each comes with every request for a quarter of an hour. */
+  const claims = new Map<string, JWTPayload>();
+  const hasExpired = ({ exp = 0 }: JWTPayload) => exp * 1000 <= now();
+
+  async function readClaims(token: string): Promise<JWTPayload> {
+    const known = claims.get(token);
+    if (known && !hasExpired(known)) return known;
+    const { payload } = await jwtVerify(token, key, {
+      algorithms: ['HS256'],
+      issuer: ISSUER,
+      audience: AUDIENCE,
+      currentDate: new Date(now()),
+    });
+    for (const [earlier, said] of claims) if (hasExpired(said)) claims.delete(earlier);
+    claims.set(token, payload);
+    return payload;
+  }
+
   return {
     isSignedIn,
 
@@ -142,12 +160,7 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
 
     async verifyAccessToken(token: string): Promise<Caller | null> {
       try {
-        const { payload } = await jwtVerify(token, key, {
-          algorithms: ['HS256'],
-          issuer: ISSUER,
-          audience: AUDIENCE,
-          currentDate: new Date(now()),
-        });
+        const payload = await readClaims(token);
         if (Math.round((payload.iat ?? 0) * 1000) < tokensExpiredBefore()) return null;
         const caller = { userId: payload.sub ?? '', sessionId: String(payload.sid) };
         return isSignedIn(caller) ? caller : null;

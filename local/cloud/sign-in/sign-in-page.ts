@@ -58,13 +58,11 @@ export function signInPageRoutes(
     if (c.req.header('Origin') !== new URL(c.req.url).origin) {
       throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
     }
-    const form = await c.req.parseBody().catch(() => {
-      throw new CloudError(400, 'invalid_form', 'The form is not valid.');
-    });
+    const form = new URLSearchParams(c.get('body').toString());
     const login = logins.take(c.req.param('login'));
     if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
     const choices = choicesFor(accounts, login.linkTo);
-    const choice = choices.find(({ profile }) => profile === form.profile);
+    const choice = choices.find(({ profile }) => profile === form.get('profile'));
     const target = new URL(login.returnTo);
     if (!choice) {
       if (login.desktop) target.searchParams.set('auth_error', 'auth_cancelled');
