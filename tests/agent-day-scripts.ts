@@ -12,6 +12,14 @@ const use = (name: string, input: object = {}): ModelStep => ({
   calls: [{ name, arguments: input as Record<string, unknown> }],
 });
 
+/** A page that is loaded again meanwhile has to be looked at once more. */
+function* lookAtPage(): ScriptedAgent {
+  for (;;) {
+    const [seen = ''] = yield use('browser_snapshot');
+    if (!seen.includes('page changed during')) return seen;
+  }
+}
+
 export function* addPage({ page, server, install }: DayPlace, port: number): ScriptedAgent {
   yield use('list_files');
   yield use('write_file', { file_path: page.path, content: page.content });
@@ -27,10 +35,9 @@ export function* addPage({ page, server, install }: DayPlace, port: number): Scr
     yield use('preview_configure', { cwd, command, args: start.args, expected_url });
   }
   yield use('preview_run');
-  const [seen = ''] = yield use('browser_snapshot');
-  if (!seen.includes('Prices')) {
+  if (!(yield* lookAtPage()).includes('Prices')) {
     yield use('browser_open', { url: expected_url });
-    const [again = ''] = yield use('browser_snapshot');
+    const again = yield* lookAtPage();
     if (!again.includes('Prices')) throw new Error(`The page is not there: ${again}`);
   }
   return 'The page is there.';
