@@ -52,21 +52,24 @@ export async function openAllowedProjectFile(
   const access = writable ? constants.O_RDWR : constants.O_RDONLY;
   const handle = await open(written, access | OPEN_AS_IT_IS);
   try {
-    const opened = await handle.stat();
+    const [opened, path] = await Promise.all([handle.stat(), realpath(written)]);
     if (!opened.isFile()) {
       const code = opened.isDirectory() ? 'EISDIR' : undefined;
       throw Object.assign(new Error('Path is not a file'), { code });
     }
     if (opened.size > maxBytes) throw tooLarge();
-    const path = await realpath(written);
     const changed = () => new Error('File changed while it was being authorized');
     if (!sameFileIdentity(await stat(path), opened)) throw changed();
     if (!(await isDirectoryAllowedByLiveRoot(path, allowedRoots))) {
       throw new Error('File is outside the registered project roots');
     }
-    if ((await realpath(written)) !== path) throw changed();
-    const [there, latest] = await Promise.all([stat(path), handle.stat()]);
-    if (!sameFileIdentity(there, opened) || !sameFileIdentity(latest, opened)) throw changed();
+    const [still, there, latest] = await Promise.all([
+      realpath(written),
+      stat(path),
+      handle.stat(),
+    ]);
+    const isSame = sameFileIdentity(there, opened) && sameFileIdentity(latest, opened);
+    if (still !== path || !isSame) throw changed();
     if (latest.size > maxBytes) throw tooLarge();
     return { path, stat: latest, handle };
   } catch (error) {

@@ -16,10 +16,9 @@ export async function resolveLiveTrustedRoot(root: AllowedRoot): Promise<string 
   try {
     const handle = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS);
     try {
-      const status = await handle.stat();
+      const [status, realPath] = await Promise.all([handle.stat(), realpath(path)]);
       if (!status.isDirectory()) return null;
       if (typeof root !== 'string' && !sameFileIdentity(status, root)) return null;
-      const realPath = await realpath(path);
       return sameFileIdentity(await stat(realPath), status) ? realPath : null;
     } finally {
       await handle.close();

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isHiddenBy } from '../../../../../base/node/hidden-file';
+import { type HidingRule, isHiddenBy } from '../../../../../base/node/hidden-file';
 import { type AllowedProjectFile, codeOf, withAllowedProjectFile } from '../files/allowed-file';
 import {
   filePathOf,
@@ -26,6 +26,18 @@ function integerOf(payload: HostPayload, key: string): number | null {
   return number;
 }
 
+/** Also by its real path: a link may have a harmless name. */
+async function isHidden(
+  hides: HidingRule,
+  path: string,
+  root: string,
+  file: AllowedProjectFile,
+): Promise<boolean> {
+  if (hides(path)) return true;
+  const folder = await realpath(root);
+  return isHiddenBy(hides, folder, relative(folder, file.path));
+}
+
 /** Only what lies in the conversation's own checkout, whatever else is trusted. */
 const withFile = <Result>(
   { root, guest }: HostOperationCall,
@@ -33,12 +45,7 @@ const withFile = <Result>(
   operation: (file: AllowedProjectFile) => Promise<Result>,
 ) =>
   withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
-    // By its real path: a link may have a harmless name.
-    const folder = await realpath(root);
-    const isHidden =
-      guest?.hides(path) ||
-      (guest && (await isHiddenBy(guest.hides, folder, relative(folder, file.path))));
-    if (isHidden) throw hiddenFile();
+    if (guest && (await isHidden(guest.hides, path, root, file))) throw hiddenFile();
     return operation(file);
   }).catch((error) => {
     if (codeOf(error) !== 'EISDIR') throw error;
