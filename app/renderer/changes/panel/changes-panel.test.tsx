@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { type ReactNode, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
@@ -8,7 +9,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { linkedPullRequestKey, namedPullRequest } from '../pull-requests/linked-pull-requests';
 import { makeCheckout } from '../source/checkout-fixture';
-import { ChangesPanel } from './changes-panel';
+import { ChangesPanel, type ChangesPanelProps } from './changes-panel';
 import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
 import { openChange } from './open-change';
 
@@ -122,15 +123,39 @@ it('keeps a change open until it has gone', () => {
   expect(openChange(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
+/** The header's actions stand outside of the panel. */
+function PanelWithHeader(
+  place: Pick<ChangesPanelProps, 'projectPath' | 'remoteConversationId' | 'conversation'>,
+) {
+  const [headerActions, setHeaderActions] = useState<ReactNode>(null);
+  return (
+    <>
+      <header>{headerActions}</header>
+      <ChangesPanel
+        {...place}
+        conversationId="chat"
+        latestUserText={() => '  Mend the menu. '}
+        isPanelActive
+        viewer={null}
+        onHeaderActionsChange={setHeaderActions}
+        onPrefillPrompt={() => {}}
+        onAddSelectedTextPill={() => {}}
+      />
+    </>
+  );
+}
+
 async function open(conversation: Conversation | null = null) {
   const { platform, git, write, folder } = await makeCheckout();
   const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
   const view = { publishState: {}, git: { branch: 'main', resolved_project_path: folder } };
+  let tell: (view: unknown) => void = () => {};
   const service = {
     ...platform,
     runGitAction: runGitAction as never,
     refreshGitActionView: async () => ({ success: true, snapshot: view }) as never,
     subscribeGitActionView: (async (_request: unknown, onChange: (view: unknown) => void) => {
+      tell = onChange;
       onChange({ ...view, commitDisabled: false });
       return () => {};
     }) as never,
@@ -141,22 +166,14 @@ async function open(conversation: Conversation | null = null) {
       <QueryClientProvider client={new QueryClient()}>
         <PlatformProvider service={service}>
           <GitContextRefreshProvider {...place} onConversationUpdated={() => {}}>
-            <ChangesPanel
-              {...place}
-              conversationId="chat"
-              latestUserText={() => '  Mend the menu. '}
-              isPanelActive
-              viewer={null}
-              onHeaderActionsChange={() => {}}
-              onPrefillPrompt={() => {}}
-              onAddSelectedTextPill={() => {}}
-            />
+            <PanelWithHeader {...place} />
           </GitContextRefreshProvider>
         </PlatformProvider>
       </QueryClientProvider>,
     );
   const lose = () => removeFolder(folder);
-  return { git, write, lose, show, runGitAction };
+  const change = (next: object) => act(() => tell({ ...view, ...next }));
+  return { git, write, lose, show, runGitAction, change };
 }
 
 it('shows a conflict, and does not commit it', async () => {
@@ -192,6 +209,26 @@ it('says why git could not commit, and follows a file that changes again', async
   await write('also.txt', 'other\n');
   await screen.findByRole('button', { name: /^also.txt/ });
   screen.getByRole('button', { name: /^new.txt/, current: true });
+});
+
+it('shows that a pull request is created for as long as that takes', async () => {
+  const { change, runGitAction, show, write } = await open();
+  await write('new.txt', 'first\n');
+  show();
+  await screen.findByText('first');
+  change({ publishState: { hasChanges: true }, createPrDisabled: false });
+  let end = () => {};
+  runGitAction.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        end = () => resolve({ success: false, error: 'No.' });
+      }),
+  );
+  fireEvent.click(screen.getByRole('button', { name: 'Create pull request' }));
+  change({ publishState: { hasChanges: false }, scopedPrInfo: { state: 'OPEN', number: 7 } });
+  screen.getByRole('button', { name: 'Creating…' });
+  end();
+  await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
 it('offers to commit what is staged alone as long as there is more', async () => {
