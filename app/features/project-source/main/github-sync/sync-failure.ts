@@ -1,5 +1,10 @@
 import { failureOf, type IpcFailure } from '../../../../shared/ipc-failure';
-import { HAS_NEWER_COMMITS, IS_PROTECTED, IS_UNREACHABLE } from '../publishing/push-failure';
+import {
+  HAS_NEWER_COMMITS,
+  IS_PROTECTED,
+  IS_REFUSED_BY_HOOK,
+  IS_UNREACHABLE,
+} from '../publishing/push-failure';
 
 /** Their sentences were written for the user. */
 const SAFE_REPOSITORY_SYNC_CODES = [
@@ -25,8 +30,7 @@ const SAFE_REPOSITORY_SYNC_CODES = [
 /** Git's own words, told in the user's; the first that fits counts. */
 const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
   [
-    // Git itself says no more when a hook has ended the push.
-    /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))[\s\S]*error: failed to push some refs/,
+    IS_REFUSED_BY_HOOK,
     {
       code: 'PUSH_REFUSED',
       error:

@@ -9,11 +9,21 @@ export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violat
 export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
-/** For whoever pushes the branch of a pull request, which others can change as well. */
-export const tellOfOthersCommits = (branch: string) => (error: unknown) => {
-  if (!HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
+/** Git itself says no more when a hook has ended the push; what the hook has said stands before. */
+export const IS_REFUSED_BY_HOOK =
+  /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
+
+/** For whoever pushes a chat's branch, which others can change there as well. */
+export const explainBranchPush = (branch: string) => (error: unknown) => {
+  const words = messageOf(error);
+  const hook = IS_REFUSED_BY_HOOK.exec(words);
+  if (hook) {
+    const reason = hook[1]?.trim() || 'Push in a terminal to see why.';
+    throw new Error(`A hook of this project refused the push. ${reason}`);
+  }
+  if (!HAS_NEWER_COMMITS.test(words)) throw error;
   throw new Error(
-    `Others have pushed to ${branch}, too. Ask the agent to merge their commits, then try again.`,
+    `The remote has commits of ${branch} that are missing here. Ask the agent to merge them, then try again.`,
   );
 };
 

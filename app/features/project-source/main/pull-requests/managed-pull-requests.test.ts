@@ -201,7 +201,7 @@ describe('creating', () => {
     await git('commit', '--quiet', '--amend', '--message', 'Still better words');
     expect(await open()).toEqual({
       success: false,
-      error: `Others have pushed to ${branch}, too. Ask the agent to merge their commits, then try again.`,
+      error: `The remote has commits of ${branch} that are missing here. Ask the agent to merge them, then try again.`,
     });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
   });
@@ -261,6 +261,20 @@ describe('creating', () => {
       error: 'Nothing was committed. Run the formatter first.',
     });
     await git('reset', '--quiet', '--hard');
+  });
+
+  it.each([
+    ['echo "3 tests failed." >&2', '3 tests failed.'],
+    ['true', 'Push in a terminal to see why.'],
+  ])('says that a hook refused the push, after "%s"', async (command, reason) => {
+    const hook = join(project.work, '.git/hooks/pre-push');
+    await writeFile(hook, `#!/bin/sh\n${command}\nexit 1\n`, { mode: 0o755 });
+    onTestFinished(() => rm(hook));
+    await project.commit(`${branch}.txt`, 'new');
+    expect(await open()).toEqual({
+      success: false,
+      error: `A hook of this project refused the push. ${reason}`,
+    });
   });
 
   it('names the submodule that has something left to commit', async () => {

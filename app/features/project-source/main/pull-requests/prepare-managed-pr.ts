@@ -2,7 +2,7 @@ import { assertNoGitOperationInProgress, readBranchFile } from '../../../../../b
 import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { pushGitBranch } from '../publishing/push';
-import { tellOfOthersCommits } from '../publishing/push-failure';
+import { explainBranchPush } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
 import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
@@ -51,7 +51,7 @@ export async function prepareManagedPr(
   };
   const pushed = await pushGitBranch(root, {
     ...{ target, strictRemoteUrl: true, env: process.env },
-  }).catch(tellOfOthersCommits(branch));
+  }).catch(explainBranchPush(branch));
   if (!pushed.success) throw new Error(pushed.error);
   return sha;
 }

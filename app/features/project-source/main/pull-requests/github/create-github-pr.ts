@@ -7,7 +7,7 @@ import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
-import { tellOfOthersCommits } from '../../publishing/push-failure';
+import { explainBranchPush } from '../../publishing/push-failure';
 import { readRemoteHead } from '../../publishing/remote-head';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
@@ -86,7 +86,7 @@ export async function createGitHubPr(
       replaces: await findReplacedCommit(root, branch, sent),
     };
     if (expectedSha !== sent) {
-      await pushToGitHub(root, target, host.options).catch(tellOfOthersCommits(branch));
+      await pushToGitHub(root, target, host.options).catch(explainBranchPush(branch));
     }
     sent = expectedSha;
   }

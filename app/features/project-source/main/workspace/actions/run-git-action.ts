@@ -27,6 +27,7 @@ import type { GuestView } from '../../publishing/guest-view';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
+import { explainBranchPush } from '../../publishing/push-failure';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
@@ -188,7 +189,7 @@ class GitActionRun {
 
   private async push(state: GitPublishState, message: string): Promise<GitActionResult> {
     assertBranchStillMatches(state, await readState(this.checkout));
-    const result = await pushGitBranch(this.checkout);
+    const result = await pushGitBranch(this.checkout).catch(explainBranchPush(state.branch));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return done(sentences(message, await this.tellWhatStays()));
