@@ -192,16 +192,6 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     [viewport, virtualizer, aim, latestKeys, isGrowing],
   );
   useLayoutEffect(viewport.drawn);
-  // Not first in the next frame, which has the new words to paint, and would lay them out twice.
-  useEffect(() => {
-    if (!list.current) return;
-    const growth = new MutationObserver(() => {
-      const row = virtualizer.elementsCache.get(latestKeys().at(-1) ?? '');
-      if (row && isGrowing()) heights.grown(row, virtualizer);
-    });
-    growth.observe(list.current, { childList: true, characterData: true, subtree: true });
-    return () => growth.disconnect();
-  }, [virtualizer, heights, latestKeys, isGrowing]);
 
   const { containerRef } = virtualizer;
   const holdList = useCallback(

@@ -57,15 +57,6 @@ export function createRowHeights() {
       if (entry && isFirstMeasure) queueMicrotask(() => measured.add(row));
       return measureElement(row, entry, virtualizer);
     },
-    /** Takes the height of a row that was measured before, and has just changed at its lower end. */
-    grown(row: HTMLElement, virtualizer: RowVirtualizer): void {
-      const isShown = row.isConnected && virtualizer.scrollElement?.clientHeight;
-      if (!isShown || !measured.has(row)) return;
-      isFirstMeasure = false;
-      isAbove = false;
-      const height = Math.round(row.getBoundingClientRect().height);
-      virtualizer.resizeItem(Number(row.dataset.index), height);
-    },
     /**
      * By itself the virtualizer lets go of the reader's line while one scrolls up. A row that has
      * just come onto the page above others keeps its lower end in place, since one comes from
