@@ -100,5 +100,5 @@ it("a commit has the user's own words and none of his keys, also after git was k
   const path = '/agents/conversation-actors/*/commands';
   await cloud.fault({ kind: 'status', status: 507, body: { detail }, method: 'POST', path });
   await sendPrompt(page, 'write two.txt: second');
-  await page.getByText('The disk is full. Your message is saved.').waitFor(WAIT);
+  await page.getByText('The disk is full. Make room, then try again.').waitFor(WAIT);
 });
