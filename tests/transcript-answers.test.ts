@@ -39,6 +39,23 @@ it('runs nothing that an answer holds, and loads nothing from elsewhere', async 
   await page.context().close();
 });
 
+it('runs from the right where its letters do, with code as it is written', async () => {
+  const page = await openAnswer('From the right');
+  const [before, code, after, edge] = await page.evaluate<number[]>(`(() => {
+    const paragraph = document.querySelector('main .markdown-content p');
+    const rightOf = (node) => {
+      const range = document.createRange();
+      range.selectNode(node);
+      return Math.round(range.getBoundingClientRect().right);
+    };
+    return [...paragraph.childNodes, paragraph].map(rightOf);
+  })()`);
+  expect(before).toBe(edge);
+  expect(before).toBeGreaterThan(code ?? 0);
+  expect(code).toBeGreaterThan(after ?? 0);
+  await page.context().close();
+});
+
 it('opens what its links name', async () => {
   const page = await openAnswer('An answer');
   await page.getByRole('link', { name: 'draft-store.ts:12' }).click();

@@ -106,6 +106,9 @@ const MarkdownPiece = memo(function MarkdownPiece({
   }, [tree, variant, projectPath, showsPictures, existingPaths, namesakes]);
 });
 
+/** Letters of Hebrew, Arabic and their neighbours. */
+const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
 export const MarkdownContent = memo(function MarkdownContent({
   content,
@@ -163,6 +166,7 @@ export const MarkdownContent = memo(function MarkdownContent({
           'markdown-content',
           variant === 'document' && 'markdown-content--document',
           variant === 'chat' && size === 'xs' && 'markdown-content--compact',
+          FROM_THE_RIGHT.test(content) && 'markdown-content--both-ways',
         )}
       >
         {pieces.map((piece, index) => (

@@ -164,6 +164,7 @@ export const answers: Readonly<Record<string, string>> = {
   Cards: described(tones),
   'Messages and states': [described(talk), described(states)].join('\n\n'),
   'Drawn by hand': drawn,
+  'From the right': 'פתחו את `open(a.txt)` עכשיו.',
 };
 
 /** What an answer must never do: run, load or lead away by itself. */
