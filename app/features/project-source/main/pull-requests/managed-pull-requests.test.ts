@@ -204,6 +204,16 @@ describe('creating', () => {
       error: `The remote has commits of ${branch} that are missing here. Ask the agent to merge them, then try again.`,
     });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
+
+    // Also once they were pulled, and are taken back here.
+    await git('reset', '--quiet', '--hard', theirs);
+    await project.commit('own.txt', 'own');
+    const ours = await git('rev-parse', 'HEAD');
+    expect(pr(await open())).toMatchObject({ number, headSha: ours });
+    await git('reset', '--quiet', '--hard', amended);
+    await project.commit('other.txt', 'other');
+    expect(await open()).toMatchObject({ error: expect.stringContaining('missing here') });
+    expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(ours);
   });
 
   it('keeps what the user has written there', async () => {
