@@ -49,7 +49,8 @@ const MAY_IMPORT = {
     'app/features/project-source/main',
   ],
   'app/main': [...MAIN, 'app/features/*/main', 'vostrel-sidecar-runtime'],
-  'app/main/main.ts': ['base', 'app/main', 'app/shell/create-desktop-shell.ts'],
+  'app/main/main.ts': ['base', 'app/main', 'app/shell/start-desktop-shell.ts'],
+  'app/main/beside-browser-start.ts': ['app/main', 'app/shell/chromium/create-chromium-shell.ts'],
 
   'app/renderer/bridge.d.ts': ['app/bridge'],
   'app/renderer/kit': ['base/common', 'app/shared', 'app/renderer/styles', 'build'],

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
 import { tellStarter } from '../../base/node/tell-starter';
-import { createDesktopShell } from '../shell/create-desktop-shell';
+import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
 surviveClosedOutput();
@@ -21,19 +21,24 @@ process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);
 });
 
-const shell = createDesktopShell({
+const shellStart = startDesktopShell({
   isPackaged: false,
   version,
+  scriptFolder,
   applicationFolder,
   resourcesFolder: join(applicationFolder, 'build'),
 });
 try {
-  await startApplication(shell, scriptFolder);
+  const start = await startApplication(shellStart, scriptFolder);
+  if (start) {
+    const { createChromiumShell, runApplication } = await import('./beside-browser-start');
+    await runApplication(createChromiumShell(shellStart), start);
+  }
 } catch (error) {
   // Plain errors speak to the user: a missing browser, a folder that cannot be written.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   const message = error instanceof Error ? error.message : String(error);
   tellStarter(`Vostrel could not start: ${message}`, console.error);
-  shell.application.exit(1);
+  shellStart.application.exit(1);
 }

@@ -13,6 +13,7 @@ import { farewellChannels } from '../shared/channels/farewell';
 import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
+import { runApplication } from './run-application';
 // Loaded before, so that no test need wait for all the services to be read.
 import './services';
 import { startApplication } from './start-application';
@@ -32,11 +33,21 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-async function start(env: Environment = {}, prepare: (shell: MemoryShell) => void = () => {}) {
+async function start(
+  env: Environment = {},
+  prepare: (shell: MemoryShell) => void = () => {},
+  whileOpening: (signals: EventEmitter) => void = () => {},
+) {
   const shell = createMemoryShell({ applicationFolder: folder, applicationDataFolder: folder });
   prepare(shell);
   const signals = new EventEmitter();
-  await startApplication(shell, join(folder, 'output', 'main'), env, signals as NodeJS.Process);
+  const begun = await startApplication(
+    { application: shell.application, openFirstWindow: async () => whileOpening(signals) },
+    join(folder, 'output', 'main'),
+    env,
+    signals as NodeJS.Process,
+  );
+  if (begun) await runApplication(shell, begun);
   started.push(() =>
     eventually(async () => {
       signals.emit('SIGTERM');
@@ -84,6 +95,13 @@ describe('a start', () => {
     const { shell, windows } = await start({}, ({ application }) => {
       application.isFirstInstance = false;
     });
+    expect(shell.application.exitCode).toBe(0);
+    expect(windows).toHaveLength(0);
+  });
+
+  it('ends at once when it is asked to before the services are read', async () => {
+    const quit = (signals: EventEmitter) => signals.emit('SIGTERM');
+    const { shell, windows } = await start({}, () => {}, quit);
     expect(shell.application.exitCode).toBe(0);
     expect(windows).toHaveLength(0);
   });

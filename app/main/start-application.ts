@@ -1,30 +1,37 @@
 import { join, resolve } from 'node:path';
-import { type Environment, isDevelopmentRun, SETTING } from '../../base/common/setting-names';
-import { tellStarter } from '../../base/node/tell-starter';
-import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
-import type { DesktopShell } from '../shell';
-import { contentSecurityPolicy } from './content-security-policy';
-import { DiagnosticsHarness } from './diagnostics/diagnostics-harness';
-import { setupAsyncQuitGate } from './quit-gate';
-import { redactUrl, resolveApiBaseUrl, resolveAppDisplayName } from './release-configuration';
-import { collectOpeningLinks } from './sign-in/opening-links';
-import { loadStartupEnv, logStartupConfig } from './startup-environment';
-import { sayFarewell } from './window/farewell';
-import { createMainWindow } from './window/main-window';
-import { showQuitConfirmation } from './window/quit-confirmation';
-import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
+import { type Environment, SETTING } from '../../base/common/setting-names';
+import type { ShellStart } from '../shell';
+import { resolveAppDisplayName } from './release-configuration';
+import { collectOpeningLinks, type OpeningLinks } from './sign-in/opening-links';
+import { loadStartupEnv } from './startup-environment';
+import { mainWindowFrame } from './window/main-window-frame';
+import { keepWindowPlace, type WindowPlace } from './window/window-place';
+
+export interface ApplicationStart {
+  scriptFolder: string;
+  env: Environment;
+  /** For those who cannot answer a question: the start script, and programs that drive us. */
+  quitWithoutQuestion: () => void;
+  /** Aborted once that was asked. */
+  unquestioned: AbortSignal;
+  openingLinks: OpeningLinks;
+  windowPlace: WindowPlace;
+  /** The settings file that was read. */
+  resolvedEnvPath: string | null;
+}
 
 /**
  * The application's one beginning: it settles name and folders, makes sure that it is alone on
- * them, opens the window, builds the services, and brings the interface into the window.
+ * them, and starts the program that shows the window. That needs longest of all, so whatever it can
+ * do without is left to `runApplication`. Answers null when this process shall not stay.
  */
 export async function startApplication(
-  shell: DesktopShell,
+  shellStart: ShellStart,
   scriptFolder: string,
   env: Environment = process.env,
   signals: Pick<NodeJS.Process, 'on'> = process,
-): Promise<void> {
-  const { application, windows } = shell;
+): Promise<ApplicationStart | null> {
+  const { application } = shellStart;
   const isPackagedApp = application.isPackaged;
   env[SETTING.packaged] = isPackagedApp ? '1' : '0';
   const resolvedEnvPath = loadStartupEnv({
@@ -34,19 +41,18 @@ export async function startApplication(
     isPackaged: isPackagedApp,
     processEnv: env,
   });
-  const appDisplayName = resolveAppDisplayName(isPackagedApp, env);
+  application.name = resolveAppDisplayName(isPackagedApp, env);
   const chosenUserDataPath = env[SETTING.userDataPath];
   const userDataPath = chosenUserDataPath
     ? resolve(chosenUserDataPath)
-    : join(application.applicationDataFolder, appDisplayName);
-  application.name = appDisplayName;
+    : join(application.applicationDataFolder, application.name);
   application.userDataFolder = userDataPath;
 
   if (isPackagedApp && process.platform === 'darwin') {
     const { mustMakeWayForInstall } = await import('./updates/update-journal');
     if (await mustMakeWayForInstall(userDataPath)) {
       application.exit(0);
-      return;
+      return null;
     }
   }
 
@@ -60,109 +66,26 @@ export async function startApplication(
   if (!isAlone || onlyHandsOver) {
     if (isAlone) application.relaunch();
     application.exit(0);
-    return;
+    return null;
   }
-  const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
-  diagnostics.registerIpcHandlers(shell.channels);
-  let restartRequested = false;
-  const headlessShutdown = new AbortController();
-  const mainWindow = createMainWindow(shell, scriptFolder, env, diagnostics.attachWindow);
-  let cleanUp = async () => {};
-  let isInstallingUpdate = () => false;
-  let isMovingChat = () => false;
 
-  /** For those who cannot answer a question: the start script, and programs that drive us. */
+  const headlessShutdown = new AbortController();
   const quitWithoutQuestion = () => {
     headlessShutdown.abort();
     application.quit();
   };
   signals.on('SIGTERM', quitWithoutQuestion);
 
-  const confirmQuit = async () => {
-    const { signal } = headlessShutdown;
-    if (signal.aborted || isInstallingUpdate()) return true;
-    const isConfirmed = await showQuitConfirmation(
-      windows,
-      mainWindow.current(),
-      { restart: restartRequested, unsafeHandoff: isMovingChat() },
-      signal,
-    );
-    if (signal.aborted) return true;
-    if (isConfirmed && restartRequested) application.relaunch();
-    if (!isConfirmed) restartRequested = false;
-    return isConfirmed;
-  };
-  const isQuitting = setupAsyncQuitGate({
-    application,
-    confirm: confirmQuit,
-    quiesce: async () => {
-      application.makeWay();
-      await sayFarewell(shell.channels, mainWindow.current());
-      await mainWindow.destroy();
-    },
-    async cleanUp() {
-      await cleanUp().catch((error) => console.error('[main] Not all services ended', error));
-      await diagnostics.dispose();
-    },
-  });
-
-  application.on('window-all-closed', () => {
-    // Closing a window asks to quit first. One that went unasked could not be shown, and neither
-    // could a question.
-    if (!isQuitting()) application.exit(1);
-  });
-  application.on('second-launch', mainWindow.focus);
-
-  registerWireframePreviewScheme(shell.sessions);
+  const windowPlace = keepWindowPlace(() => join(userDataPath, 'window-place.json'));
   await application.whenReady();
-  if (isQuitting()) return;
-  // The browser needs longest of all: it starts while the services are read and built, not after.
-  await mainWindow.open();
-  logStartupConfig({
-    applicationFolder: application.applicationFolder,
-    resourcesPath: application.resourcesFolder,
-    appDisplayName,
-    isPackagedApp,
-    resolvedEnvPath,
-    userDataPath,
-  });
-  const apiBaseUrl = resolveApiBaseUrl(env);
-  tellStarter(`Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`);
-  const { closeServices, createServices, QUIT_ORDER, SERVICES } = await import('./services');
-  const services = createServices(SERVICES, {
-    shell,
-    diagnostics,
-    env,
-    mainWindow,
-    openingLinks,
-    apiBaseUrl,
+  await shellStart.openFirstWindow(mainWindowFrame(windowPlace, env));
+  return {
     scriptFolder,
-    userDataPath,
-    isPackagedApp,
+    env,
     quitWithoutQuestion,
-    restart: () => {
-      restartRequested = true;
-      application.quit();
-    },
-  });
-  isInstallingUpdate = services.updates.updater.isInstalling;
-  isMovingChat = services.runtimeHandoff.hasUnsafeOperations;
-  cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
-  application.on('activate', () => {
-    if (isQuitting()) return;
-    if (mainWindow.current()) {
-      mainWindow.focus();
-    } else {
-      void mainWindow.open();
-      mainWindow.load();
-    }
-  });
-  if (!isDevelopmentRun(env)) {
-    windows.serveInterface({
-      folder: join(scriptFolder, '..', 'renderer'),
-      contentSecurityPolicy: contentSecurityPolicy(apiBaseUrl, env) ?? undefined,
-      scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript(env) },
-    });
-  }
-  mainWindow.load();
+    unquestioned: headlessShutdown.signal,
+    openingLinks,
+    windowPlace,
+    resolvedEnvPath,
+  };
 }

@@ -16,7 +16,7 @@ import type {
   ShellTheme,
 } from './system';
 import type { ShellUpdates } from './updates';
-import type { ShellWindows } from './window';
+import type { ShellWindows, WindowOptions } from './window';
 
 export interface DesktopShell {
   readonly application: ShellApplication;
@@ -31,6 +31,16 @@ export interface DesktopShell {
   readonly displays: ShellDisplays;
   readonly power: ShellPower;
   readonly updates: ShellUpdates;
+}
+
+/**
+ * The beginning of a shell. The program that shows the window needs longest of all, so it is started
+ * before the rest of the shell has even been read.
+ */
+export interface ShellStart {
+  readonly application: ShellApplication;
+  /** Opens the window that `windows` creates first. Settles once its program runs, or can't. */
+  openFirstWindow(options: WindowOptions): Promise<void>;
 }
 
 export type * from './application';

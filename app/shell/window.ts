@@ -65,11 +65,6 @@ export interface OverlayView {
 export interface ShellWindow extends Emits<WindowEvents> {
   readonly id: number;
   readonly contents: PageContents;
-  /**
-   * Settles once the program that shows the window has been started, or can't be. What is computed
-   * before that keeps the window away for as long.
-   */
-  launched(): Promise<void>;
   isDestroyed(): boolean;
   show(): void;
   focus(): void;

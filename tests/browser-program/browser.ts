@@ -8,6 +8,7 @@ import { GUEST_WORLD } from '../../app/features/browser-workspace/contract/page-
 import { setupBrowserWorkspaceIpc } from '../../app/features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../app/features/browser-workspace/main/browser-workspace-service';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
+import { startChromium } from '../../app/shell/chromium/start-chromium';
 import { desktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
 
 const PANE = { viewportWidth: 1200, viewportHeight: 800 };
@@ -17,12 +18,15 @@ export async function openBrowser(
   interfaceFolder: string,
   userDataFolder: string,
 ) {
-  const { application, channels, windows, sessions, images, dialogs } = createChromiumShell({
-    isPackaged: false,
-    version: '1.0.0',
-    applicationFolder: interfaceFolder,
-    resourcesFolder: interfaceFolder,
-  });
+  const { application, channels, windows, sessions, images, dialogs } = createChromiumShell(
+    startChromium({
+      isPackaged: false,
+      version: '1.0.0',
+      scriptFolder: import.meta.dirname,
+      applicationFolder: interfaceFolder,
+      resourcesFolder: interfaceFolder,
+    }),
+  );
   application.name = 'Browser test';
   application.userDataFolder = userDataFolder;
   await application.whenReady();

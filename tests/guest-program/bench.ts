@@ -10,6 +10,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import type { GuestContents, PageContents } from '../../app/shell';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
+import { startChromium } from '../../app/shell/chromium/start-chromium';
 
 const ROUNDS = 5;
 const KEYS = 30;
@@ -53,13 +54,16 @@ const site = createServer(({ url }, response) => {
 await once(site, 'listening');
 const origin = `http://localhost:${(site.address() as AddressInfo).port}`;
 
-const { application, windows } = createChromiumShell({
-  isPackaged: false,
-  version: '1.0.0',
-  applicationFolder: interfaceFolder,
-  resourcesFolder: interfaceFolder,
-  debuggingPort: 0,
-});
+const { application, windows } = createChromiumShell(
+  startChromium({
+    isPackaged: false,
+    version: '1.0.0',
+    scriptFolder: import.meta.dirname,
+    applicationFolder: interfaceFolder,
+    resourcesFolder: interfaceFolder,
+    debuggingPort: 0,
+  }),
+);
 application.name = 'Guest benchmark';
 application.userDataFolder = userDataFolder;
 await application.whenReady();

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { event, request, synchronous } from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
+import { startChromium } from '../../app/shell/chromium/start-chromium';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
@@ -10,13 +11,16 @@ const tell = (name: string, detail?: unknown) => {
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 
-const { application, channels, windows, sessions, theme } = createChromiumShell({
-  isPackaged: false,
-  version: '1.0.0',
-  applicationFolder: interfaceFolder,
-  resourcesFolder: interfaceFolder,
-  debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
-});
+const { application, channels, windows, sessions, theme } = createChromiumShell(
+  startChromium({
+    isPackaged: false,
+    version: '1.0.0',
+    scriptFolder: import.meta.dirname,
+    applicationFolder: interfaceFolder,
+    resourcesFolder: interfaceFolder,
+    debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
+  }),
+);
 application.name = 'Guest test';
 application.userDataFolder = userDataFolder;
 sessions.declareScheme('test-preview');

@@ -18,6 +18,7 @@ import { BrowserProcess } from '../../app/shell/chromium/browser-process';
 import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 import { findBrowser } from '../../app/shell/chromium/find-browser';
 import { InterfaceServer } from '../../app/shell/chromium/interface-server';
+import { startChromium } from '../../app/shell/chromium/start-chromium';
 import { WINDOW_SWITCHES } from '../../app/shell/chromium/window-browser';
 
 const [, , interfaceFolder = '', mode] = process.argv;
@@ -52,12 +53,15 @@ const source = {
   contentSecurityPolicy: contentSecurityPolicy('http://127.0.0.1:8000', {}) ?? undefined,
   scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript({}) },
 };
-const shell = createChromiumShell({
-  isPackaged: false,
-  version: '1.0.0',
-  applicationFolder: interfaceFolder,
-  resourcesFolder: interfaceFolder,
-});
+const shell = createChromiumShell(
+  startChromium({
+    isPackaged: false,
+    version: '1.0.0',
+    scriptFolder: import.meta.dirname,
+    applicationFolder: interfaceFolder,
+    resourcesFolder: interfaceFolder,
+  }),
+);
 const { application, channels, windows } = shell;
 application.name = 'Shell bench';
 application.userDataFolder = userDataFolder;

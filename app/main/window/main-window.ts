@@ -14,18 +14,18 @@ import {
   reviewWindow,
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
-import { installWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
+import { installWindowBackdrop } from './backdrop';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
+import { mainWindowFrame } from './main-window-frame';
 import { type GuestKeeper, setupMainWindowNavigationGuards } from './navigation-guards';
 import { setupRendererRecovery } from './renderer-recovery';
 import { setupWindowControlIpc } from './window-controls';
-import { keepWindowPlace } from './window-place';
-import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
+import type { WindowPlace } from './window-place';
 
 export interface MainWindow {
   current(): ShellWindow | null;
-  /** Shows an empty window, which takes its time. Settles once that has begun. */
-  open(): Promise<void>;
+  /** Shows an empty window, which takes its time. */
+  open(): void;
   /** Brings the interface into the open window. */
   load(): void;
   /** Lets the window's page hold guests. The window opens before there is anybody to keep them. */
@@ -40,6 +40,7 @@ export interface MainWindow {
 export function createMainWindow(
   shell: DesktopShell,
   scriptFolder: string,
+  place: WindowPlace,
   env: Environment = process.env,
   onCreated: (window: ShellWindow) => void = () => {},
 ): MainWindow {
@@ -48,7 +49,6 @@ export function createMainWindow(
   let current: ShellWindow | null = null;
   let guestKeeper: GuestKeeper | null = null;
   let removeControls = () => {};
-  const place = keepWindowPlace(() => join(application.userDataFolder, 'window-place.json'));
 
   const focus = () => {
     if (!current || current.isDestroyed()) return;
@@ -73,22 +73,12 @@ export function createMainWindow(
 
   const open = () => {
     const review = reviewWindow(env);
-    const last = review ? null : place.last();
     const window = windows.create({
-      title: 'Vostrel',
-      width: review?.width ?? Math.max(last?.width ?? 0, APP_MIN_WIDTH),
-      height: review?.height ?? Math.max(last?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
-      place: last,
-      minimumWidth: APP_MIN_WIDTH,
-      minimumHeight: APP_MIN_HEIGHT,
+      ...mainWindowFrame(place, env),
       icon: icon(),
       bridgeScript: join(scriptFolder, 'bridge.js'),
       allowsGuests: true,
       guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD },
-      ...(isMacOS && {
-        frameless: true,
-        ...(review ? { background: review.background } : TRANSLUCENT_BACKDROP),
-      }),
     });
     current = window;
     onCreated(window);
@@ -114,7 +104,6 @@ export function createMainWindow(
     window.on('ready-to-show', () => {
       if (!isHeadlessControlEnabled(application, env)) focus();
     });
-    return window.launched();
   };
 
   const load = () => {

@@ -16,7 +16,7 @@ it('starts again with its command line, without the link that opened it', async 
         import { ChromiumApplication } from './application';
         const nothing = async () => {};
         const application = new ChromiumApplication({}, {
-          prepare: nothing, close: nothing, makeWay: nothing,
+          prepare: nothing, makeWay: nothing,
         });
         console.log(process.argv.slice(2).join(' '));
         if (!process.env.IS_SECOND) application.relaunch();

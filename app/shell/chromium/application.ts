@@ -18,8 +18,6 @@ export interface ApplicationParts
   makeWay: () => void;
   /** Whatever windows need before the first can open. */
   prepare: () => Promise<void>;
-  /** Closes windows and browsers. */
-  close: () => Promise<void>;
 }
 
 /** A browser that does not end in this time is left to the end of its pipe. */
@@ -42,6 +40,8 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   readonly applicationDataFolder = applicationDataFolder();
   name = 'Application';
   userDataFolder = '';
+  /** Closes all windows, too, once there can be any. */
+  closeBrowsers: () => Promise<void> = async () => {};
   private readonly ready: Promise<void>;
   private isEnding = false;
 
@@ -89,7 +89,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     this.isEnding = true;
     this.makeWay();
     const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
-    Promise.race([this.parts.close(), patience])
+    Promise.race([this.closeBrowsers(), patience])
       .catch((error) => console.error('[shell] The browsers did not close:', error))
       .finally(() => process.exit(code));
   }

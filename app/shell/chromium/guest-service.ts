@@ -5,6 +5,7 @@ import type { ShellImages } from '../images';
 import type { ShellSession } from '../session';
 import type { ShellDialogs, ShellTheme } from '../system';
 import type { GuestScript, OverlayView } from '../window';
+import type { ReadPageScript } from './page-script';
 
 /** The main process's end of a road that page code opened with `openStream`. */
 export interface PageStream {
@@ -37,6 +38,7 @@ export interface GuestServiceOptions {
   images: ShellImages;
   theme: ShellTheme;
   dialogs: Pick<ShellDialogs, 'chooseFiles'>;
+  readPageScript: ReadPageScript;
 }
 
 /** Guests, their partitions, and the views that the main process lays over a window. */

@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 
-/**
- * A script that the shell itself puts into pages: `app/shell/page/<name>.ts`, built into the folder
- * "page" beside the main script.
- */
-export function readPageScript(name: string): Promise<string> {
-  return readFile(fileURLToPath(new URL(`./page/${name}.js`, import.meta.url)), 'utf8');
-}
+/** Reads a script that the shell itself puts into pages, `app/shell/page/<name>.ts`. */
+export type ReadPageScript = (name: string) => Promise<string>;
+
+/** They are built into the folder "page" beside the main script. */
+export const pageScriptsBeside =
+  (scriptFolder: string): ReadPageScript =>
+  (name) =>
+    readFile(join(scriptFolder, 'page', `${name}.js`), 'utf8');

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { ThemeSource } from '../system';
+import { afterLaunch, markLaunched } from '../system/after-start';
+import type { WindowOptions } from '../window';
 import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
@@ -23,14 +25,10 @@ export interface WindowBrowserOptions {
   debuggingPort?: number;
 }
 
-export interface WindowRequest {
-  title: string;
-  width: number;
-  height: number;
-  place?: { x: number; y: number } | null | undefined;
-  background?: string;
-  onLaunched: () => void;
-}
+export type WindowRequest = Pick<
+  WindowOptions,
+  'title' | 'width' | 'height' | 'place' | 'background'
+>;
 
 export interface OpenedWindow {
   session: ProtocolSession;
@@ -84,6 +82,8 @@ export class WindowBrowser {
   private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
   private isClosing = false;
   private theme: ThemeSource = 'system';
+  /** Opened before there was anybody to take it. */
+  private first: Promise<OpenedWindow> | null = null;
 
   constructor(private readonly options: WindowBrowserOptions) {}
 
@@ -96,7 +96,24 @@ export class WindowBrowser {
     return this.theme === 'dark';
   }
 
-  async open(request: WindowRequest): Promise<OpenedWindow> {
+  /** Opens the window that `open` will answer first. Settles once the browser runs, or can't. */
+  async openFirst(request: WindowRequest): Promise<void> {
+    this.first = this.openNew(request);
+    // Whoever takes the window hears of a failure.
+    const opened = this.first.then(
+      () => {},
+      () => {},
+    );
+    await Promise.race([afterLaunch(), opened]);
+  }
+
+  open(request: WindowRequest): Promise<OpenedWindow> {
+    const { first } = this;
+    this.first = null;
+    return first ?? this.openNew(request);
+  }
+
+  private async openNew(request: WindowRequest): Promise<OpenedWindow> {
     const token = randomUUID();
     const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
     const [executable, theme] = await Promise.all([
@@ -109,9 +126,7 @@ export class WindowBrowser {
     try {
       while (Date.now() < deadline && !this.isClosing) {
         if (this.browsers.size === 0) await this.prepareProfile();
-        const starting = this.start(executable, startPage, request);
-        request.onLaunched();
-        const started = await starting;
+        const started = await this.start(executable, startPage, request);
         const window = await Promise.race([
           arrival,
           started.ended().then(async (ending) => {
@@ -170,6 +185,7 @@ export class WindowBrowser {
       ],
       env: this.desktopTheme(),
     });
+    markLaunched();
     this.browsers.add(browser);
     browser.connection.onClose(() => this.browsers.delete(browser));
     browser.connection.on('Target.attachedToTarget', (event) => this.receive(browser, event));

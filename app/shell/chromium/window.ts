@@ -5,7 +5,7 @@ import type { Unsubscribe } from '../events';
 import { DIALOG_IN_FRONT, type PageNotice } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
-import { markLaunched, markStartEnded } from '../system/after-start';
+import { markStartEnded } from '../system/after-start';
 import type { SystemDisplays } from '../system/displays';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
@@ -47,13 +47,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   private hosting: Promise<ProtocolSession> | null = null;
   private place: Place | null = null;
   private readonly frame: WindowFrame;
-  private markLaunched = () => {};
-  private readonly launching = new Promise<void>((resolve) => {
-    this.markLaunched = () => {
-      markLaunched();
-      resolve();
-    };
-  });
   private destroyed = false;
   private visible = false;
   private focused = false;
@@ -89,7 +82,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.host().catch(() => {});
   }
 
-  launched = () => this.launching;
   isDestroyed = () => this.destroyed;
   isVisible = () => this.visible && !this.destroyed;
   isFocused = () => this.focused && !this.destroyed;
@@ -198,17 +190,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const { title, background, parent, place } = this.options;
     const { width, height } = this.bounds();
     const [opened, script] = await Promise.all([
-      this.parts.browser.open({
-        title,
-        background,
-        width,
-        height,
-        place,
-        onLaunched: this.markLaunched,
-      }),
+      this.parts.browser.open({ title, background, width, height, place }),
       this.contents.script,
     ]).catch((error) => {
-      this.markLaunched();
       if (!this.destroyed) this.parts.onUnopened(error);
       this.destroy();
       throw error;

@@ -2,13 +2,14 @@ import { readFile } from 'node:fs/promises';
 import type { InterfaceSource, ShellWindows, WindowOptions } from '../window';
 import type { ByteRoad } from './byte-road';
 import { INTERFACE_ORIGIN, type InterfaceServer } from './interface-server';
-import { readPageScript } from './page-script';
+import type { ReadPageScript } from './page-script';
 import { ChromiumWindow, type WindowParts } from './window';
 
 export interface WindowsParts extends Omit<WindowParts, 'scripts' | 'page'> {
   page: Omit<WindowParts['page'], 'road' | 'icon'>;
   interfaceServer: InterfaceServer;
   road: ByteRoad;
+  readPageScript: ReadPageScript;
   onAllClosed: () => void;
 }
 
@@ -23,12 +24,12 @@ export class ChromiumWindows implements ShellWindows {
   }
 
   create(options: WindowOptions): ChromiumWindow {
-    const { page, road: byteRoad, onAllClosed, ...parts } = this.parts;
+    const { page, road: byteRoad, readPageScript, onAllClosed, ...parts } = this.parts;
     const road = byteRoad.admit((text) => page.channels.complain(text));
     const window = new ChromiumWindow(options, {
       ...parts,
       page: { ...page, road, icon: readIcon(options.icon) },
-      scripts: readScripts(options),
+      scripts: readScripts(options, readPageScript),
     });
     this.open.add(window);
     window.on('closed', () => {
@@ -53,7 +54,10 @@ export class ChromiumWindows implements ShellWindows {
   }
 }
 
-function readScripts({ bridgeScript, allowsGuests }: WindowOptions): Promise<string[]> {
+function readScripts(
+  { bridgeScript, allowsGuests }: WindowOptions,
+  readPageScript: ReadPageScript,
+): Promise<string[]> {
   const scripts = Promise.all([
     readPageScript('window'),
     ...(bridgeScript ? [readFile(bridgeScript, 'utf8')] : []),

@@ -78,7 +78,6 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
     });
   }
 
-  launched = async () => {};
   isDestroyed = () => this.state.destroyed;
   isFocused = () => this.state.focused;
   isVisible = () => this.state.visible;

@@ -4,7 +4,6 @@ import type { ElementFrame, GuestFrame } from '../../guest-frames';
 import type { ShellSession } from '../../session';
 import type { GuestScript, OverlayView } from '../../window';
 import type { GuestService, GuestServiceOptions, HostPage, PageStream } from '../guest-service';
-import { readPageScript } from '../page-script';
 import { ChromiumGuest } from './guest';
 import { GuestBrowsers } from './guest-browsers';
 import { GuestDisplay } from './guest-display';
@@ -22,7 +21,10 @@ interface HostState {
   viewsStream: PageStream | null;
 }
 
-function readScripts(script: GuestScript | undefined): Promise<string[]> {
+function readScripts(
+  { readPageScript }: GuestServiceOptions,
+  script: GuestScript | undefined,
+): Promise<string[]> {
   const scripts = Promise.all([
     readPageScript('guest'),
     ...(script ? [readFile(script.path, 'utf8')] : []),
@@ -105,7 +107,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
   return {
     serve(host, script) {
       const state: HostState = {
-        scripts: readScripts(script),
+        scripts: readScripts(options, script),
         world: script?.world ?? SHELL_WORLD,
         views: new Map(),
         viewsStream: null,
@@ -132,7 +134,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       if (!state || !(session instanceof GuestSession)) {
         throw new Error('This window shows no views of that session.');
       }
-      const scripts = readScripts(undefined);
+      const scripts = readScripts(options, undefined);
       const guest = createGuest(host.contents, session, { ...state, scripts, world: SHELL_WORLD });
       const view = new ChromiumOverlayView(
         guest,

@@ -1,0 +1,131 @@
+import { join } from 'node:path';
+import { isDevelopmentRun } from '../../base/common/setting-names';
+import { tellStarter } from '../../base/node/tell-starter';
+import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../shared/window-settings';
+import type { DesktopShell } from '../shell';
+import { contentSecurityPolicy } from './content-security-policy';
+import { DiagnosticsHarness } from './diagnostics/diagnostics-harness';
+import { setupAsyncQuitGate } from './quit-gate';
+import { redactUrl, resolveApiBaseUrl } from './release-configuration';
+import { closeServices, createServices, QUIT_ORDER, SERVICES } from './services';
+import type { ApplicationStart } from './start-application';
+import { logStartupConfig } from './startup-environment';
+import { sayFarewell } from './window/farewell';
+import { createMainWindow } from './window/main-window';
+import { showQuitConfirmation } from './window/quit-confirmation';
+import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
+
+/** Builds the services beside the browser's start, and brings the interface into the window. */
+export async function runApplication(
+  shell: DesktopShell,
+  {
+    scriptFolder,
+    env,
+    quitWithoutQuestion,
+    unquestioned,
+    openingLinks,
+    windowPlace,
+    resolvedEnvPath,
+  }: ApplicationStart,
+): Promise<void> {
+  // It has been asked to quit while this was read, and ends.
+  if (unquestioned.aborted) return;
+  const { application, windows } = shell;
+  const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
+  const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
+  diagnostics.registerIpcHandlers(shell.channels);
+  let restartRequested = false;
+  const mainWindow = createMainWindow(
+    shell,
+    scriptFolder,
+    windowPlace,
+    env,
+    diagnostics.attachWindow,
+  );
+  let cleanUp = async () => {};
+  let isInstallingUpdate = () => false;
+  let isMovingChat = () => false;
+
+  const confirmQuit = async () => {
+    if (unquestioned.aborted || isInstallingUpdate()) return true;
+    const isConfirmed = await showQuitConfirmation(
+      windows,
+      mainWindow.current(),
+      { restart: restartRequested, unsafeHandoff: isMovingChat() },
+      unquestioned,
+    );
+    if (unquestioned.aborted) return true;
+    if (isConfirmed && restartRequested) application.relaunch();
+    if (!isConfirmed) restartRequested = false;
+    return isConfirmed;
+  };
+  const isQuitting = setupAsyncQuitGate({
+    application,
+    confirm: confirmQuit,
+    quiesce: async () => {
+      application.makeWay();
+      await sayFarewell(shell.channels, mainWindow.current());
+      await mainWindow.destroy();
+    },
+    async cleanUp() {
+      await cleanUp().catch((error) => console.error('[main] Not all services ended', error));
+      await diagnostics.dispose();
+    },
+  });
+
+  application.on('window-all-closed', () => {
+    // Closing a window asks to quit first. One that went unasked could not be shown, and neither
+    // could a question.
+    if (!isQuitting()) application.exit(1);
+  });
+  application.on('second-launch', mainWindow.focus);
+
+  registerWireframePreviewScheme(shell.sessions);
+  mainWindow.open();
+  logStartupConfig({
+    applicationFolder: application.applicationFolder,
+    resourcesPath: application.resourcesFolder,
+    appDisplayName: application.name,
+    isPackagedApp,
+    resolvedEnvPath,
+    userDataPath,
+  });
+  const apiBaseUrl = resolveApiBaseUrl(env);
+  tellStarter(`Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`);
+  const services = createServices(SERVICES, {
+    shell,
+    diagnostics,
+    env,
+    mainWindow,
+    openingLinks,
+    apiBaseUrl,
+    scriptFolder,
+    userDataPath,
+    isPackagedApp,
+    quitWithoutQuestion,
+    restart: () => {
+      restartRequested = true;
+      application.quit();
+    },
+  });
+  isInstallingUpdate = services.updates.updater.isInstalling;
+  isMovingChat = services.runtimeHandoff.hasUnsafeOperations;
+  cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
+  application.on('activate', () => {
+    if (isQuitting()) return;
+    if (mainWindow.current()) {
+      mainWindow.focus();
+    } else {
+      mainWindow.open();
+      mainWindow.load();
+    }
+  });
+  if (!isDevelopmentRun(env)) {
+    windows.serveInterface({
+      folder: join(scriptFolder, '..', 'renderer'),
+      contentSecurityPolicy: contentSecurityPolicy(apiBaseUrl, env) ?? undefined,
+      scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript(env) },
+    });
+  }
+  mainWindow.load();
+}

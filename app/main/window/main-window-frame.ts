@@ -1,0 +1,24 @@
+import type { Environment } from '../../../base/common/setting-names';
+import type { WindowOptions } from '../../shell';
+import { reviewWindow } from '../development/switches';
+import { TRANSLUCENT_BACKDROP } from './backdrop';
+import type { WindowPlace } from './window-place';
+import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
+
+/** Where the main window opens, and what it looks like without its page. */
+export function mainWindowFrame(place: WindowPlace, env: Environment): WindowOptions {
+  const review = reviewWindow(env);
+  const last = review ? null : place.last();
+  return {
+    title: 'Vostrel',
+    width: review?.width ?? Math.max(last?.width ?? 0, APP_MIN_WIDTH),
+    height: review?.height ?? Math.max(last?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
+    place: last,
+    minimumWidth: APP_MIN_WIDTH,
+    minimumHeight: APP_MIN_HEIGHT,
+    ...(process.platform === 'darwin' && {
+      frameless: true,
+      ...(review ? { background: review.background } : TRANSLUCENT_BACKDROP),
+    }),
+  };
+}

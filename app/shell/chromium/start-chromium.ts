@@ -1,0 +1,63 @@
+import { join } from 'node:path';
+import { tellStarter } from '../../../base/node/tell-starter';
+import { createSystemServices } from '../system/index';
+import type { WindowOptions } from '../window';
+import { type ApplicationFacts, ChromiumApplication } from './application';
+import { findBrowser } from './find-browser';
+import { rememberTheme } from './remembered-theme';
+import { WindowBrowser } from './window-browser';
+
+export interface ChromiumShellOptions extends ApplicationFacts {
+  /** The folder of the main script. */
+  scriptFolder: string;
+  /** Without a visible window; by itself where there is no display. */
+  isHeadless?: boolean;
+  /** For tests alone: the port through which they drive the window; 0 takes a free one. */
+  debuggingPort?: number;
+}
+
+const hasDisplay = ({ DISPLAY, WAYLAND_DISPLAY }: NodeJS.ProcessEnv) =>
+  process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY);
+
+/** All that the browser's start needs. Every import here holds it up. */
+export function startChromium(options: ChromiumShellOptions) {
+  const executable = findBrowser();
+  const { acquireLock, makeWay, registerLinkScheme, isLinkSchemeHandler, ...system } =
+    createSystemServices((launch) => application.emit('second-launch', launch));
+  const { theme } = system;
+  const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
+  const browser = new WindowBrowser({
+    executable: () => executable,
+    profileFolder: () => join(application.userDataFolder, 'window'),
+    applicationName: () => application.name,
+    isHeadless: options.isHeadless ?? !hasDisplay(process.env),
+    theme: async () => {
+      await restoreTheme();
+      return theme.prefersDark() ? 'dark' : theme.source;
+    },
+    resourcesFolder: options.resourcesFolder,
+    debuggingPort: options.debuggingPort,
+  });
+  const application = new ChromiumApplication(options, {
+    acquireLock,
+    makeWay,
+    registerLinkScheme,
+    isLinkSchemeHandler,
+    prepare: async () => {
+      await executable;
+      if (!hasDisplay(process.env))
+        tellStarter('There is no display: running without a visible window.');
+    },
+  });
+  application.closeBrowsers = () => browser.close();
+  return {
+    application,
+    openFirstWindow: (window: WindowOptions) => browser.openFirst(window),
+    browser,
+    executable,
+    system,
+    scriptFolder: options.scriptFolder,
+  };
+}
+
+export type StartedChromium = ReturnType<typeof startChromium>;
