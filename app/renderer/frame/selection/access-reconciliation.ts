@@ -13,6 +13,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { wasDeletedHere } from '../../services/cloud/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import {
   pickInitialProject,
   readSelectedProjectId,
@@ -169,9 +170,12 @@ export function createAccessReconciliation({
       refreshCollaborators();
       if (action !== 'revoked') return welcomeBack(conversationId);
       removeBrowser(conversationId);
+      const chat = readCachedConversation(client, conversationId);
       if (owner.current.conversationId === conversationId && !wasDeletedHere(conversationId)) {
-        tellOfLoss(conversationId, readCachedConversation(client, conversationId)?.title);
+        tellOfLoss(conversationId, chat?.title);
       }
+      // Nobody takes a host his own chat: he has deleted it on another computer.
+      if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
       forgetAndLeave(conversationId);
     },
 

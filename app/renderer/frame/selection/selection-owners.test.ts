@@ -10,6 +10,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { draftSessionProjectId } from '../../services/navigation/chat-session-key';
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
@@ -299,6 +300,18 @@ describe('losing access', () => {
     start().selectConversation(chat('strange', 'a'));
     reconcile().conversationUnreadable('strange', 'Not found');
     expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
+  });
+
+  it('keeps what a guest wrote in a chat, and nothing of an own one deleted elsewhere', () => {
+    const actions = start();
+    actions.selectConversation({ ...inA, access_role: 'host' });
+    actions.selectConversation({ ...inB, access_role: 'collaborator' });
+    const { conversationAccessChanged } = reconcile();
+    for (const conversationId of ['in-a', 'in-b']) {
+      keptTexts().write('draft', `chat:${conversationId}`, 'Half a thought');
+      conversationAccessChanged({ conversationId, action: 'revoked' });
+    }
+    expect(keptTexts().list('draft')).toEqual([['chat:in-b', 'Half a thought']]);
   });
 
   it('says nothing of a project that the user has left himself', async () => {
