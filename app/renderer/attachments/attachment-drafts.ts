@@ -44,6 +44,7 @@ export class AttachmentDrafts implements AccountDraft {
   private readonly unsent: UnsentUploads;
   private readonly chosen: ChosenFiles;
   private readonly bytes: ChosenBytes;
+  private readonly stopFollowing: () => void;
 
   constructor(accountId: string | null) {
     this.unsent = new UnsentUploads(accountId);
@@ -59,6 +60,7 @@ export class AttachmentDrafts implements AccountDraft {
       }
     }
     this.held.subscribe(() => this.keepChosen());
+    this.stopFollowing = this.chosen.onChatForgotten(this.forgetChat);
     whenIdle(this.removeBytes);
   }
 
@@ -126,6 +128,13 @@ export class AttachmentDrafts implements AccountDraft {
     };
     this.change(localId, { upload: read() });
   }
+
+  private forgetChat = (conversationId: string) =>
+    this.clear(
+      this.held
+        .getSnapshot()
+        .flatMap(({ place, item }) => (place.endsWith(conversationId) ? [item] : [])),
+    );
 
   private removeBytes = () =>
     void this.bytes.removeUnless((localId) => this.isRetired || this.find(localId) !== undefined);
@@ -228,6 +237,7 @@ export class AttachmentDrafts implements AccountDraft {
     );
 
   retire(): void {
+    this.stopFollowing();
     window.removeEventListener('pagehide', this.leave);
     this.keepUnsent();
     this.isRetired = true;

@@ -62,3 +62,23 @@ it('still has the files that were uploaded for a prompt, until they are taken ou
   after.remove(String(logo?._localId));
   expect(remove).toHaveBeenCalledWith('c1', 'att-1');
 });
+
+it('keeps no file of a deleted chat, whatever is chosen for others after that', async () => {
+  const drafts = new AttachmentDrafts('bob');
+  const choose = (place: string) => drafts.stage(place, new File(['x'], 'plan.txt'), true);
+  choose('chat:c1');
+  const isKept = (place: string) =>
+    vi.waitFor(() => expect(keptTexts('bob').read('files', place)).toContain('plan.txt'));
+  await isKept('chat:c1');
+  vi.useFakeTimers();
+  keptTexts('bob').forgetChat('c1');
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  choose('chat:c2');
+  await isKept('chat:c2');
+  expect(
+    keptTexts('bob')
+      .list('files')
+      .map(([place]) => place),
+  ).toEqual(['chat:c2']);
+});

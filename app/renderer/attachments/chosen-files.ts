@@ -57,6 +57,9 @@ export class ChosenFiles {
     this.kept = keptTexts(accountId ?? '');
   }
 
+  onChatForgotten = (listener: (conversationId: string) => void) =>
+    this.kept.onChatForgotten(listener);
+
   list = (): [place: string, files: ChosenFile[]][] =>
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);
 

@@ -32,6 +32,7 @@ export class KeptTexts {
   private readonly texts: Map<string, string>;
   private readonly changed = new Set<string>();
   private readonly goneChats = new Set<string>();
+  private readonly followers = new Set<(conversationId: string) => void>();
   private isLeaving = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -68,6 +69,12 @@ export class KeptTexts {
     else this.timer ??= setTimeout(this.handOver, HAND_OVER_AFTER_MS);
   }
 
+  /** For whoever holds more of a chat than its texts: the listener hears of each one that is gone. */
+  onChatForgotten(listener: (conversationId: string) => void): () => void {
+    this.followers.add(listener);
+    return () => void this.followers.delete(listener);
+  }
+
   /** The chat is gone: nothing of it stays, also of what its page has not told yet. */
   forgetChat(conversationId: string): void {
     this.goneChats.add(conversationId);
@@ -75,6 +82,7 @@ export class KeptTexts {
     for (const name of [...this.texts.keys()]) {
       if (name.endsWith(conversationId)) this.change(name, null);
     }
+    for (const follower of this.followers) follower(conversationId);
     void this.handOver();
   }
 
