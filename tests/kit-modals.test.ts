@@ -38,6 +38,12 @@ it('moves the focus into a modal, keeps it there and gives it back', async () =>
   await expect.poll(modalCount).toBe(null);
 });
 
+it('has a dialog take the keys that are pressed right after the one that opens it', async () => {
+  await button('Add API key…').focus();
+  await Promise.all(['Enter', 'a', 'b', 'c'].map((key) => page.keyboard.press(key)));
+  await expect.poll(() => page.getByLabel('API key', { exact: true }).inputValue()).toBe('abc');
+});
+
 it('leaves Escape to an open menu, and a press that began inside to the panel', async () => {
   await button('Rename project…').click();
   await button('Options').click();

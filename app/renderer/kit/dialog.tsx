@@ -9,6 +9,7 @@ import {
   useEffect,
   useState,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
 import { enterModal } from './modal-focus';
@@ -30,7 +31,14 @@ export function Dialog({
   });
   // Drawn in a task of its own: the press that opens it is work enough for one.
   const [isDrawn, setDrawn] = useState(false);
-  useEffect(() => setDrawn(isOpen), [isOpen]);
+  useEffect(() => {
+    setDrawn(isOpen);
+    if (!isOpen || isDrawn) return;
+    // Whoever types at once means the dialog, also on a busy computer.
+    const drawNow = () => flushSync(() => setDrawn(true));
+    window.addEventListener('keydown', drawNow, true);
+    return () => window.removeEventListener('keydown', drawNow, true);
+  }, [isOpen, isDrawn]);
   const isShown = isOpen && isDrawn;
   return (
     <DialogOpen value={isShown}>
