@@ -8,6 +8,8 @@ import { readFileIfPresent } from './private-file';
 const PATIENCE_MS = 2000;
 const POLL_MS = 25;
 const STALE_MS = 30 * 60_000;
+/** Within it lie a few steps with small files. */
+const LONGEST_TRANSITION_MS = 5000;
 
 const hasCode = (error: unknown, code: string) => (error as NodeJS.ErrnoException).code === code;
 
@@ -24,8 +26,8 @@ async function inTransition(lock: string, step: () => Promise<boolean>): Promise
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // It is there for an instant only: whoever left it was ended in that instant.
-    if ((await ageOf(guard)) >= STALE_MS) await rmdir(guard).catch(() => {});
+    // Whoever left it was ended within it, as happens to those who quit.
+    if ((await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
   try {

@@ -256,4 +256,12 @@ describe('a checkpoint that fails', () => {
     if (isTaken) await expect(checkpoint()).resolves.toMatchObject({ parent: null });
     else await expect(checkpoint()).rejects.toThrow('Another checkpoint is already running');
   });
+
+  it('is made soon after a process was ended while it took the lock', async () => {
+    const guard = join(store, 'vostrel-checkpoint.lock.transition');
+    await mkdir(guard);
+    const then = Date.now() / 1000 - 10;
+    await utimes(guard, then, then);
+    await expect(checkpoint()).resolves.toMatchObject({ parent: null });
+  });
 });
