@@ -77,7 +77,8 @@ it('shows the service’s record, whatever becomes of the frames on their way', 
       // Some are larger than what the channel carries.
       const text = `${id} ${'word '.repeat(revision % 7 === 0 ? 60_000 : revision)}`;
       report(id, revision, revision === 20 ? 'completed' : 'streaming', text);
-      await new Promise((resolve) => setTimeout(resolve, 10));
+      // The service joins those that come faster.
+      await new Promise((resolve) => setTimeout(resolve, 60));
     }
   }
   await eventually(() => expect(frames).toBeGreaterThan(20));
