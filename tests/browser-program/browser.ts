@@ -7,9 +7,8 @@ import type { BrowserWorkspaceStateSnapshot } from '../../app/features/browser-w
 import { GUEST_WORLD } from '../../app/features/browser-workspace/contract/page-tools';
 import { setupBrowserWorkspaceIpc } from '../../app/features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../app/features/browser-workspace/main/browser-workspace-service';
-import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
-import { startChromium } from '../../app/shell/chromium/start-chromium';
 import { desktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
+import { openShell } from '../open-shell';
 
 const PANE = { viewportWidth: 1200, viewportHeight: 800 };
 
@@ -18,17 +17,11 @@ export async function openBrowser(
   interfaceFolder: string,
   userDataFolder: string,
 ) {
-  const { application, channels, windows, sessions, images, dialogs } = createChromiumShell(
-    startChromium({
-      isPackaged: false,
-      version: '1.0.0',
-      scriptFolder: import.meta.dirname,
-      applicationFolder: interfaceFolder,
-      resourcesFolder: interfaceFolder,
-    }),
-  );
-  application.name = 'Browser test';
-  application.userDataFolder = userDataFolder;
+  const { application, channels, windows, sessions, images, dialogs } = openShell({
+    name: 'Browser test',
+    interfaceFolder,
+    userDataFolder,
+  });
   await application.whenReady();
   windows.serveInterface({
     folder: interfaceFolder,

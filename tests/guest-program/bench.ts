@@ -9,8 +9,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import type { GuestContents, PageContents } from '../../app/shell';
-import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
-import { startChromium } from '../../app/shell/chromium/start-chromium';
+import { openShell } from '../open-shell';
 
 const ROUNDS = 5;
 const KEYS = 30;
@@ -54,18 +53,12 @@ const site = createServer(({ url }, response) => {
 await once(site, 'listening');
 const origin = `http://localhost:${(site.address() as AddressInfo).port}`;
 
-const { application, windows } = createChromiumShell(
-  startChromium({
-    isPackaged: false,
-    version: '1.0.0',
-    scriptFolder: import.meta.dirname,
-    applicationFolder: interfaceFolder,
-    resourcesFolder: interfaceFolder,
-    debuggingPort: 0,
-  }),
-);
-application.name = 'Guest benchmark';
-application.userDataFolder = userDataFolder;
+const { application, windows } = openShell({
+  name: 'Guest benchmark',
+  interfaceFolder,
+  userDataFolder,
+  debuggingPort: 0,
+});
 await application.whenReady();
 windows.serveInterface({ folder: interfaceFolder, contentSecurityPolicy: RELEASE_POLICY });
 const window = windows.create({ title: 'Guests', width: 1300, height: 900, allowsGuests: true });

@@ -2,8 +2,7 @@
 import { join } from 'node:path';
 import { event, request, synchronous } from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
-import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
-import { startChromium } from '../../app/shell/chromium/start-chromium';
+import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
@@ -11,18 +10,12 @@ const tell = (name: string, detail?: unknown) => {
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 
-const { application, channels, windows, sessions, theme } = createChromiumShell(
-  startChromium({
-    isPackaged: false,
-    version: '1.0.0',
-    scriptFolder: import.meta.dirname,
-    applicationFolder: interfaceFolder,
-    resourcesFolder: interfaceFolder,
-    debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
-  }),
-);
-application.name = 'Guest test';
-application.userDataFolder = userDataFolder;
+const { application, channels, windows, sessions, theme } = openShell({
+  name: 'Guest test',
+  interfaceFolder,
+  userDataFolder,
+  debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
+});
 sessions.declareScheme('test-preview');
 await application.whenReady();
 

@@ -15,11 +15,10 @@ import { contentSecurityPolicy } from '../../app/main/content-security-policy';
 import { request } from '../../app/shared/channels/channel';
 import { WINDOW_SETTINGS_PATH, windowSettingsScript } from '../../app/shared/window-settings';
 import { BrowserProcess } from '../../app/shell/chromium/browser-process';
-import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
 import { findBrowser } from '../../app/shell/chromium/find-browser';
 import { InterfaceServer } from '../../app/shell/chromium/interface-server';
-import { startChromium } from '../../app/shell/chromium/start-chromium';
 import { WINDOW_SWITCHES } from '../../app/shell/chromium/window-browser';
+import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', mode] = process.argv;
 const STARTS = 9;
@@ -53,18 +52,8 @@ const source = {
   contentSecurityPolicy: contentSecurityPolicy('http://127.0.0.1:8000', {}) ?? undefined,
   scripts: { [WINDOW_SETTINGS_PATH]: () => windowSettingsScript({}) },
 };
-const shell = createChromiumShell(
-  startChromium({
-    isPackaged: false,
-    version: '1.0.0',
-    scriptFolder: import.meta.dirname,
-    applicationFolder: interfaceFolder,
-    resourcesFolder: interfaceFolder,
-  }),
-);
+const shell = openShell({ name: 'Shell bench', interfaceFolder, userDataFolder });
 const { application, channels, windows } = shell;
-application.name = 'Shell bench';
-application.userDataFolder = userDataFolder;
 await application.whenReady();
 windows.serveInterface(source);
 

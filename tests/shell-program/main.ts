@@ -1,9 +1,8 @@
 /** A small application on the real shell, which a test controls over the channel to its parent. */
 import { join } from 'node:path';
-import { createChromiumShell } from '../../app/shell/chromium/create-chromium-shell';
-import { startChromium } from '../../app/shell/chromium/start-chromium';
 import type { ThemeSource } from '../../app/shell/system';
 import type { ShellWindow } from '../../app/shell/window';
+import { openShell } from '../open-shell';
 import { add, emitEvents, fail, note, numbered, reverse } from './channels';
 
 export type Command =
@@ -26,19 +25,13 @@ const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const report = (message: Report) => process.send?.(message);
 const tell = (name: string, detail?: unknown) => report({ kind: 'event', name, detail });
 
-const shell = createChromiumShell(
-  startChromium({
-    isPackaged: false,
-    version: '1.0.0',
-    scriptFolder: import.meta.dirname,
-    applicationFolder: interfaceFolder,
-    resourcesFolder: interfaceFolder,
-    debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
-  }),
-);
+const shell = openShell({
+  name: 'Shell test',
+  interfaceFolder,
+  userDataFolder,
+  debuggingPort: process.env.TEST_DEBUGGING_PORT ? 0 : undefined,
+});
 const { application, channels, sessions, theme, windows } = shell;
-application.name = 'Shell test';
-application.userDataFolder = userDataFolder;
 application.on('second-launch', (launch) => tell('second-launch', launch));
 if (!(await application.acquireInstanceLock())) {
   tell('not-alone');
