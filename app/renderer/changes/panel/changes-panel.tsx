@@ -61,7 +61,6 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const [message, setMessage] = useState('');
-  const [isCreating, setIsCreating] = useState(false);
   /** The key of a change, or the address of a pull request. */
   const [opened, setOpened] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
@@ -110,15 +109,14 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   }
   async function run(operation: GitOperation) {
     setOutcome(null);
-    if (operation === 'create-pr') setIsCreating(true);
     const next = await runGitAction(operation, { commitMessage: message.trim() });
-    if (operation === 'create-pr') setIsCreating(false);
     if (next?.ok && operation !== 'push-base') setMessage('');
     const created = next?.ok && operation === 'create-pr' && next.pullRequest;
     if (created) linked.showCreated(created);
     if (!created || next?.hasMoreToDo) setOutcome(next);
   }
 
+  const isCreating = activeAction === 'create-pr';
   // What is offered changes with each step of it.
   const offersCreation = isCreating || offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button is drawn anew for these
@@ -133,7 +131,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
         />
       ),
     );
-  }, [offersCreation, isCreating, actionView, activeAction, conversation]);
+  }, [offersCreation, actionView, activeAction, conversation]);
   useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
 
   const result = (
