@@ -1,4 +1,5 @@
-import { indexLockOf } from './git-folder';
+import { join } from 'node:path';
+import { gitFolderOf } from './git-folder';
 import { nameLockHolder } from './lock-holder';
 
 /** For what is wrong with the computer or with git's settings: what its user has to know, and to do. */
@@ -22,7 +23,7 @@ const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => str
   [
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
-      `Git's index is damaged in ${checkout}. Delete ${indexLockOf(checkout).replace(/\.lock$/, '')} and run git reset there: your files stay as they are.`,
+      `Git's index is damaged in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
   ],
 ];
 
