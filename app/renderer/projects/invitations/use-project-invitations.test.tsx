@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { expect, it, vi } from 'vitest';
+import { toast } from '../../kit';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { useProjectInvitations } from './use-project-invitations';
 
@@ -36,4 +37,10 @@ it('keeps an answer although an older list arrives after it', async () => {
   act(() => void result.current.act('i', 'accept'));
   await waitFor(() => expect(result.current.error).toMatch(/no longer available/));
   expect(onAccepted).toHaveBeenCalledTimes(2);
+
+  // It has gone, and another one that comes later is still available.
+  const told = vi.spyOn(toast, 'error');
+  act(() => lists.at(-1)?.([]));
+  await waitFor(() => expect(told).toHaveBeenCalledWith('This invitation is no longer available.'));
+  expect(result.current.error).toBeNull();
 });

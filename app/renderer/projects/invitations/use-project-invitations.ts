@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import { toast } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
@@ -65,6 +66,7 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     if (busy.has(id)) return;
     setBusy((ids) => new Set([...ids, id]));
     setError(null);
+    let failure: string | null = null;
     try {
       if (answer === 'accept') await cloudApi.acceptProjectInvitation(id);
       else await cloudApi.declineProjectInvitation(id);
@@ -82,12 +84,19 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
         ),
       );
     } catch (cause) {
-      setError(failureText(cause, 'Could not update invitation.'));
+      failure = failureText(cause, 'Could not update invitation.');
+      setError(failure);
     }
     // Also a stale invitation tells that the projects have changed.
     if (answer === 'accept') latestOnAccepted()();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });
+    const known = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
+    if (failure && !known?.some(({ invitation_id }) => invitation_id === id)) {
+      // It is gone: beside another one the words would be taken for that one's.
+      setError(null);
+      toast.error(failure);
+    }
   };
 
   return {
