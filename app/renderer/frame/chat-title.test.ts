@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { LatestUserTurn } from '../chat/chat-page-props';
 import type { Conversation } from '../services/cloud/conversations/conversation';
-import { chatTitle } from './chat-title';
+import { chatTitle, optimisticChat } from './chat-title';
 
 const chat = (title: string | null): Conversation => ({
   id: 'c1',
@@ -29,4 +29,12 @@ it.each<[string, string | null, string, Conversation | null, string, boolean]>([
     conversationTitle: title,
     isConversationTitleTemporary: isTemporary,
   });
+});
+
+it('lists a chat that was begun here until somebody archives it', () => {
+  const selection = { conversationId: 'c1', sessionKey: 'draft:p:1', inviteToken: null };
+  const shown = (status: Conversation['status']) =>
+    optimisticChat({ ...selection, page: 'home', project: null }, { ...chat('A'), status }, turn);
+  expect(shown('active')).toMatchObject({ title: 'Mend the totals' });
+  expect(shown('archived')).toBeNull();
 });

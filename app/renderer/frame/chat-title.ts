@@ -19,11 +19,13 @@ export function chatTitle(
   return { conversationTitle: isLoading ? '' : 'New chat', isConversationTitleTemporary: false };
 }
 
-/** A chat that is being started, once it has a name. */
+/** A chat that is being started, once it has a name, and unless somebody has archived it already. */
 export function optimisticChat(
   { sessionKey }: Selection,
+  conversation: Conversation | null,
   latestTurn: LatestUserTurn | null,
 ): OptimisticChat | null {
+  if (conversation?.status === 'archived') return null;
   if (latestTurn?.chatSessionKey !== sessionKey || !isDraftSessionKey(sessionKey)) return null;
   const { conversationId, projectId, title } = latestTurn;
   return title

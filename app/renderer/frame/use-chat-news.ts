@@ -32,7 +32,7 @@ export function useChatNews({ selection, conversation }: Workspace) {
       return conversationId && turn?.conversationId === conversationId ? turn.text : null;
     }, [latestUserTurnChannel, conversationId]),
     title: chatTitle(selection, conversation, latestTurn),
-    optimisticChat: optimisticChat(selection, latestTurn),
+    optimisticChat: optimisticChat(selection, conversation, latestTurn),
     told: {
       latestUserTurnChannel,
       onBusyChange: useCallback(

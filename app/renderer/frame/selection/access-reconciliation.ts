@@ -8,6 +8,7 @@ import {
   readCachedConversation,
   removeConversationFromCache,
   takeNewTitle,
+  updateCachedConversation,
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -185,7 +186,11 @@ export function createAccessReconciliation({
       isArchived,
     }: UserChannelEvents['conversationUpdated'][0]) {
       invalidateSidebar();
-      if (isArchived !== null) followArchiving(conversationId, isArchived);
+      if (isArchived !== null) {
+        followArchiving(conversationId, isArchived);
+        const status = isArchived ? 'archived' : 'active';
+        updateCachedConversation(client, conversationId, (held) => held && { ...held, status });
+      }
       const renames = getConversationTitleRecord(client, conversationId);
       if (!renames?.pending) {
         takeNewTitle(client, conversationId, title);

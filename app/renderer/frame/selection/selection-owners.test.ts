@@ -372,6 +372,20 @@ describe('losing access', () => {
     ]);
   });
 
+  it('knows at once that the chat on the screen was archived elsewhere, or brought back', async () => {
+    stubBridge();
+    start().selectConversation(inA);
+    const { conversationUpdated } = reconcile();
+    for (const [isArchived, status] of [
+      [true, 'archived'],
+      [null, 'archived'],
+      [false, 'active'],
+    ] as const) {
+      await conversationUpdated({ conversationId: 'in-a', title: 'A', isArchived });
+      expect(readCachedConversation(client, 'in-a')).toMatchObject({ title: 'A', status });
+    }
+  });
+
   it('ends that also where the news of it were missed', async () => {
     const { bridge } = stubService(({ path }) =>
       path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
