@@ -1,6 +1,9 @@
 import { once } from 'node:events';
+import { mkdtemp } from 'node:fs/promises';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
@@ -204,6 +207,18 @@ describe('a page and its main process', () => {
       bridge: 'undefined',
     });
   });
+});
+
+it('pages keep data in a folder with an umlaut where no locale has UTF-8', async () => {
+  const userDataFolder = await mkdtemp(join(tmpdir(), 'zoë-'));
+  const program = await start({ userDataFolder, env: { LC_ALL: 'C' } });
+  await program.next('ready');
+  const kept = await program.evaluate(`new Promise((resolve) => {
+    const opening = indexedDB.open('kept');
+    opening.onsuccess = () => resolve('yes');
+    opening.onerror = () => resolve(String(opening.error));
+  })`);
+  expect(kept).toBe('yes');
 });
 
 describe('when things end', () => {

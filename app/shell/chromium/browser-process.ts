@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { ProtocolConnection } from './protocol';
 
@@ -36,6 +36,16 @@ export const withoutFeatures = (...names: string[]): string =>
 const LONGEST_COMPLAINT = 1000;
 /** Several that close at once on a busy computer take seconds; ended before, they lose sign-ins. */
 const CLOSING_MS = 20_000;
+
+/**
+ * Where no locale has UTF-8, as in containers and over SSH, the browser can't read a folder such as
+ * "/home/zoë": its storage would crash again and again.
+ */
+function localeFor(folder: string): Record<string, string> {
+  if (/^[ -~]*$/.test(folder)) return {};
+  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
+  return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
+}
 
 /** A running browser with its debugging pipe; it ends when the pipe closes, so never outlives us. */
 export class BrowserProcess {
@@ -79,7 +89,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env },
+        env: { ...env, ...process.env, ...localeFor(profileFolder) },
       },
     );
     return new BrowserProcess(child);
