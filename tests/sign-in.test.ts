@@ -9,6 +9,7 @@ import { WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
 import { allFindings } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
+import { createCloudClient } from './signed-in-window';
 
 let cloud: TestCloud;
 let recorder: RequestRecorder;
@@ -150,10 +151,16 @@ describe('a signed-in user', () => {
   });
 
   it('leaves nothing behind after signing out', async () => {
+    const ask = await createCloudClient(cloud);
+    await ask('POST', '/projects', { name: 'Moon shot' });
     const page = await signIn('host');
+    await page.getByText('Moon shot').first().waitFor(WAIT);
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
     await expect.poll(storedSecrets, WAIT).toBe('');
+    // A database's own log keeps what was deleted for a while, the browser's cache for good.
+    const holders = await filesWith(['Moon shot']);
+    expect(holders.filter((path) => path.includes('Cache_Data'))).toEqual([]);
     const refused = await fetch(`${cloud.address}/auth/refresh`, {
       method: 'POST',
       body: JSON.stringify({ refresh_token: refreshTokens().at(-1) }),

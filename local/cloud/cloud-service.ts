@@ -129,6 +129,8 @@ export async function startCloudService(options: CloudServiceOptions) {
   const server = createServer({ keepAliveTimeout: KEPT_OPEN_MS }, (request, response) => {
     response.setHeader('Keep-Alive', `timeout=${IDLE_SECONDS}`);
     if (sites.answer(request, response)) return;
+    // Browsers would keep what people write on the disk, beyond the account's sign-out.
+    response.setHeader('Cache-Control', 'no-store');
     // Clients show the reason phrase where an answer has no text of its own; ours always means that.
     const writeHead = response.writeHead.bind(response) as (
       status: number,
