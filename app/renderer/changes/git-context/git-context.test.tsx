@@ -166,7 +166,11 @@ it.each([
 
 describe('an action', () => {
   const runGitAction = vi.fn();
-  beforeEach(() => void runGitAction.mockReset());
+  const relist = vi.fn();
+  beforeEach(() => {
+    runGitAction.mockReset();
+    relist.mockReset();
+  });
 
   const wrapper = ({ children }: { children: ReactNode }) => (
     <PlatformProvider
@@ -191,7 +195,12 @@ describe('an action', () => {
     </PlatformProvider>
   );
   const renderActions = async (conversation: Conversation, latestUserText = '') => {
-    const inputs = { conversation, projectPath: '/p', latestUserText: () => latestUserText };
+    const inputs = {
+      conversation,
+      projectPath: '/p',
+      latestUserText: () => latestUserText,
+      relist,
+    };
     const { result } = renderHook(
       () => ({
         context: useGitContext(),
@@ -220,7 +229,7 @@ describe('an action', () => {
     });
   });
 
-  it('is done where the chat works, and says why it could not be', async () => {
+  it('is done where the chat works, and says why it could not be, beside what has changed there', async () => {
     const onHost = vi
       .spyOn(hostOperationClient, 'runGitAction')
       .mockResolvedValue({ success: false, error: 'fatal: index.lock exists' });
@@ -230,6 +239,7 @@ describe('an action', () => {
       message: 'index.lock exists',
     });
     expect(onHost.mock.lastCall?.[0]).toBe('chat');
+    expect(relist).toHaveBeenCalledOnce();
     expect(runGitAction).not.toHaveBeenCalled();
   });
 });

@@ -73,8 +73,14 @@ export function useGitActions(inputs: GitActionInputs) {
         defaultModelSelection:
           conversation?.model_selection ?? preferences?.default_model_selection,
       });
-      if (!answer.success)
+      if (!answer.success) {
+        // Nobody tells what has changed there meanwhile, which may be why it failed.
+        if (source.isRemote) {
+          void context.refreshGitContext();
+          void relist?.();
+        }
         return { ok: false, message: rewordGitError(answer.error ?? '', FAILED) };
+      }
       // Also brings the chat's record as it is now.
       void context.refreshGitContext();
       await relist?.();
