@@ -6,7 +6,7 @@ import {
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
 import { messageOf } from '../../../../../base/common/message-of';
-import { withoutGitHooks } from '../../../../../base/node/git';
+import { hasImportableGitRepository, withoutGitHooks } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import {
   isPullRequestRead,
@@ -161,6 +161,8 @@ export class HostOperationRouter {
       const roots = getAllowedProjectRoots();
       const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
       if (!found.success && found.code === 'WORKTREE_MISSING') return git.resolved_project_path;
+      // Where git refuses to work, it says what its user can do.
+      if (!found.success && isTrusted) await hasImportableGitRepository(project);
       folder = found.success ? found.projectPath : null;
     } else if (!isTrusted) {
       folder = null;

@@ -474,6 +474,15 @@ describe('a conversation that is about to change something', () => {
     expect(place.mode).toBe('worktree');
   });
 
+  it('says why git no longer works in the folder', async () => {
+    stored = { ...stored, metadata: { git: { mode: 'local', repo_root: project } as never } };
+    vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect(await ensure()).toMatchObject({
+      error: expect.stringContaining('belongs to another user of this computer'),
+    });
+  });
+
   it('remembers the checkout that it leaves with a pull request', async () => {
     const { git: place } = await ensure();
     const pr = { number: 7, url: 'u', state: 'OPEN', branch: place.branch, updated_at: '' };
