@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
+import { freePort } from '../../../../../../tests/free-port';
 import { createMemoryShell, type MemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -133,6 +134,11 @@ describe('an action', () => {
     await write('d.txt');
     expect(await act('push')).toMatchObject({ error: expect.stringContaining('remote.git') });
     expect(await git('status', '--porcelain')).toBe('');
+    const closed = `https://127.0.0.1:${await freePort()}/shop.git`;
+    await git('remote', 'set-url', 'origin', closed);
+    expect(await act('push')).toMatchObject({
+      error: 'The remote could not be reached. Check your connection, then try again.',
+    });
   });
 
   it('commits what is staged alone, or all', async () => {

@@ -80,6 +80,11 @@ const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved wh
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
 
+/** How git says that the connection to a remote broke, or that there was none. */
+const IS_CUT_OFF =
+  /(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
+const CUT_OFF = 'The remote could not be reached. Check your connection, then try again.';
+
 const readState = (checkout: string) =>
   readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
 
@@ -123,6 +128,7 @@ class GitActionRun {
 
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
+    if (IS_CUT_OFF.test(refusal)) return CUT_OFF;
     if (!FOUND_NOTHING.test(refusal)) return refusal;
     return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
   }
