@@ -1,5 +1,5 @@
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readdir, readFile, rm, rmdir, symlink, utimes, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
@@ -132,12 +132,18 @@ describe('a project from a starter', () => {
     });
 
   it('begins with its files, which are committed while the user looks around', async () => {
+    const ofKilled = join(projects, '.vostrel-starter-killed');
+    await mkdir(join(ofKilled, 'src'), { recursive: true });
+    await utimes(ofKilled, 0, 0);
+    const ofAnother = join(projects, '.vostrel-starter-another');
+    await mkdir(ofAnother);
     expect(await create('nextjs')).toEqual({ success: true, path: folder });
     expect(await readFile(join(folder, 'src/page.txt'), 'utf8')).toBe('Hello');
     await vi.waitFor(async () =>
       expect(await historyOf(folder)).toBe('Initialize project starter'),
     );
-    expect(await readdir(projects)).toEqual(['shop']);
+    expect(await readdir(projects)).toEqual([basename(ofAnother), 'shop']);
+    await rmdir(ofAnother);
     expect(await create('nextjs')).toMatchObject({ code: 'EEXIST', path: null });
     expect(await create('rails')).toMatchObject({ code: 'invalid_starter' });
     expect(await readdir(projects)).toEqual(['shop']);

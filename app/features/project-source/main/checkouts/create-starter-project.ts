@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
+import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../base/node/git';
@@ -11,6 +11,19 @@ import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 import { makeProjectsFolder, refuse } from './projects-folder';
 import { fetchLeanPublishEnabled } from './starter-availability';
+
+const STAGING_PREFIX = '.vostrel-starter-';
+const STAGING_MAX_AGE_MS = 24 * 60 * 60 * 1000;
+
+/** Of creations that were killed; younger ones may belong to another application. */
+async function removeLeftStagings(projects: string): Promise<void> {
+  const names = await readdir(projects);
+  for (const name of names.filter((name) => name.startsWith(STAGING_PREFIX))) {
+    const folder = join(projects, name);
+    const age = Date.now() - (await lstat(folder)).mtimeMs;
+    if (age > STAGING_MAX_AGE_MS) await rm(folder, { recursive: true });
+  }
+}
 
 /** Says besides what the user can mend: git's own words are kept from them. */
 function withRemedy(sentence: string, error: unknown): string {
@@ -100,7 +113,7 @@ export async function createStarterProject(
   try {
     const projects = dirname(folder);
     await makeProjectsFolder(projects);
-    staging = await mkdtemp(join(projects, '.vostrel-starter-'));
+    staging = await mkdtemp(join(projects, STAGING_PREFIX));
     await materializeStarter(starter, staging);
     await prepareStarterBaseline(staging);
     if (roots.registry.generation() !== generation) {
@@ -120,5 +133,6 @@ export async function createStarterProject(
     return { ...failureOf(told, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});
+    await removeLeftStagings(dirname(folder)).catch(() => {});
   }
 }
