@@ -179,6 +179,8 @@ describe('signing out', () => {
     const { supervisor, stored, answers } = await signIn();
     answers['/auth/logout'] = () => json({}, 503);
     await expect(supervisor.logout()).rejects.toThrow('Authentication logout returned HTTP 503.');
+    answers['/auth/logout'] = () => json({}, 507);
+    await expect(supervisor.logout()).rejects.toThrow('The disk is full.');
     expect(supervisor.getSnapshot()).toMatchObject({ status: 'authenticated', user: USER });
     expect(stored.refreshToken).toBe('refresh-1');
     answers['/auth/logout'] = () => json({});

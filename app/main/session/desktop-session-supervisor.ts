@@ -9,6 +9,7 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../shared/channels/auth';
+import { DISK_FULL } from '../../shared/ipc-failure';
 import { SESSION_EXPIRED } from '../../shared/sentences';
 import {
   type AccessTokenManager,
@@ -440,6 +441,8 @@ export class DesktopSessionSupervisor {
       const response = await this.post('/auth/logout', { refresh_token: refreshToken }).catch(
         serviceAway,
       );
+      // Nothing can be written down there, not even that a session has ended.
+      if (response.status === 507) throw new Error(DISK_FULL);
       if (!response.ok) {
         throw new Error(`Authentication logout returned HTTP ${response.status}.`);
       }
