@@ -3,6 +3,7 @@ import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
+  hasGitEntry,
   indexLockOf,
   type ListedWorktree,
   lockHolder,
@@ -41,9 +42,21 @@ const linesOf = (output: string): string[] =>
 const currentBranchOf = async (folder: string): Promise<string> =>
   branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
+/** Of a submodule, git lists the folder of its history in place of that of its files. */
+async function findFiles(listed: ListedWorktree): Promise<ListedWorktree> {
+  if (listed.isBare || hasGitEntry(listed.path)) return listed;
+  const path = await run('git', ['--git-dir=.', 'rev-parse', '--show-toplevel'], listed.path).catch(
+    () => '',
+  );
+  return path ? { ...listed, path } : listed;
+}
+
 /** The checkouts that git knows of a repository, its own first; some may be gone from the disk. */
-export const listWorktrees = async (folder: string): Promise<ListedWorktree[]> =>
-  parseWorktrees(await run('git', ['worktree', 'list', '--porcelain', '-z'], folder));
+export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
+  const listing = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
+  const [own, ...linked] = parseWorktrees(listing);
+  return own ? [await findFiles(own), ...linked] : [];
+}
 
 /** The repository's own checkout, as seen from any of its worktrees. */
 async function primaryCheckoutPath(folder: string): Promise<string> {

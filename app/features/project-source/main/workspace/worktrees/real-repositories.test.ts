@@ -5,6 +5,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { findCheckout } from './checkout';
 import { createOrRepairWorktree } from './create-worktree';
 
 let folder: string;
@@ -99,6 +100,19 @@ it('has the submodules of the project, and none of the repositories that only li
   const newest = await begin();
   expect(await readdir(join(newest, 'lib/inner'))).toContain('work.txt');
   expect(await statusOf(newest)).toBe('');
+});
+
+it('works in a submodule that is opened by itself', async () => {
+  const library = join(folder, 'library');
+  await git('clone', '--quiet', project, library);
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+  await git(...add, library, 'inner');
+  project = join(project, 'inner');
+  const own = { mode: 'local', path: project, repoRoot: project };
+  expect(await findCheckout(project, project)).toMatchObject(own);
+  const worktree = await begin();
+  const beside = { mode: 'worktree', path: worktree, repoRoot: project };
+  expect(await findCheckout(project, worktree)).toMatchObject(beside);
 });
 
 it('takes conflicts as they were committed, and names that are no text', async () => {
