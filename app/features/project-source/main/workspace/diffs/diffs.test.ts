@@ -273,6 +273,21 @@ describe('the channels', () => {
     expect(await ask(project)).toMatchObject({ code: 'NOT_A_REPO' });
   });
 
+  it('say that the files of a submodule stay as they are', async () => {
+    const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+    await git(...add, project, 'lib');
+    await git('commit', '-qm', 'Library');
+    await write('lib/new.txt');
+    expect(await shell.call(stageFile, project, 'lib')).toMatchObject({
+      error: 'Only the submodule lib can commit its own files. Commit them there first.',
+    });
+    expect(await shell.call(revertFile, project, 'lib')).toMatchObject({
+      error: 'lib is a repository of its own. Revert its files there.',
+    });
+    await commitFile(join(project, 'lib'), 'new.txt', 'new');
+    expect(await shell.call(stageFile, project, 'lib')).toMatchObject({ success: true });
+  });
+
   it('stage and take back only the file that is named', async () => {
     const names = ['[id].txt', 'd.txt', 'i.txt'];
     for (const name of names) await write(name);

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   removeDeadLocks,
@@ -34,8 +36,22 @@ async function runOnFile(
     : { success: false, error: result.stderr || (result.errorMessage ?? '') };
 }
 
-export const stageProjectFile = async (root: string, filePath: string) =>
-  runOnFile(root, ['add', ...(await sparseOption(root))], normaliseRelativeGitPath(filePath));
+/** Such as a submodule, whose own files git leaves as they are here, without a word. */
+const isRepository = (root: string, path: string) =>
+  existsSync(join(topLevelOf(root), path, '.git'));
+
+export async function stageProjectFile(
+  root: string,
+  filePath: string,
+): Promise<GitFileActionResult> {
+  const path = normaliseRelativeGitPath(filePath);
+  const result = await runOnFile(root, ['add', ...(await sparseOption(root))], path);
+  if (!result.success || !isRepository(root, path)) return result;
+  const left = await runOnFile(root, ['diff', '--name-only', '--ignore-submodules=none'], path);
+  if (left.success && !left.stdout) return result;
+  const error = `Only the submodule ${path} can commit its own files. Commit them there first.`;
+  return { success: false, error };
+}
 
 /** What has been staged of a file is kept, also where it is the only place that has it. */
 async function hasStagedContent(root: string, path: string): Promise<boolean> {
@@ -57,9 +73,17 @@ async function isOnlyNamed(root: string, path: string): Promise<boolean> {
   return result.stdout !== '';
 }
 
-export async function revertProjectFile(root: string, filePath: string, mode?: GitRevertMode) {
+export async function revertProjectFile(
+  root: string,
+  filePath: string,
+  mode?: GitRevertMode,
+): Promise<GitFileActionResult> {
   const path = normaliseRelativeGitPath(filePath);
   if (mode === 'staged') return runOnFile(root, ['restore', '--staged'], path);
+  if (isRepository(root, path)) {
+    const error = `${path} is a repository of its own. Revert its files there.`;
+    return { success: false, error };
+  }
   if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);
   if (await isOnlyNamed(root, path)) return runOnFile(root, ['rm', '--quiet', '--force'], path);
   const source = (await hasStagedContent(root, path)) ? [] : ['--source=HEAD'];
