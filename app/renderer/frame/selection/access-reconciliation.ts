@@ -192,15 +192,19 @@ export function createAccessReconciliation({
         updateCachedConversation(client, conversationId, (held) => held && { ...held, status });
       }
       const renames = getConversationTitleRecord(client, conversationId);
-      if (!renames?.pending) {
+      if (renames?.pending) {
+        const token = conversationWriteToken(client, conversationId);
+        await renames.tail;
+        if (!isWriteTokenCurrent(client, conversationId, token)) return;
+      } else {
+        const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         takeNewTitle(client, conversationId, title);
-        return;
+        // Else it is news of what only its record tells, such as its permissions or its pull request.
+        const isAllTold = isRenamed || isArchived !== null;
+        if (isAllTold || owner.current.conversationId !== conversationId) return;
       }
-      const token = conversationWriteToken(client, conversationId);
-      await renames.tail;
-      if (!isWriteTokenCurrent(client, conversationId, token)) return;
       await fetchConversationMetadataQuery(client, conversationId, { revalidate: true }).catch(
-        (error) => console.warn('Failed to reconcile conversation title:', error),
+        (error) => console.warn('Failed to reconcile conversation:', error),
       );
     },
 

@@ -386,6 +386,23 @@ describe('losing access', () => {
     }
   });
 
+  it('reads the open chat anew when others have changed something in it besides its title', async () => {
+    const reads: string[] = [];
+    stubService(({ path }) => {
+      reads.push(path);
+      return { ...inA, permission_mode: 'ask_first' };
+    });
+    start().selectConversation(inA);
+    storeConversationMetadata(client, inB);
+    const { conversationUpdated } = reconcile();
+    const told = { conversationId: 'in-a', title: 'Renamed', isArchived: null };
+    await conversationUpdated(told);
+    await conversationUpdated({ ...told, conversationId: 'in-b', title: 'in-b' });
+    expect(reads).toEqual([]);
+    await conversationUpdated(told);
+    expect(readCachedConversation(client, 'in-a')).toMatchObject({ permission_mode: 'ask_first' });
+  });
+
   it('ends that also where the news of it were missed', async () => {
     const { bridge } = stubService(({ path }) =>
       path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
