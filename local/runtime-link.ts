@@ -155,5 +155,11 @@ export type ServiceToRuntime =
   | { type: 'conversation.deleted'; conversation_id: string }
   /** The user has put the conversation away: what its agents have left running ends. */
   | { type: 'conversation.archived'; conversation_id: string }
+  /** Somebody has changed it, maybe on another computer: it holds for the agents at work, too. */
+  | {
+      type: 'conversation.permissions';
+      conversation_id: string;
+      permission_mode: PermissionMode;
+    }
   /** The report with this revision is stored; the runtime may forget it. */
   | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { isAlive, processesWith } from './is-alive';
 import { WorkingApplication } from './working-application';
 
@@ -94,4 +94,15 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
     const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');
     expect(prompts).not.toContainEqual(expect.objectContaining({ requestId }));
   }, WAIT);
+});
+
+it('an agent at work asks as soon as its user allows less on another computer', async () => {
+  const allow = (permission_mode: string) =>
+    working.ask('PATCH', `/chat/conversations/${conversationId}`, { permission_mode });
+  await allow('full_access');
+  await submit('run touch begun; until test -e go; do sleep 0.05; done\nwrite notes.txt: Good day');
+  await eventually(() => readWork('begun'));
+  await allow('ask_first');
+  await writeFile(join(await working.folderOf(conversationId), 'go'), '');
+  expect(await working.question()).toMatchObject({ toolName: 'write_file' });
 });

@@ -59,6 +59,9 @@ export class ConversationTurns {
       case 'conversation.archived':
         void this.#around.tasks.stopAll(message.conversation_id);
         break;
+      case 'conversation.permissions':
+        this.#around.permissions.setMode(message.conversation_id, message.permission_mode);
+        break;
       case 'turn.stored':
         if (this.#reporters.get(message.command_id)?.stored(message.revision)) {
           this.#reporters.delete(message.command_id);

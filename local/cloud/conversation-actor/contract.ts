@@ -1,4 +1,4 @@
-import type { ConversationCommand } from '../../runtime-link';
+import type { ConversationCommand, PermissionMode } from '../../runtime-link';
 import type { CloudArea } from '../area';
 import type { CommandReceipt } from './receive-command';
 import type { CommandRecord } from './records';
@@ -10,6 +10,8 @@ export interface ConversationHost {
   originRuntimeId: string | null;
   /** The user has put the conversation away. */
   isArchived?: boolean;
+  /** How far the agents may go without a question. */
+  permissionMode?: PermissionMode;
 }
 
 /** What the conversation actors ask of the service's own records of conversations. */
@@ -78,6 +80,8 @@ export interface ConversationActors {
    */
   archive(conversationIds: string[], userId: string): Promise<void>;
   bringBack(conversationIds: string[]): void;
+  /** To be called after a change of what a conversation's agents may do without a question. */
+  followPermissions(conversationId: string): void;
   /** To be called after a change of who hosts conversations, and on which desktop. */
   followHosts(): void;
   /** The runtime that serves the conversation now, or null while its desktop is away. */

@@ -91,7 +91,7 @@ describe('conversation actors', () => {
 
     const second = await startFixture(folder.path);
     cleanUps.push(second.close);
-    second.hosts.set('c1', host);
+    second.hosts.set('c1', { ...host, permissionMode: 'ask_first' });
     expect((await readProjection(second, 'ann', 'c1')).control).toMatchObject({
       active_command_id: 'a',
       pending_command_ids: ['b'],
@@ -100,6 +100,10 @@ describe('conversation actors', () => {
     const again = await connectRuntime(second, 'ann', 'desk', [
       { conversation_id: 'c1', command_id: 'a' },
     ]);
+    // It may have been changed meanwhile.
+    expect(await again.next('conversation.permissions')).toMatchObject({
+      permission_mode: 'ask_first',
+    });
     again.report('c1', 'a', 2, 'completed', 'whole');
     expect((await again.next('turn.start')).command.command_id).toBe('b');
     expect(again.received.filter((message) => message.type === 'turn.start')).toEqual([]);

@@ -100,9 +100,16 @@ export function createConversationActors(
   function stopForgottenTurns(runtime: LinkedRuntime): void {
     for (const { conversation_id, command_id } of runtime.openTurns) {
       const active = stateOf(conversation_id).active?.command.command_id;
-      if (active === command_id && serving.runtimeOf(conversation_id) === runtime) continue;
-      stopTurn(runtime, conversation_id, command_id, 'canceled');
+      if (active === command_id && serving.runtimeOf(conversation_id) === runtime) {
+        tellPermissions(runtime, directory.parent(conversation_id) ?? conversation_id);
+      } else stopTurn(runtime, conversation_id, command_id, 'canceled');
     }
+  }
+
+  function tellPermissions(runtime: LinkedRuntime, conversation_id: string): void {
+    const permission_mode = directory.host(conversation_id)?.permissionMode;
+    if (!permission_mode) return;
+    runtime.send({ type: 'conversation.permissions', conversation_id, permission_mode });
   }
 
   /** Those of conversations that were archived or deleted while the runtime was away. */
@@ -226,6 +233,10 @@ export function createConversationActors(
     },
     bringBack(conversationIds) {
       for (const id of conversationIds) steps.perform(id, { type: 'brought-back' });
+    },
+    followPermissions(conversationId) {
+      const runtime = serving.runtimeOf(conversationId);
+      if (runtime) tellPermissions(runtime, conversationId);
     },
     followHosts: serving.followHosts,
     disconnectSession: runtimes.disconnectSession,

@@ -35,6 +35,7 @@ export function createConversationChanges(services: ConversationServices) {
   function change(row: ConversationRow, changes: Partial<ConversationRow>): ConversationRow {
     const changed = conversations.update(row.id, changes) ?? row;
     announceUpdate(changed, row);
+    if (row.permission_mode !== changed.permission_mode) actors.followPermissions(row.id);
     // What has waited in the archive begins.
     const isBack = row.status === 'archived' && changed.status === 'active';
     if (isBack) actors.bringBack(withAgents(changed));

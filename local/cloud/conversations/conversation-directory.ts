@@ -32,6 +32,7 @@ export function createConversationDirectory(
         userId: row.host_id,
         originRuntimeId: device?.origin_runtime_id ?? null,
         isArchived: row.status === 'archived',
+        permissionMode: row.permission_mode,
       };
     },
 
