@@ -5,6 +5,7 @@ import { CLASSIFIER } from '../composer/models/auto-access';
 import type { AutoRouteOption } from '../composer/models/auto-route-option';
 import { matchKeyboardShortcut } from '../composer/shortcuts/keyboard-shortcuts';
 import { TurnPreparationCancelledError } from '../conversation/sending/submission-error';
+import { isModalOpen } from '../kit';
 import { useLatest } from '../kit/use-latest';
 import {
   isRehearsal,
@@ -33,7 +34,7 @@ function useComposerShortcuts(isOnScreen: boolean) {
     if (!isOnScreen) return;
     const onKeyDown = (event: KeyboardEvent) => {
       const name = matchKeyboardShortcut(event, platformService.isMac());
-      if (!name) return;
+      if (!name || isModalOpen()) return;
       event.preventDefault();
       press(name);
     };

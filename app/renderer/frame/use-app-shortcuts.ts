@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { isModalOpen } from '../kit';
 
 /** What the App does with a key that is pressed with Command or Control. */
 export type AppShortcuts = Partial<Record<string, () => void>>;
@@ -17,7 +18,7 @@ export function useAppShortcuts(
     if (!event.metaKey && !event.ctrlKey) return;
     if (isPaused?.() || (yieldsToEditor && event.defaultPrevented)) return;
     const run = shortcuts[event.key.toLowerCase()];
-    if (!run) return;
+    if (!run || isModalOpen()) return;
     event.preventDefault();
     run();
   });

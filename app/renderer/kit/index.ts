@@ -51,6 +51,7 @@ export { HighlightedCode } from './highlighted-code';
 export { Icon, type IconGlyph, iconSizes } from './icon';
 export { IconButton } from './icon-button';
 export { Input } from './input';
+export { isModalOpen } from './is-modal-open';
 export { prefersReducedMotion } from './media';
 export { useMotionPresence } from './motion-presence';
 export { observeSize } from './observe-size';
