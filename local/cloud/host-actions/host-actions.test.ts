@@ -181,12 +181,22 @@ it('lets a desktop hear nothing but its own subject', async () => {
   expect((await issueCredentials('eve', 'desk')).status).toBe(409);
 });
 
-it('says that the host is away', async () => {
+it('says that the host is away, and waits for one that has just started', async () => {
   await start();
   const offline = { $case: 'error', error: { code: 17, retryable: true } };
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
   await connectRuntime(service, 'ann', 'desk');
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
+
+  const early = execute('ann', 'git.status');
+  const { connection, subject } = await connectAgain('ann', 'desk');
+  const answer = HostActionResponse.fromPartial({
+    outcome: { $case: 'result', result: { success: true } },
+  });
+  connection.subscribe(subject, {
+    callback: (_error, question) => question.respond(HostActionResponse.encode(answer).finish()),
+  });
+  expect(await early).toMatchObject({ outcome: answer.outcome });
 });
 
 it('says what is missing without the message server, and does everything else', async () => {

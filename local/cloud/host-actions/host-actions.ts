@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import { ErrorCode, NatsError } from 'nats';
 import { z } from 'zod';
 import {
@@ -21,6 +22,9 @@ import type { ProjectSources } from './project-source';
 const CREDENTIALS_LAST = 60 * 60_000;
 /** Desktops give their longest operations this long. */
 const LONGEST_OPERATION = 185_000;
+/** A desktop takes operations a moment later than its agent runtime is there. */
+const DESKTOP_FOLLOWS_WITHIN = 5000;
+const PAUSE = 100;
 
 const credentialsBody = z.object({ runtime_id: z.string().min(1), generation: z.number().int() });
 
@@ -64,6 +68,9 @@ const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
     .update(JSON.stringify([userId, runtimeId, generation]))
     .digest('hex')}`;
 
+const isHeardByNobody = (error: unknown) =>
+  error instanceof NatsError && error.code === ErrorCode.NoResponders;
+
 function failure(
   actionId: string,
   runtime: RuntimeSession | null,
@@ -106,6 +113,22 @@ export function createHostActions(
     return { ...Object.fromEntries(given), ...known, ...source, ...client };
   }
 
+  async function ask(
+    subject: string,
+    question: Uint8Array,
+    left: number,
+    patience = Math.min(left, DESKTOP_FOLLOWS_WITHIN),
+  ): Promise<Uint8Array> {
+    const server = await messages.running();
+    try {
+      return await server.request(subject, question, left);
+    } catch (error) {
+      if (!isHeardByNobody(error) || patience <= PAUSE) throw error;
+    }
+    await delay(PAUSE);
+    return ask(subject, question, left - PAUSE, patience - PAUSE);
+  }
+
   async function relay(
     runtime: RuntimeSession,
     request: HostActionRequest,
@@ -119,12 +142,11 @@ export function createHostActions(
       fail(HostActionErrorCode.DEADLINE_EXCEEDED, 'The host did not answer in time.');
     if (left <= 0) return late();
     try {
-      const server = await messages.running();
       const question = HostActionRequest.encode(request).finish();
-      return HostActionResponse.decode(await server.request(subjectOf(runtime), question, left));
+      return HostActionResponse.decode(await ask(subjectOf(runtime), question, left));
     } catch (error) {
       if (error instanceof NatsError && error.code === ErrorCode.Timeout) return late();
-      if (error instanceof NatsError && error.code === ErrorCode.NoResponders) {
+      if (isHeardByNobody(error)) {
         return fail(
           HostActionErrorCode.HOST_OFFLINE,
           'The host’s desktop takes no operations yet.',
