@@ -1,4 +1,7 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
 import type { Hono } from 'hono';
+import { succeeds } from '../../../base/common/succeeds';
 import { type CloudEnvironment, CloudError } from '../area';
 import { refuseOtherUsers } from '../caller-checks';
 import { servicePageHeaders } from '../service-page';
@@ -24,6 +27,15 @@ export interface SignInPageServices {
   sessions: Sessions;
   logins: ShortLived<Login>;
   tickets: Tickets;
+}
+
+/** A desktop no longer listens for a sign-in once it has been quit, or a newer one has begun there. */
+async function isAwaited({ desktop, returnTo }: Login): Promise<boolean> {
+  if (!desktop) return true;
+  const socket = connect(Number(returnTo.port), returnTo.hostname);
+  const isHeard = await succeeds(once(socket, 'connect'));
+  socket.destroy();
+  return isHeard;
 }
 
 /** Who may be chosen: a further login method is for its own account alone. */
@@ -60,7 +72,9 @@ export function signInPageRoutes(
     }
     const form = new URLSearchParams(c.get('body').toString());
     const login = logins.take(c.req.param('login'));
-    if (!login) return c.html(expiredPage(), 410, servicePageHeaders());
+    if (!login || !(await isAwaited(login))) {
+      return c.html(expiredPage(), 410, servicePageHeaders());
+    }
     const choices = choicesFor(accounts, login.linkTo);
     const choice = choices.find(({ profile }) => profile === form.get('profile'));
     const target = new URL(login.returnTo);

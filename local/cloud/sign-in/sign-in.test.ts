@@ -1,6 +1,8 @@
 import { execFile } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,16 +10,21 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type CloudService, startCloudService } from '../cloud-service';
 import { desktopCallback } from './sign-in';
 
-const CALLBACK = `http://127.0.0.1:41234/auth/callback/${'a'.repeat(43)}`;
-
+/** Plays the desktop that waits for the browser. */
+const desktop = createServer();
+let callback: string;
 let folder: string;
 let service: CloudService;
 
 beforeAll(async () => {
+  await once(desktop.listen(0, '127.0.0.1'), 'listening');
+  const { port } = desktop.address() as AddressInfo;
+  callback = `http://127.0.0.1:${port}/auth/callback/${'a'.repeat(43)}`;
   folder = await mkdtemp(join(tmpdir(), 'cloud-'));
   service = await startCloudService({ dataFolder: folder, runMode: 'production' });
 });
 afterAll(async () => {
+  desktop.close();
   await service.close();
   await rm(folder, { recursive: true, force: true });
 });
@@ -37,7 +44,7 @@ const choose = (url: string, profile: string, origin = service.address) =>
     redirect: 'manual',
   });
 
-async function beginLogin(path = '/auth/oauth/start', headers = {}) {
+async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = callback) {
   const keys = {
     clientSessionId: randomBytes(16).toString('base64url'),
     verifier: randomBytes(32).toString('base64url'),
@@ -50,7 +57,7 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}) {
       auth_error_contract_version: 2,
       client_session_id: keys.clientSessionId,
       ticket_code_challenge: createHash('sha256').update(keys.verifier).digest('base64url'),
-      electron_callback_url: CALLBACK,
+      electron_callback_url: returnTo,
     },
     headers,
   );
@@ -90,7 +97,7 @@ describe('signing in through the system browser', () => {
     expect(page).toContain('collaborator@vostrel.localhost');
 
     const target = new URL((await choose(login.url, 'collaborator')).headers.get('location') ?? '');
-    expect(target.origin + target.pathname).toBe(CALLBACK);
+    expect(target.origin + target.pathname).toBe(callback);
     expect([...target.searchParams.keys()]).toEqual(['ticket']);
     const ticket = target.searchParams.get('ticket') ?? '';
 
@@ -116,6 +123,13 @@ describe('signing in through the system browser', () => {
     expect((await fetch(login.url)).status).toBe(410);
   });
 
+  it('has ended where no application waits for it any more', async () => {
+    const login = await beginLogin(undefined, {}, 'http://127.0.0.1:1/auth/callback/a');
+    const answer = await choose(login.url, 'host');
+    expect(answer.status).toBe(410);
+    expect(await answer.text()).toContain('This sign-in has ended');
+  });
+
   it('hears no choice that another page makes', async () => {
     const login = await beginLogin();
     expect((await choose(login.url, 'host', 'http://evil.example')).status).toBe(403);
@@ -138,7 +152,7 @@ describe('signing in through the system browser', () => {
 
   it('sends tickets to this computer only', () => {
     for (const [address, accepted] of [
-      [CALLBACK, true],
+      ['http://127.0.0.1:41234/auth/callback/x', true],
       ['http://localhost:41234/auth/callback/x', false],
       ['http://127.0.0.1.evil.example:80/auth/callback/x', false],
       ['http://user@127.0.0.1:41234/auth/callback/x', false],
