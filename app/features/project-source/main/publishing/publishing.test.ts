@@ -204,6 +204,19 @@ describe('a push', () => {
     expect(await pushGitBranch(project)).toMatchObject({ code: 'UNBORN_HEAD' });
   });
 
+  it('is remembered in a clone of a single branch', async () => {
+    await git('remote', 'add', '-t', 'main', 'origin', remote);
+    await git('checkout', '-qb', 'work');
+    expect(await pushGitBranch(project)).toMatchObject({ success: true });
+    expect(await readGitPublishState(project)).toMatchObject({ hasUpstream: true, ahead: 0 });
+    await commitFile(project, 'a', 'a');
+    expect(await readGitPublishState(project)).toMatchObject({ ahead: 1 });
+    expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });
+    expect(await readGitPublishState(project)).toMatchObject({ ahead: 0 });
+    await git('push', '-q', 'origin', 'work:main', ':work');
+    await git('fetch', '-q');
+  });
+
   it.each(['first', 'next', 'pinned'])('waits for a slow hook (%s)', async (kind) => {
     await git('remote', 'add', 'origin', remote);
     if (kind === 'next') await git('push', '-q', '-u', 'origin', 'main');

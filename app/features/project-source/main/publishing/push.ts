@@ -158,6 +158,18 @@ async function pushToTarget(
   }
 }
 
+/**
+ * A clone of a single branch, as people make of large repositories, would not know where it has pushed
+ * another. With a star, later fetches don't fail once the branch is gone there.
+ */
+async function followPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
+  if (await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])) return;
+  const tracked = `refs/remotes/origin/${branch}`;
+  const followed = `+refs/heads/${branch}*:${tracked}*`;
+  await git(['config', '--add', 'remote.origin.fetch', followed]);
+  await git(['update-ref', tracked, localHeadSha ?? '']);
+}
+
 /** Pushes the branch that is checked out. The caller holds the checkout's lock. */
 export async function pushGitBranch(
   checkout: string,
@@ -187,5 +199,6 @@ export async function pushGitBranch(
   }
   // In full: a tag can have the same name.
   await pushWith(git, ['-u', 'origin', `refs/heads/${state.branch}`], options);
+  await followPushedBranch(git, state);
   return { success: true, upstreamSet: true };
 }
