@@ -58,3 +58,21 @@ it('says whose folder it is that git refuses', async () => {
     `Git refuses to work in ${folder}, as it belongs to another user`,
   );
 });
+
+it('says why a repository takes no commits of another', async () => {
+  await git('init', '--quiet', '--bare', 'there.git');
+  await git('init', '--quiet', '--object-format=sha256', 'new');
+  const commit = [
+    '-c',
+    'user.name=A',
+    '-c',
+    'user.email=a@b',
+    'commit',
+    '--allow-empty',
+    '-m',
+    'a',
+  ];
+  await git('-C', 'new', ...commit);
+  const push = git('-C', 'new', 'push', join(folder, 'there.git'), 'HEAD:main');
+  await expect(push).rejects.toThrow(/^This project names its commits by SHA-256/);
+});

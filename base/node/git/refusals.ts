@@ -25,6 +25,11 @@ const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => str
     (_, checkout) =>
       `Git's index is damaged in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
   ],
+  [
+    /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,
+    () =>
+      'This project names its commits by SHA-256, and the repository that it is sent to by SHA-1. Git can bring no commit from one to the other.',
+  ],
 ];
 
 /** Where git's own words help nobody, others take their place. */
