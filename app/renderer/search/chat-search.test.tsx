@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { getSearchTarget } from '../services/navigation/search-target';
 import { ChatSearchModal, searchHint } from './chat-search-modal';
-import { foundItems } from './found-items';
+import { foundItems, matchingProjects } from './found-items';
 import { highlightQueryMatches } from './marked-text';
 
 const hit = (id: string, kind: 'title' | 'message', snippet?: string) => ({
@@ -48,6 +48,17 @@ it('marks what was found, whatever its letters are made of', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'';
   const line = `a ${signs} c`;
   expect(textsAt(line, highlightQueryMatches(line, signs.toUpperCase()))).toEqual([signs]);
+});
+
+it('finds a project on a Turkish computer, where "I" becomes "ı"', () => {
+  const { toLocaleLowerCase } = String.prototype;
+  vi.spyOn(String.prototype, 'toLocaleLowerCase').mockImplementation(function asTurkish(
+    this: string,
+  ) {
+    return toLocaleLowerCase.call(this, 'tr');
+  });
+  expect(matchingProjects([{ name: 'Invoices' } as never], 'inv')).toHaveLength(1);
+  vi.restoreAllMocks();
 });
 
 it('shows each chat once, with its first places in plain words', () => {

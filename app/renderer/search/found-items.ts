@@ -50,7 +50,7 @@ const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation 
   last_message_at: hit.updated_at,
 });
 
-const folded = (text: string) => text.normalize('NFKC').toLocaleLowerCase();
+const folded = (text: string) => text.normalize('NFKC').toLowerCase();
 
 export function matchingProjects(projects: readonly Project[], query: string): Project[] {
   const sought = folded(query);

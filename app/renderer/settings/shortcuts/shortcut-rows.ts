@@ -108,11 +108,11 @@ export function matchingShortcuts<Row extends ShortcutRow>(
   query: string,
   isMac: boolean,
 ): Row[] {
-  const wanted = query.trim().toLocaleLowerCase();
+  const wanted = query.trim().toLowerCase();
   return rows.filter(({ label, description, binding }) =>
     [label, description, ...keyCaps(binding, isMac).map(capName)]
       .join(' ')
-      .toLocaleLowerCase()
+      .toLowerCase()
       .includes(wanted),
   );
 }
