@@ -1,7 +1,11 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
-import { isolatedFromInheritedRepository, splitList } from '../../../../../../base/node/git';
+import {
+  isolatedFromInheritedRepository,
+  splitList,
+  withGitSettings,
+} from '../../../../../../base/node/git';
 import { statusOf } from '../../../../../../base/node/status-of';
 import { answerOf, pathIn, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 
@@ -58,16 +62,18 @@ export async function listAsFound(
 async function withFilesOf<Seen>(
   folder: string,
   names: readonly string[],
-  flags: readonly string[],
+  isStoring: boolean,
   look: (git: Git, versions: FileVersions) => Promise<Seen>,
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
-  const env = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
+  const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
+  // Git compresses a file of gigabytes also where it only wants to know its name.
+  const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
   const git: Git = (args, listed) =>
     answerOf(runCheckpointGit(args, folder, { env, stdin: listed && pathInput(listed) }));
   try {
     await git(['read-tree', 'HEAD']);
-    await listAsFound(git, folder, names, flags);
+    await listAsFound(git, folder, names, isStoring ? [] : ['--info-only']);
     return await look(
       git,
       parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, 'HEAD'])),
@@ -79,14 +85,14 @@ async function withFilesOf<Seen>(
 
 /** Of these files, the versions that differ from the folder's commit. */
 export const readOpenVersions = (folder: string, names: readonly string[]): Promise<FileVersions> =>
-  withFilesOf(folder, names, ['--info-only'], async (_git, versions) => versions);
+  withFilesOf(folder, names, false, async (_git, versions) => versions);
 
 /** The same, and the commit's files with these ones in their place, as a tree that git has. */
 export const storeOpenVersions = (
   folder: string,
   names: readonly string[],
 ): Promise<{ versions: FileVersions; tree: string }> =>
-  withFilesOf(folder, names, [], async (git, versions) => ({
+  withFilesOf(folder, names, true, async (git, versions) => ({
     versions,
     tree: (await git(['write-tree'])).trim(),
   }));
