@@ -26,6 +26,8 @@ import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
 /** Few: each link among them starts a process. */
 const FILES_AT_ONCE = 4;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
+/** Opening a file takes as long as reading and showing so many. */
+const CHARACTERS_OF_OPENING = 1000;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
 
 /** The window and other computers may ask for anything. */
@@ -81,7 +83,7 @@ export async function readGitDiff(
         return unreadDiff(path);
       }
       const shown = await synthesiseUntrackedDiff(project, path);
-      missing -= shown.length;
+      missing -= Math.max(shown.length, CHARACTERS_OF_OPENING);
       return shown;
     });
     return { diff: [diff, ...newFiles].join(''), untrackedPaths };
