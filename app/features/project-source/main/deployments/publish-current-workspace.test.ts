@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
@@ -138,6 +138,36 @@ it("publishes a chat's work, and brings it to the project's folder", async () =>
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Three');
   expect(await shop.git('status', '--porcelain')).toBe('');
   expect(await shop.git('ls-tree', '--name-only', 'HEAD')).toContain('about.html');
+});
+
+it('brings together what is published from several computers at once', async () => {
+  const shop = await openProject();
+  expect(await shop.publish(shop.folder)).toMatchObject({ success: true });
+  const home = await makeFolder((end) => ends.push(end));
+  const publishFrom = async (device_id: string) => {
+    const folder = join(home, device_id);
+    await cp(shop.folder, folder, { recursive: true });
+    await writeFile(join(folder, `${device_id}.html`), 'Here');
+    await owner.json('POST', `/chat/conversations/project-checkouts/${shop.id}`, {
+      checkout: {
+        ...{ device_id, local_path: folder, realpath_key: `path:${folder}` },
+        ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+      },
+    });
+    const options = {
+      ...shop.options,
+      getDeviceId: () => device_id,
+      isProjectRootRegistered: () => true,
+    };
+    return () => publishCurrentWorkspace({ projectId: shop.id, projectPath: folder }, options);
+  };
+  const computers = await Promise.all(['attic', 'cellar', 'den'].map(publishFrom));
+  for (const answer of await Promise.all(computers.map((publish) => publish()))) {
+    expect(answer).toMatchObject({ success: true });
+  }
+  expect(await shop.publish(shop.folder)).toMatchObject({ success: true });
+  const files = 'attic.html\ncellar.html\nden.html\nindex.html\nreadme.md';
+  expect(await shop.git('ls-tree', '--name-only', 'main')).toBe(files);
 });
 
 it('a conflict leaves the folder as it is', async () => {

@@ -3,12 +3,12 @@ import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/gi
 import { findMergedHead } from '../merged-work/merged-head';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
-import { publishSyncError } from '../publishing/push-failure';
+import { HAS_NEWER_COMMITS, publishSyncError } from '../publishing/push-failure';
 import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
 import { checkedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { Publishing, PublishSource } from './deployment-source';
-import { promoteCommit, WorktreePromotionError } from './promote-commit';
+import { type Promotion, promoteCommit, WorktreePromotionError } from './promote-commit';
 import { preparePublishableCommit } from './publishable-commit';
 import { PublishApiError } from './response-json';
 
@@ -19,6 +19,21 @@ const failed = (reason: string) =>
   new PublishPreparationError('VOSTREL_GIT_PUBLISH_FAILED', reason);
 const unreachable = (step: 'to' | 'from') =>
   failed(`Could not publish ${step} Vostrel Git. Check your connection and click Publish again.`);
+
+const MOST_TRIES = 5;
+
+/** Somebody who publishes from another computer may be faster: his work is taken along. */
+async function promotePatiently(promotion: Promotion): Promise<string> {
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await promoteCommit(promotion);
+    } catch (error) {
+      const isOvertaken =
+        error instanceof GitBranchSyncError && HAS_NEWER_COMMITS.test(error.message);
+      if (!isOvertaken || tries === MOST_TRIES) throw error;
+    }
+  }
+}
 
 async function prepare(publishing: Publishing) {
   const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
@@ -42,7 +57,7 @@ async function prepare(publishing: Publishing) {
     assertCurrent();
     // The project's own hooks speak of the hosts that it knew before.
     const expected_sha = await withoutGitHooks(() =>
-      promoteCommit({
+      promotePatiently({
         ...{ root: workspace, host: 'Vostrel Git' },
         ...{ commit, branch, mergedHead, remote, identity, signal },
       }),
