@@ -60,6 +60,16 @@ describe('a text', () => {
     expect(draw('https://x.y/ä').textContent).toBe('https://x.y/ä');
   });
 
+  it('shows what follows a quoted address, as in JSON', () => {
+    const json = '{"a":"http://localhost:3000/","b":"https://a.b/?q=\'c\'","d":1}';
+    const drawn = draw(json);
+    expect(drawn.textContent).toBe(json);
+    expect([...drawn.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([
+      'http://localhost:3000/',
+      "https://a.b/?q='c'",
+    ]);
+  });
+
   it('names the pull requests of its chat, also where a preview could be', () => {
     const url = 'https://127.0.0.1:4430/ab/proj_ab0123456789/pulls/7';
     const conversation = { id: 'c', metadata: { pull_request: { url } } } as never;
