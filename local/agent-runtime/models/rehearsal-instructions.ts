@@ -1,3 +1,4 @@
+import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
 import type { RequestedToolCall } from './model';
 
 export type Instruction = Pick<RequestedToolCall, 'name' | 'input'> & { says: string };
@@ -114,16 +115,13 @@ function readInstruction(verb: string, rest: string): Instruction | null {
   }
 }
 
-/** Prompts are Markdown, where a backslash keeps such a character from being a mark. */
-const asTyped = (prompt: string) => prompt.replace(/\\([\\`*_~])/g, '$1');
-
 /**
  * The plain instructions of a prompt. Each starts a line or follows "then"; lines that start none
  * belong to the text of the instruction before them, so that a file can have several lines.
  */
 export function readInstructions(prompt: string): Instruction[] {
   const pieces: { verb: string; rest: string }[] = [];
-  for (const line of asTyped(prompt).replaceAll('\r\n', '\n').split('\n')) {
+  for (const line of markdownAsTyped(prompt).replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(JOINT).entries()) {
       const match = OPENING.exec(part);
       const last = pieces.at(-1);
