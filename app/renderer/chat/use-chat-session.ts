@@ -142,6 +142,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     arePreferencesResolved,
     submission: submission.inputs,
     showError,
+    withdrawError: ui.withdrawError,
     showPreparing: (preparingMessages) => setUIState({ preparingMessages }),
     setupKickoff,
     setupKickoffReady:

@@ -9,7 +9,10 @@ import type { SubmissionInputs } from './sending/submission-inputs';
 import { useEnvRequestResumption } from './sending/use-env-request-resumption';
 import { usePrepareConversation } from './sending/use-prepare-conversation';
 import { usePromptSubmission } from './sending/use-prompt-submission';
-import { useQueuedMessageActions } from './sending/use-queued-message-actions';
+import {
+  type QueuedMessageInputs,
+  useQueuedMessageActions,
+} from './sending/use-queued-message-actions';
 import { useSendStopController } from './sending/use-send-stop-controller';
 import { type SetupKickoffInputs, useSetupKickoff } from './sending/use-setup-kickoff';
 import { useSteeringEnabledTelemetry } from './sending/use-steering-enabled-telemetry';
@@ -32,6 +35,7 @@ interface ChatControllerInputs extends SetupKickoffInputs {
   arePreferencesResolved: boolean;
   submission: SubmissionInputs;
   showError: SendingPage['showError'];
+  withdrawError: QueuedMessageInputs['withdrawError'];
   showPreparing: SendingPage['showPreparing'];
 }
 
@@ -95,6 +99,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     modelSelection: submission.model.selection,
     sendMessage: sendStop.sendMessage,
     showError,
+    withdrawError: inputs.withdrawError,
     cancelAnnotations: submission.cancelAnnotations,
   });
   const pendingEnvRequest = useEnvRequestResumption({

@@ -56,6 +56,12 @@ export function useChatUiState({
       (change: Partial<ChatUiState>) => setUIState((state) => withChanges(state, change)),
       [],
     ),
+    /** Takes back what no longer holds; by now something else may be shown. */
+    withdrawError: useCallback(
+      (error: string) =>
+        setUIState((state) => (state.error === error ? { ...state, error: null } : state)),
+      [],
+    ),
     dismissedError,
     setDismissedError,
   };

@@ -31,7 +31,7 @@ const waiting = (revision: number, active = 'a', outcome?: ActorCommandRecord) =
     { control: { phase: 'running', active_command_id: active, pending_command_ids: ['b', 'c'] } },
   );
 
-function openQueue(promotion_applied = true) {
+function openQueue(promotion_applied = true, failure?: Error) {
   const sent: ActorCommand[] = [];
   const errors: (string | null)[] = [];
   const thread = createConversationThread('c1', waiting(1), [], () => {});
@@ -49,9 +49,11 @@ function openQueue(promotion_applied = true) {
         modelSelection: () => ({ provider: 'openai', model_id: 'some-model' }),
         async sendMessage(command) {
           sent.push(command);
+          if (failure) throw failure;
           return { promotion_applied } as never;
         },
         showError: (message) => errors.push(message),
+        withdrawError: (message) => errors.splice(errors.indexOf(message), 1),
       });
       return { threadStore, ...actions };
     },
@@ -91,6 +93,18 @@ it('a prompt that was meant for an earlier turn waits again, and so does a refus
   const refused = openQueue(false);
   await act(async () => refused.result.current.handleQueuedSteer(queued('b')));
   expect(refused.entry('b')?.queueMutation).toBeNull();
+});
+
+it('a steer that failed is spoken of only until its prompt has its turn', async () => {
+  const { result, errors } = openQueue(true, new TypeError('Failed to fetch'));
+  await act(async () => result.current.handleQueuedSteer(queued('b')));
+  expect(errors).toHaveLength(1);
+  const apply = (next: ReturnType<typeof waiting>) =>
+    act(async () => result.current.threadStore.applyProjection(next));
+  await apply(waiting(2));
+  expect(errors).toHaveLength(1);
+  await apply(waiting(3, 'b', record('b', { actor_sequence: 2, state: 'processing' })));
+  expect(errors).toEqual([]);
 });
 
 it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]>([

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
@@ -18,6 +18,7 @@ export interface QueuedMessageInputs {
   modelSelection(): ModelSelection;
   sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   showError(message: string | null): void;
+  withdrawError(message: string): void;
   cancelAnnotations?(): Promise<void>;
 }
 
@@ -46,7 +47,11 @@ export function nextSteer(
   return { step: isReady ? 'dispatch' : 'wait', entry };
 }
 
-async function promote(entry: ActorCommandEntry, latest: () => QueuedMessageInputs) {
+/** Answers what the user reads of a failure; null where there was none. */
+async function promote(
+  entry: ActorCommandEntry,
+  latest: () => QueuedMessageInputs,
+): Promise<string | null> {
   const { accountId, thread, modelSelection, cancelAnnotations } = latest();
   const { command, steeringIntent } = entry;
   const activeCommandId = thread.readState().control?.active_command_id ?? null;
@@ -68,9 +73,12 @@ async function promote(entry: ActorCommandEntry, latest: () => QueuedMessageInpu
       },
     });
     if (answer.promotion_applied === false) thread.restoreQueuedCommand(command.command_id);
+    return null;
   } catch (error) {
     thread.restoreQueuedCommand(command.command_id);
-    latest().showError(classifySubmissionError(error, true).message);
+    const { message } = classifySubmissionError(error, true);
+    latest().showError(message);
+    return message;
   }
 }
 
@@ -78,6 +86,7 @@ async function promote(entry: ActorCommandEntry, latest: () => QueuedMessageInpu
 export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMessageActions {
   const latest = useLatest(inputs);
   const { thread, isActiveTurnReadyToSteer } = inputs;
+  const failed = useRef<{ commandId: string; says: string } | null>(null);
 
   useEffect(() => {
     const next = nextSteer(thread.state, isActiveTurnReadyToSteer);
@@ -85,13 +94,24 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     if (next?.step !== 'dispatch') return;
     // Whatever changes before this update is done is looked at anew.
     let isCurrent = true;
-    queueMicrotask(() => {
-      if (isCurrent) void promote(next.entry, latest);
+    queueMicrotask(async () => {
+      if (!isCurrent) return;
+      const says = await promote(next.entry, latest);
+      if (says) failed.current = { commandId: next.entry.command.command_id, says };
     });
     return () => {
       isCurrent = false;
     };
   }, [thread, isActiveTurnReadyToSteer, latest]);
+
+  // Once the prompt runs, nobody has to try again.
+  useEffect(() => {
+    if (!failed.current) return;
+    const { commandId, says } = failed.current;
+    if (thread.state.commandsById.get(commandId)?.state === 'pending') return;
+    failed.current = null;
+    latest().withdrawError(says);
+  }, [thread, latest]);
 
   return useMemo(() => {
     async function getQueuedCommandState({ conversationId, inputId }: QueuedMessageView) {
