@@ -69,6 +69,10 @@ it("keeps each state of a new user's project, and gives all of them back", async
   await application.stop();
   await application.resume();
   page = await application.page();
+  // The user has the project on another computer, too, whose states come in between.
+  const ada = 'git -c user.name=Ada -c user.email=ada@example.com';
+  const state = await type(`${ada} commit-tree -p refs/backup -m Two refs/backup^{tree}`, folder);
+  await type(`git push --quiet origin ${state}:refs/vostrel/checkpoints`, folder);
   await backUp('two', page);
   await type('git fetch', folder);
   expect(await type('git log --format=%s -1 origin/main', folder)).not.toBe('');

@@ -101,22 +101,22 @@ function forgePushEnvironment(
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
 
 /**
- * This computer has lost its checkpoints, and the host has those of before: the new one becomes their
- * successor. Answers it; null when this is not what has happened.
+ * The host has checkpoints that are not here: this computer has lost them, or they are those of another
+ * one that has the project, too. The new one becomes their successor. Answers it; null where they can't be
+ * had.
  */
-async function followLostHistory(
+async function followHost(
   git: StoreGit,
   { sha, ref }: CheckpointPushRequest,
   signedIn: CheckpointGitOptions,
 ): Promise<string | null> {
   const read = async (...args: string[]) => (await git(args)).stdout.trim();
-  if (await read('rev-parse', '--verify', '--quiet', pushedRefOf(ref))) return null;
   const fetched = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
   if (fetched.code !== 0) return null;
-  const parent = ['-p', await read('rev-parse', 'FETCH_HEAD')];
+  const parents = ['-p', await read('rev-parse', 'FETCH_HEAD'), '-p', sha];
   const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
   const message = ['-m', 'Vostrel checkpoint'];
-  const successor = await read(...nobody, 'commit-tree', `${sha}^{tree}`, ...parent, ...message);
+  const successor = await read(...nobody, 'commit-tree', `${sha}^{tree}`, ...parents, ...message);
   const moved = successor && (await git(['update-ref', ref, successor, sha]));
   return moved && moved.code === 0 ? successor : null;
 }
@@ -151,7 +151,7 @@ export async function pushCheckpoint(
 
     let outcome = await push(request.sha);
     if (outcome.status === 'diverged') {
-      const successor = await followLostHistory(git, request, signedIn);
+      const successor = await followHost(git, request, signedIn);
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
