@@ -25,9 +25,11 @@ it('sends what was written, as markdown, and brings it back on request', async (
   await field.click();
   await page.keyboard.type('- first');
   await page.keyboard.press('Shift+Enter');
-  await page.keyboard.type('second_item of Map<T>');
+  await page.keyboard.type('second_item of Map<T>, 2 * 3 * *4*');
   await page.keyboard.press('Enter');
-  await expect.poll(() => handed(page)).toEqual(['send - first\n- second_item of Map<T>']);
+  await expect
+    .poll(() => handed(page))
+    .toEqual(['send - first\n- second_item of Map<T>, 2 * 3 * *4*']);
   await expect.poll(() => field.textContent()).toBe('');
 
   await page.keyboard.type('another');

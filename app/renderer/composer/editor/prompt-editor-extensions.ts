@@ -1,6 +1,7 @@
 import {
   type AnyExtension,
   Extension,
+  InputRule,
   type JSONContent,
   type MarkdownParseHelpers,
   type MarkdownRendererHelpers,
@@ -69,6 +70,13 @@ function writeListItem(
   return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);
 }
 
+/** Marks stand close to their words: in "2 * 3 * 4" there are none. */
+const closeToWords = (rule: InputRule) =>
+  new InputRule({
+    ...rule,
+    handler: (found) => (/^\s|\s$/.test(found.match.at(-1) ?? '') ? null : rule.handler(found)),
+  });
+
 /** How prompts are written where the library has other habits. */
 function inPromptStyle(extension: AnyExtension): AnyExtension {
   switch (extension.name) {
@@ -82,6 +90,14 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
       });
     case 'hardBreak':
       return extension.extend({ renderMarkdown: () => '\n' });
+    case 'bold':
+    case 'italic':
+    case 'strike':
+      return extension.extend({
+        addInputRules() {
+          return (this.parent?.() ?? []).map(closeToWords);
+        },
+      });
     case 'code':
       // Bold code is code too.
       return extension.extend({ excludes: '' });
