@@ -5,6 +5,7 @@ import { permissionModeFor } from '../../../base/common/guest-rights';
 import { PERMISSION_MODES } from '../../runtime-link';
 import { type CloudEnvironment, CloudError } from '../area';
 import { modelSelectionSchema } from '../models/model-catalog';
+import type { Checkout } from '../projects/checkout-store';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';
 import type { ConversationChanges, ConversationServices } from './conversation-changes';
@@ -73,11 +74,16 @@ export function conversationRoutes(
   { conversationOf, hostedConversation }: RequestedConversation,
   { announceUpdate, change, archive, deleteConversations }: ConversationChanges,
 ): void {
-  const { context, projects, conversations, records } = services;
+  const { context, projects, conversations, records, actors } = services;
   const sidebar = createSidebar(conversations, records);
 
   const answer = (c: Context<CloudEnvironment>, row: ConversationRow) =>
     c.json(records.record(row, c.get('caller').userId));
+
+  const isThere = ({ account_id, device_id }: Checkout) => {
+    const runtimeId = projects.device(account_id, device_id)?.origin_runtime_id;
+    return Boolean(runtimeId && actors.runtimeSession(account_id, runtimeId));
+  };
 
   app.post('/chat/conversations', (c) => {
     const { userId } = c.get('caller');
@@ -89,7 +95,7 @@ export function conversationRoutes(
     if (body.project_id && !context.projectRole(userId, body.project_id)) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }
-    const host = hostFor(projects, userId, body.project_id, body.checkout_binding_id);
+    const host = hostFor(projects, isThere, userId, body.project_id, body.checkout_binding_id);
     const row = conversations.create({
       ...(id && { id }),
       ...host,

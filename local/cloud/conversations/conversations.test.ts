@@ -303,6 +303,10 @@ describe('a chat on the desktop of another person', () => {
     });
     expect(moved).toMatchObject({ host_runtime: { device_id: 'desk' } });
     expect(moved.metadata).toEqual({});
+    // The desk was used last, and is off.
+    expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
+      host_runtime: { device_id: 'studio' },
+    });
     await desktop.close();
     runtime.close();
   });

@@ -1,10 +1,12 @@
 import { CloudError } from '../area';
+import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRow } from './conversation-store';
 
-/** Whose desktop does the work of a new chat, and in which folder. */
+/** Whose desktop does the work of a new chat, and in which folder: if possible, one that is there now. */
 export function hostFor(
   projects: ProjectStore,
+  isThere: (checkout: Checkout) => boolean,
   creatorId: string,
   projectId: string | null,
   checkoutBindingId: string | null,
@@ -20,13 +22,17 @@ export function hostFor(
       execution_binding_id: checkout.id,
     };
   }
+  const checkoutOf = (userId: string) => {
+    const checkouts = projects.checkoutsOf(projectId ?? '', userId);
+    return checkouts.find(isThere) ?? checkouts[0];
+  };
   const here = { host_id: creatorId, host_device_id: null, execution_binding_id: null };
   if (!projectId) return here;
-  const own = projects.checkoutsOf(projectId, creatorId)[0];
+  const own = checkoutOf(creatorId);
   if (own) return { ...here, host_device_id: own.device_id, execution_binding_id: own.id };
   const owner = projects.owner(projectId)?.account_id;
   if (!owner || owner === creatorId) return here;
-  const [hosted] = projects.checkoutsOf(projectId, owner);
+  const hosted = checkoutOf(owner);
   if (!hosted) {
     throw new CloudError(
       409,
