@@ -13,6 +13,9 @@ export const IS_UNREACHABLE =
 export const IS_REFUSED_BY_HOOK =
   /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
 
+/** Git would ask for it, where there was a terminal. */
+const NEEDS_SIGN_IN = /could not read (?:Username|Password) for '(.+)'/;
+
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
@@ -20,6 +23,12 @@ export const explainBranchPush = (branch: string) => (error: unknown) => {
   if (hook) {
     const reason = hook[1]?.trim() || 'Push in a terminal to see why.';
     throw new Error(`A hook of this project refused the push. ${reason}`);
+  }
+  const [, address] = NEEDS_SIGN_IN.exec(words) ?? [];
+  if (address) {
+    throw new Error(
+      `Git has no sign-in for ${address} that it can use here. Run git push in a terminal once, with a credential helper of git that remembers it.`,
+    );
   }
   if (!HAS_NEWER_COMMITS.test(words)) throw error;
   throw new Error(

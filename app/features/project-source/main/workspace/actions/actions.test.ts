@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
@@ -94,6 +97,19 @@ const act = (operation: GitActionRequest['operation'], more = {}) =>
 
 describe('an action', () => {
   beforeEach(() => start());
+
+  it('says that git lacks a sign-in, where it would ask for one in a terminal', async () => {
+    const host = createServer((_request, response) => {
+      response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="Git"' }).end();
+    });
+    await once(host.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void host.close());
+    const address = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+    await git('remote', 'add', 'origin', `${address}/ada/shop.git`);
+    expect(await act('push')).toMatchObject({
+      error: expect.stringContaining(`Git has no sign-in for ${address} that it can use here.`),
+    });
+  });
 
   it('commits with a drafted message, and pushes; the commit stays when that fails', async () => {
     await write('new.txt');
