@@ -49,6 +49,9 @@ const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
   { key: 'log.showSignature', value: 'false' },
 ];
 
+/** In large repositories people have git leave new files out, which would then seem not to be there. */
+const WITH_NEW_FILES: GitSetting = { key: 'status.showUntrackedFiles', value: 'normal' };
+
 /** A branch can bring its own hooks along. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 
@@ -68,4 +71,8 @@ export const hookSettings = (): GitSetting[] => (areHooksOff() ? [NO_HOOKS] : []
  * messages are read, so they have to be in one language; the user's own encoding stays, which hooks need.
  */
 export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
-  withGitSettings({ ...env, LANGUAGE: 'en' }, [...FOR_STRANGE_FOLDERS, ...hookSettings()]);
+  withGitSettings({ ...env, LANGUAGE: 'en' }, [
+    ...FOR_STRANGE_FOLDERS,
+    WITH_NEW_FILES,
+    ...hookSettings(),
+  ]);

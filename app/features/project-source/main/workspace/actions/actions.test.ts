@@ -157,6 +157,13 @@ describe('an action', () => {
     });
   });
 
+  it('commits new files also where the user has git leave them out of its lists', async () => {
+    await git('config', 'status.showUntrackedFiles', 'no');
+    await write('new.txt');
+    expect(await act('commit')).toMatchObject({ success: true });
+    expect(await git('show', '--name-only', '--format=', 'HEAD')).toBe('new.txt');
+  });
+
   it('commits what is staged alone, or all', async () => {
     await write('chosen.txt');
     await git('add', '.');
