@@ -204,6 +204,23 @@ describe('a push', () => {
     expect(await pushGitBranch(project)).toMatchObject({ code: 'UNBORN_HEAD' });
   });
 
+  it.each(['matching', 'nothing'])(
+    'takes no other branch along where git is set to push %s',
+    async (kind) => {
+      await git('remote', 'add', 'origin', remote);
+      await git('push', '-q', 'origin', 'main');
+      const before = await git('rev-parse', 'main');
+      await commitFile(project, 'own.txt', 'not to be seen yet');
+      await git('checkout', '-qb', 'work');
+      await git('push', '-q', '-u', 'origin', 'work');
+      await commitFile(project, 'a', 'a');
+      await git('config', 'push.default', kind);
+      expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });
+      expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
+      expect(await remoteHead('main')).toBe(before);
+    },
+  );
+
   it('is remembered in a clone of a single branch', async () => {
     await git('remote', 'add', '-t', 'main', 'origin', remote);
     await git('checkout', '-qb', 'work');

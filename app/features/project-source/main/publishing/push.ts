@@ -158,6 +158,15 @@ async function pushToTarget(
   }
 }
 
+/** By some settings git would push all branches that the remote knows, or none. */
+async function onlyThisBranch(git: Git, env = process.env): Promise<NodeJS.ProcessEnv> {
+  const key = 'push.default';
+  const chosen = await git(['config', key]).catch(() => '');
+  return /^(?:matching|nothing)$/.test(chosen)
+    ? withGitSettings(env, [{ key, value: 'simple' }])
+    : env;
+}
+
 /**
  * A clone of a single branch, as people make of large repositories, would not know where it has pushed
  * another. With a star, later fetches don't fail once the branch is gone there.
@@ -191,7 +200,7 @@ export async function pushGitBranch(
   }
   if (target) return pushToTarget(git, state, target, options);
   if (state.hasUpstream) {
-    await pushWith(git, [], options);
+    await pushWith(git, [], { ...options, env: await onlyThisBranch(git, env) });
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
