@@ -161,5 +161,7 @@ export type ServiceToRuntime =
       conversation_id: string;
       permission_mode: PermissionMode;
     }
+  /** What the user has allowed this guest once and for all ends there: he may be let in again. */
+  | { type: 'guest.left'; user_id: string }
   /** The report with this revision is stored; the runtime may forget it. */
   | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };

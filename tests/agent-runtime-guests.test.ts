@@ -73,6 +73,13 @@ it("a guest's command waits for the host, whatever the chat is set to", async ()
   expect(made('two')).toBe(true);
   promptOfGuest('g2', 'run touch one\nrun touch three');
   expect(await question(2)).toMatchObject({ command: 'touch three' });
+  await respond(await question(2), '');
+  await service.ending('g2');
+
+  // Let in again, he starts anew.
+  service.send({ type: 'guest.left', user_id: 'user-2' });
+  promptOfGuest('g3', 'run touch one');
+  expect(await question(3)).toMatchObject({ command: 'touch one' });
 });
 
 it('what the host has allowed for himself, he has allowed for nobody else', async () => {

@@ -62,6 +62,9 @@ export class ConversationTurns {
       case 'conversation.permissions':
         this.#around.permissions.setMode(message.conversation_id, message.permission_mode);
         break;
+      case 'guest.left':
+        this.#around.permissions.forgetGuest(message.user_id);
+        break;
       case 'turn.stored':
         if (this.#reporters.get(message.command_id)?.stored(message.revision)) {
           this.#reporters.delete(message.command_id);

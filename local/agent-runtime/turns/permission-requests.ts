@@ -55,8 +55,10 @@ const scopesOf = ({ subject }: PermissionQuestion) =>
 function grantKey(scope: GrantScope, question: PermissionQuestion) {
   const { conversationId, projectPath, subject, guest } = question;
   const place = scope === 'thread' ? conversationId : projectPath;
-  return JSON.stringify([scope, guest?.id ?? null, place, subject]);
+  return JSON.stringify([guest?.id ?? null, scope, place, subject]);
 }
+
+const isOfGuest = (grant: string, userId: string): boolean => JSON.parse(grant)[0] === userId;
 
 function describeChange({ patch, additions, deletions }: FileDiff): {
   patch: string;
@@ -98,6 +100,10 @@ export class PermissionRequests {
 
   modeOf(conversationId: string): PermissionMode {
     return this.#modes.get(conversationId) ?? 'ask_first';
+  }
+
+  forgetGuest(userId: string): void {
+    for (const grant of this.#grants) if (isOfGuest(grant, userId)) this.#grants.delete(grant);
   }
 
   async ask(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {

@@ -223,6 +223,10 @@ export function createConversationActors(
       // What was sent until now is withdrawn as well.
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
+      if (!authorId) return;
+      for (const runtime of new Set(conversationIds.map(serving.runtimeOf))) {
+        runtime?.send({ type: 'guest.left', user_id: authorId });
+      }
     },
     async archive(conversationIds, userId) {
       for (const id of conversationIds) {

@@ -307,6 +307,9 @@ describe('a chat on the desktop of another person', () => {
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });
+    // What he was allowed there ends with his part in the project.
+    await guest.json('DELETE', `/projects/${project_id}/membership`);
+    expect(await runtime.next('guest.left')).toMatchObject({ user_id: guest.id });
     await desktop.close();
     runtime.close();
   });
