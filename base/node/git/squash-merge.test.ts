@@ -26,6 +26,8 @@ async function commit(file: string, text: string): Promise<string> {
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'squash-'));
   await git('init', '--quiet', '--initial-branch=main');
+  // Some people want each merge to be a commit.
+  await git('config', 'merge.ff', 'false');
   oldGit = join(folder, '.git', 'old-git');
   // It merges trees only in the way of earlier versions, and says so as they do.
   const script = '#!/bin/sh\ncase "$*" in *--write-tree*) exit 129 ;; esac\nexec git "$@"\n';

@@ -60,9 +60,11 @@ async function mergeInWorktree(
   const outside = (...args: string[]) =>
     runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], folder, options);
   const inside = (...args: string[]) => runCommand(gitPath, args, files, options);
+  // Git squashes nothing where its user has it always make a merge commit, or never.
+  const flags = ['--squash', '--ff', '--allow-unrelated-histories'];
   try {
     succeeded(await outside('worktree', 'add', '--quiet', '--detach', files, base));
-    const merged = await inside('merge', '--squash', '--allow-unrelated-histories', head);
+    const merged = await inside('merge', ...flags, head);
     const unmerged = succeeded(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
     if (unmerged) return { conflicts: splitList(unmerged) };
     succeeded(merged);

@@ -64,6 +64,8 @@ beforeEach(async () => {
 describe('a download', () => {
   it('brings the repository once, and finds it there afterwards', async () => {
     github.isOldGh = true;
+    const own = { KEY_0: 'clone.defaultRemoteName', VALUE_0: 'upstream', COUNT: '1' };
+    for (const [name, value] of Object.entries(own)) vi.stubEnv(`GIT_CONFIG_${name}`, value);
     const first = await clone();
     expect(first).toMatchObject({
       success: true,

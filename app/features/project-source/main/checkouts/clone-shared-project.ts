@@ -6,7 +6,7 @@ import {
   normalizeSharedProjectRepositoryFullName,
   type RepositoryName,
 } from '../../../../../base/common/repository-name';
-import { resolvedGitPath } from '../../../../../base/node/git';
+import { resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
@@ -98,7 +98,7 @@ async function download(
   const program = isManaged(env) ? 'git' : 'gh';
   const options = {
     cwd: parentPath,
-    env,
+    env: withGitSettings(env, [{ key: 'clone.defaultRemoteName', value: 'origin' }]),
     timeoutMs: CLONE_TIMEOUT_MS,
     maxOutputBytes: MAX_COMMAND_OUTPUT,
   };

@@ -244,6 +244,7 @@ it('offers another name for the new repository where the account has one of the 
 
 it('merges newer commits from GitHub when asked, as far as git can', async () => {
   const project = await newProject();
+  await git('config', 'merge.ff', 'only');
   const name = `ada/${basename(folder)}`;
   expect(await sync(project)).toMatchObject({ success: true });
   const elsewhere = join(desktop.home, 'elsewhere');

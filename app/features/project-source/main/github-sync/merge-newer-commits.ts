@@ -28,7 +28,13 @@ export async function mergeNewerCommits(
   await runGit(['fetch', ...quietly, '--', remoteUrl, wanted], root, { ...run, env: network });
 
   const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
-  const flags = ['--quiet', '--no-overwrite-ignore', '-m', 'Merge newer commits from GitHub'];
+  const flags = [
+    '--quiet',
+    '--ff',
+    '--no-overwrite-ignore',
+    '-m',
+    'Merge newer commits from GitHub',
+  ];
   try {
     await git(...identity, '-c', 'merge.autoStash=false', 'merge', ...flags, known);
     return true;

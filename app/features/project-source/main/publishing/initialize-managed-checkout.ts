@@ -147,7 +147,7 @@ async function mergeHostMain(git: Git, main: string, remote: string, url: string
   const isRelated = await succeeds(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
-    await git([...AS_VOSTREL, 'merge', '--no-edit', ...flags, there]);
+    await git([...AS_VOSTREL, 'merge', '--ff', '--no-edit', ...flags, there]);
   } catch (error) {
     await ask(git, 'merge', '--abort');
     throw error;
