@@ -1,4 +1,5 @@
 import { type UIEvent, useState } from 'react';
+import { useRestDue } from './use-rest-due';
 
 interface WindowedRows {
   count: number;
@@ -15,10 +16,13 @@ interface WindowedRows {
 export function useWindowedRows({ count, rowHeight, onPage, before, opening = 0 }: WindowedRows) {
   const [firstInSight, setFirstInSight] = useState(opening);
   const [focused, setFocused] = useState(-1);
+  const isRestDue = useRestDue();
   const from = Math.max(0, firstInSight - before);
+  const inSight = firstInSight - from + Math.ceil(window.innerHeight / rowHeight);
+  const end = Math.min(count, from + (isRestDue ? onPage : Math.min(onPage, inSight)));
   return {
     drawn: [...Array(count).keys()].filter(
-      (place) => (place >= from && place < from + onPage) || place === focused,
+      (place) => (place >= from && place < end) || place === focused,
     ),
     focused,
     setFocused,

@@ -50,14 +50,14 @@ export function ModelPicker({
   return (
     <>
       <SelectorTrigger
-        ref={setTrigger}
         isOpen={isOpen}
         aria-haspopup="dialog"
         title={disabled ? 'Model is controlled by the host' : 'Select model'}
         className={classNames(isField && 'u-model-picker__field', className)}
         disabled={disabled}
         disabledReason={disabledReason}
-        onClick={() => {
+        onClick={({ currentTarget }) => {
+          setTrigger(currentTarget);
           if (!isOpen) onOpen?.();
           setOpen(!isOpen);
         }}

@@ -33,7 +33,6 @@ export function PermissionModeSelector({
       {/* The browser would also show a title to a pointer that rests where a question was answered. */}
       <ShortcutTooltip label="Permissions">
         <SelectorTrigger
-          ref={setTrigger}
           isOpen={isAsked}
           aria-haspopup="menu"
           aria-description="Permissions"
@@ -41,7 +40,10 @@ export function PermissionModeSelector({
           disabled={isLocked}
           // With a reason it keeps the focus of whoever has just chosen.
           disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
-          onClick={() => setAsked(!isAsked)}
+          onClick={({ currentTarget }) => {
+            setTrigger(currentTarget);
+            setAsked(!isAsked);
+          }}
         >
           <Icon icon={shown.icon} />
           <span className="u-prompt__selector-label">{shown.label}</span>

@@ -2,9 +2,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/rea
 import {
   type ReactNode,
   type RefObject,
-  startTransition,
   useCallback,
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -12,8 +10,8 @@ import {
 } from 'react';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, observeSize } from '../../kit';
-import { whenIdle } from '../../kit/idle-moments';
 import { useLatest } from '../../kit/use-latest';
+import { useRestDue } from '../../kit/use-rest-due';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { createRowHeights, guessHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE } from './scroll-rules';
@@ -120,16 +118,12 @@ function scrolledRows(
   };
 }
 
-/** Whoever opens a chat waits only for the rows in sight. */
-function useRestDue(): boolean {
-  const [isDue, setDue] = useState(false);
-  useEffect(() => whenIdle(() => startTransition(() => setDue(true))), []);
-  return isDue;
-}
+/** That of the next transcript is mostly the same: it need not be drawn twice. */
+let latestMarginTop = 0;
 
 /** How far below the beginning of what is scrolled the list starts. */
 function useMarginTop(list: RefObject<HTMLElement | null>): number {
-  const [marginTop, setMarginTop] = useState(0);
+  const [marginTop, setMarginTop] = useState(latestMarginTop);
   useLayoutEffect(() => {
     const element = list.current;
     const scroller = element?.closest(TRANSCRIPT_SCROLLER);
@@ -137,7 +131,8 @@ function useMarginTop(list: RefObject<HTMLElement | null>): number {
     const measure = () => {
       if (scroller.clientHeight === 0) return;
       const top = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
-      setMarginTop(Math.round(top + scroller.scrollTop));
+      latestMarginTop = Math.round(top + scroller.scrollTop);
+      setMarginTop(latestMarginTop);
     };
     measure();
     return observeSize([element.parentElement], measure);
