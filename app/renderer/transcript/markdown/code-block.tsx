@@ -1,15 +1,7 @@
 import { useEffect, useRef } from 'react';
-import {
-  HighlightedCode,
-  ScrollArea,
-  ScrollAreaCorner,
-  ScrollAreaScrollbar,
-  ScrollAreaViewport,
-} from '../../kit';
+import { HighlightedCode } from '../../kit';
 import { CopyButton } from '../copy-button';
 import './code-block.css';
-
-const SCROLLBAR_HIDE_MS = 400;
 
 /** The style sheet fades the edges beyond which there is more. */
 function markHiddenEdges(viewport: HTMLElement): void {
@@ -64,11 +56,13 @@ export function CodeBlock({ code, lang, variant, isGrowing }: CodeBlockProps) {
   const viewport = useHiddenEdges();
   return (
     <div className={`markdown-code-block markdown-code-block--${variant}`}>
-      <ScrollArea className="markdown-code-block__scroll-area" scrollHideDelay={SCROLLBAR_HIDE_MS}>
-        <ScrollAreaViewport
+      <div className="markdown-code-block__scroll-area">
+        {/* biome-ignore lint/a11y/useSemanticElements: it is no group of fields */}
+        <div
           ref={viewport}
           className="markdown-code-block__viewport"
           role="group"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
           aria-label="Code"
         >
@@ -79,11 +73,8 @@ export function CodeBlock({ code, lang, variant, isGrowing }: CodeBlockProps) {
               <HighlightedCode code={code} language={lang} />
             )}
           </code>
-        </ScrollAreaViewport>
-        <ScrollAreaScrollbar orientation="horizontal" />
-        <ScrollAreaScrollbar orientation="vertical" />
-        <ScrollAreaCorner />
-      </ScrollArea>
+        </div>
+      </div>
       <CopyButton
         text={code}
         label="Copy code"
