@@ -40,7 +40,7 @@ const incompleteRead = (message: string) =>
 
 /**
  * Opens a file inside the allowed roots. What was opened is compared with what the path leads to
- * before and after the roots are asked, so that nothing can take its place in between.
+ * while the roots are asked and after that, so that nothing can take its place in between.
  */
 export async function openAllowedProjectFile(
   rawPath: string,
@@ -59,17 +59,14 @@ export async function openAllowedProjectFile(
     }
     if (opened.size > maxBytes) throw tooLarge();
     const changed = () => new Error('File changed while it was being authorized');
-    if (!sameFileIdentity(await stat(path), opened)) throw changed();
-    if (!(await isDirectoryAllowedByLiveRoot(path, allowedRoots))) {
-      throw new Error('File is outside the registered project roots');
-    }
-    const [still, there, latest] = await Promise.all([
-      realpath(written),
+    const [found, isAllowed] = await Promise.all([
       stat(path),
-      handle.stat(),
+      isDirectoryAllowedByLiveRoot(path, allowedRoots),
     ]);
-    const isSame = sameFileIdentity(there, opened) && sameFileIdentity(latest, opened);
-    if (still !== path || !isSame) throw changed();
+    if (!sameFileIdentity(found, opened)) throw changed();
+    if (!isAllowed) throw new Error('File is outside the registered project roots');
+    const [still, latest] = await Promise.all([realpath(written), stat(path)]);
+    if (still !== path || !sameFileIdentity(latest, opened)) throw changed();
     if (latest.size > maxBytes) throw tooLarge();
     return { path, stat: latest, handle };
   } catch (error) {
@@ -88,7 +85,10 @@ export async function withAllowedProjectFile<Result>(
   try {
     return await operation(file);
   } finally {
-    await file.handle.close();
+    const closed = file.handle.close();
+    // After mere reading nothing depends on it.
+    if (options.writable) await closed;
+    else closed.catch(() => {});
   }
 }
 

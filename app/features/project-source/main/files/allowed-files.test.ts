@@ -58,6 +58,10 @@ describe('files of trusted folders', () => {
   it('are read, also through a folder that is a link', async () => {
     await symlink(project, join(folder, 'link'));
     expect(await read(join(folder, 'link/../link/a.txt'))).toBe('project text');
+    await symlink(folder, join(folder, 'home'));
+    const opened = await openAllowedProjectFile(file, [join(folder, 'home/shop')]);
+    await opened.handle.close();
+    expect(opened.path).toBe(file);
     // A name that begins with two dots counts as a way out.
     await writeFile(join(project, '..notes'), '');
     await expect(read(join(project, '..notes'))).rejects.toThrow('outside the registered');

@@ -1,28 +1,27 @@
-import { constants } from 'node:fs';
-import { open, realpath, stat } from 'node:fs/promises';
-import {
-  isPathInsideRoot,
-  OPEN_AS_IT_IS,
-  sameFileIdentity,
-} from '../../../../../base/node/file-identity';
+import type { Stats } from 'node:fs';
+import { lstat, realpath, stat } from 'node:fs/promises';
+import { isPathInsideRoot, sameFileIdentity } from '../../../../../base/node/file-identity';
 import type { TrustedProjectRoot } from './trusted-project-root';
 
 /** A folder whose files may be used: one that was trusted as it was then, or just a path. */
 export type AllowedRoot = TrustedProjectRoot | string;
 
+const pathOf = (root: AllowedRoot) => (typeof root === 'string' ? root : root.path);
+
+/** Null unless the root is still the folder that was trusted. */
+async function readLiveRoot(root: AllowedRoot): Promise<Stats | null> {
+  const status = await lstat(pathOf(root)).catch(() => null);
+  if (!status?.isDirectory()) return null;
+  return typeof root === 'string' || sameFileIdentity(status, root) ? status : null;
+}
+
 /** The root's real path, as long as it is still the folder that was trusted. */
 export async function resolveLiveTrustedRoot(root: AllowedRoot): Promise<string | null> {
-  const path = typeof root === 'string' ? root : root.path;
+  const status = await readLiveRoot(root);
+  if (!status) return null;
   try {
-    const handle = await open(path, constants.O_RDONLY | OPEN_AS_IT_IS);
-    try {
-      const [status, realPath] = await Promise.all([handle.stat(), realpath(path)]);
-      if (!status.isDirectory()) return null;
-      if (typeof root !== 'string' && !sameFileIdentity(status, root)) return null;
-      return sameFileIdentity(await stat(realPath), status) ? realPath : null;
-    } finally {
-      await handle.close();
-    }
+    const realPath = await realpath(pathOf(root));
+    return sameFileIdentity(await stat(realPath), status) ? realPath : null;
   } catch {
     return null;
   }
@@ -32,7 +31,11 @@ export async function isDirectoryAllowedByLiveRoot(
   realDirectory: string,
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
-  for (const root of allowedRoots) {
+  const roots = [...allowedRoots];
+  // What a real path begins with is one, too.
+  const above = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
+  for (const root of above) if (await readLiveRoot(root)) return true;
+  for (const root of roots) {
     const live = await resolveLiveTrustedRoot(root);
     if (live !== null && isPathInsideRoot(live, realDirectory)) return true;
   }
