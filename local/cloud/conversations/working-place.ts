@@ -7,6 +7,7 @@ import { optional } from '../request-fields';
 import type { ConversationChanges, ConversationServices } from './conversation-changes';
 import type { RequestedConversation } from './requested-conversation';
 
+const MAKES_FOLDER = 'project.provision_worktree';
 const operationBody = z.object({ operation_name: z.string() });
 const madeFolder = z.object({
   response: z.object({
@@ -43,11 +44,13 @@ export function noteWorkingPlaces(
 
   // The folder that the host's desktop made for a member's chat is where its agents work from now on.
   app.use('/chat/conversations/:id/host-operations/execute', async (c, next) => {
+    // All others go by without being read twice.
+    if (!c.get('body').includes(MAKES_FOLDER)) return next();
     const asked = conversations.conversation(c.req.param('id'));
     await next();
     if (!c.res.ok || !asked) return;
     const { operation_name } = readBody(c, operationBody);
-    if (operation_name !== 'project.provision_worktree') return;
+    if (operation_name !== MAKES_FOLDER) return;
     const { data } = madeFolder.safeParse(await c.res.clone().json());
     const row = conversations.conversation(asked.id);
     // A chat that has moved meanwhile finds no such folder on its new computer.

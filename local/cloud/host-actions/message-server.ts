@@ -157,6 +157,8 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
 
     const started = spawn('/bin/sh', ['-c', KEEPER, program, configurationFile], {
       stdio: ['pipe', 'ignore', 'pipe'],
+      // A message arrives sooner when no second thread has to wake for it.
+      env: { ...process.env, GOMAXPROCS: '1' },
     });
     keeper = started;
     // Writing to a keeper that is gone must not end the service.
@@ -173,6 +175,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
         name: 'vostrel-cloud',
         authenticator: credsAuthenticator(fmtCreds(token, user)),
         reconnect: false,
+        noAsyncTraces: true,
         ...PINGS,
       });
       void connection.closed().then(() => {

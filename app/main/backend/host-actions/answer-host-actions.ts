@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { ErrorCode, NatsError } from 'nats';
 import {
   HostActionErrorCode,
@@ -36,22 +37,24 @@ function findRefusal(
     : [HostActionErrorCode.UNSUPPORTED_ACTION, 'Host action request is missing an operation name.'];
 }
 
-async function runOperation(
-  request: HostActionRequest,
-  execute: HostActionExecutor,
-): Promise<HostActionResponse> {
+/** By then a short operation has its answer, and the log holds nobody up. */
+const LOG_AFTER_MS = 5;
+
+/** Logs that an operation runs, and answers what logs its end. */
+function logStart(request: HostActionRequest): () => Promise<void> {
   const { actionId, conversationId, deadline, operationName: operation } = request;
   const startedAt = performance.now();
-  console.info('[host-actions:nats] operation started', {
-    ...{ actionId, operation, conversationId },
-    remainingMs: deadline ? deadline.getTime() - Date.now() : null,
-  });
-  try {
-    return await execute(request);
-  } finally {
+  const started = setTimeout(LOG_AFTER_MS).then(() =>
+    console.info('[host-actions:nats] operation started', {
+      ...{ actionId, operation, conversationId },
+      remainingMs: deadline ? deadline.getTime() - Date.now() : null,
+    }),
+  );
+  return async () => {
     const durationMs = Math.round(performance.now() - startedAt);
+    await started;
     console.info('[host-actions:nats] operation finished', { actionId, operation, durationMs });
-  }
+  };
 }
 
 async function answerMessage(
@@ -61,6 +64,7 @@ async function answerMessage(
   onOperationStart: () => void,
 ): Promise<void> {
   let answer: HostActionResponse;
+  let logEnd = async () => {};
   try {
     const request = HostActionRequest.decode(message.data);
     const refusal = findRefusal(request, identity);
@@ -69,7 +73,8 @@ async function answerMessage(
       answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...refusal);
     } else {
       onOperationStart();
-      answer = await runOperation(request, execute);
+      logEnd = logStart(request);
+      answer = await execute(request);
     }
   } catch (error) {
     const { INTERNAL } = HostActionErrorCode;
@@ -89,6 +94,7 @@ async function answerMessage(
   } catch (error) {
     console.warn('[host-actions:nats] an answer found nobody:', messageOf(error));
   }
+  await logEnd();
 }
 
 /**
