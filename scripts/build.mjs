@@ -84,6 +84,9 @@ const zodInEnglish = {
   },
 };
 
+/** Less to read at every start; names stay, so that errors tell where they come from. */
+const SMALL = { minifyWhitespace: true, minifySyntax: true };
+
 /**
  * Scripts that run in Node.js; packages stay outside the bundle, but for those named. With a folder
  * for parts, what a script imports later is read later.
@@ -95,6 +98,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
     write: false,
     entryPoints: entries,
     outdir: outputFolder,
+    ...(partsFolder && { outExtension: { '.js': '.cjs' } }),
     bundle: true,
     platform: 'node',
     format: 'esm',
@@ -112,15 +116,36 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
       'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime'),
       ...Object.fromEntries(bundled.map((name) => [name, installed(name)])),
     },
-    sourcemap: true,
-    // Less to read at every start; names stay, so that errors tell where they come from.
-    minifyWhitespace: true,
-    minifySyntax: true,
+    sourcemap: partsFolder ? 'inline' : true,
+    ...SMALL,
     loader: { '.png': 'dataurl' },
     logLevel: 'warning',
   });
-  await writeBundle(result);
-  if (partsFolder) await removeOldParts(join(outputFolder, partsFolder), result);
+  if (!partsFolder) return writeBundle(result);
+  const outputFiles = (await Promise.all(result.outputFiles.map(asCommonJs))).flat();
+  await writeBundle({ outputFiles });
+  await removeOldParts(join(outputFolder, partsFolder), { outputFiles });
+}
+
+/** Only ES modules can be split into parts, but Node.js reads CommonJS sooner. */
+async function asCommonJs({ path, text }) {
+  const esbuild = await import('esbuild');
+  const { code, map } = await esbuild.transform(text, {
+    // By this ending, packages are taken as Node.js itself does for ES modules.
+    sourcefile: 'part.mjs',
+    format: 'cjs',
+    platform: 'node',
+    target: 'node20',
+    // Else what is read later would come through the loader of ES modules after all.
+    supported: { 'dynamic-import': false },
+    sourcemap: 'external',
+    ...SMALL,
+  });
+  const script = `${code}//# sourceMappingURL=${basename(path)}.map\n`;
+  return [
+    { path, text: script, contents: Buffer.from(script) },
+    { path: `${path}.map`, text: map, contents: Buffer.from(map) },
+  ];
 }
 
 /** Enough for the builds of a busy day. */
@@ -271,8 +296,10 @@ const targets = {
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
       // A text stays in the one part that asks for it; an object would be read at every start.
-      constants: { __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)) },
-      head: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
+      constants: {
+        __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)),
+        'import.meta.dirname': '__dirname',
+      },
     });
     // Git starts them, the second one also in the user's own terminal.
     await bundleNode(

@@ -15,7 +15,7 @@ import { once } from 'node:events';
 import { closeSync, existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { resolveMainEntry } from '../app/scripts/resolve-main-entry.mjs';
+import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
 import { build, outputFolder } from './build.mjs';
 import { setUp } from './setup.mjs';
 import { keepCloudService } from './start/cloud-service.mjs';
@@ -55,7 +55,7 @@ async function run() {
   const output = log?.file ?? 'inherit';
   application = spawn(
     process.execPath,
-    [join(root, 'app', 'scripts', 'load-application.mjs'), ...applicationParameters],
+    [join(root, 'app', 'scripts', 'load-application.cjs'), ...applicationParameters],
     { stdio: ['inherit', output, output, 'ipc'], detached: true },
   );
   if (log) {

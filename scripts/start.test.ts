@@ -40,7 +40,7 @@ function runScript(stateFolder = folder): void {
  */
 async function start(program: string) {
   await writeFile(
-    join(folder, 'main', 'main.js'),
+    join(folder, 'main', 'main.cjs'),
     `
     // No other application runs that could take the link.
     if (process.env.VOSTREL_HAND_OVER_ONLY) process.exit(Number(process.env.VOSTREL_RESTART_EXIT_CODE));
@@ -76,7 +76,7 @@ it('hands Ctrl-C on as the request to quit, once, and ends with the application'
 
 it('starts the application again when it asks for that, without the link that opened it', async () => {
   const line = await start(`
-    import { existsSync, writeFileSync } from 'node:fs';
+    const { existsSync, writeFileSync } = require('node:fs');
     const mark = ${JSON.stringify(join(folder, 'mark'))};
     const isSecond = existsSync(mark);
     writeFileSync(mark, '');
@@ -98,7 +98,7 @@ it('says what is wrong, and in which file the rest of it stands', async () => {
 });
 
 it('says in one line where it can’t write', async () => {
-  const taken = join(folder, 'main', 'main.js');
+  const taken = join(folder, 'main', 'main.cjs');
   await writeFile(taken, '');
   runScript(taken);
   expect(await text(script.stderr as Readable)).toBe(

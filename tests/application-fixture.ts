@@ -137,7 +137,7 @@ export class TestApplication {
 
   async resume(): Promise<void> {
     const websocketUrl = this.apiUrl.replace('http', 'ws');
-    this.child = spawn(process.execPath, [join(root, 'app/scripts/load-application.mjs')], {
+    this.child = spawn(process.execPath, [join(root, 'app/scripts/load-application.cjs')], {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...process.env,

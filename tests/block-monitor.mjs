@@ -9,7 +9,7 @@ const SHORTEST_MS = 5;
 const waited = () => Number(readFileSync('/proc/self/schedstat', 'utf8').split(' ')[1]) / 1e6;
 
 // The children of the application inherit the preload.
-if (BLOCKS_FILE && process.argv[1]?.endsWith('load-application.mjs')) {
+if (BLOCKS_FILE && process.argv[1]?.endsWith('load-application.cjs')) {
   let last = { at: performance.now(), waited: waited() };
   setInterval(() => {
     const now = { at: performance.now(), waited: waited() };

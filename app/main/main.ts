@@ -28,17 +28,19 @@ const shellStart = startDesktopShell({
   applicationFolder,
   resourcesFolder: join(applicationFolder, 'build'),
 });
-try {
-  const start = await startApplication(shellStart, scriptFolder);
-  if (start) {
-    const { createChromiumShell, runApplication } = await import('./beside-browser-start');
-    await runApplication(createChromiumShell(shellStart), start);
-  }
-} catch (error) {
+
+async function start(): Promise<void> {
+  const application = await startApplication(shellStart, scriptFolder);
+  if (!application) return;
+  const { createChromiumShell, runApplication } = await import('./beside-browser-start');
+  await runApplication(createChromiumShell(shellStart), application);
+}
+
+start().catch((error: unknown) => {
   // Plain errors speak to the user: a missing browser, a folder that cannot be written.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   const message = error instanceof Error ? error.message : String(error);
   tellStarter(`Vostrel could not start: ${message}`, console.error);
   shellStart.application.exit(1);
-}
+});
