@@ -158,13 +158,12 @@ async function pushToTarget(
   }
 }
 
-/** By some settings git would push all branches that the remote knows, or none. */
-async function onlyThisBranch(git: Git, env = process.env): Promise<NodeJS.ProcessEnv> {
-  const key = 'push.default';
-  const chosen = await git(['config', key]).catch(() => '');
-  return /^(?:matching|nothing)$/.test(chosen)
-    ? withGitSettings(env, [{ key, value: 'simple' }])
-    : env;
+/** By some settings git would push all branches that the remote knows, or none, were this one not named. */
+async function nameWhereNeeded(git: Git, branch: string): Promise<string[]> {
+  const chosen = await git(['config', 'push.default']).catch(() => '');
+  if (!/^(?:matching|nothing)$/.test(chosen)) return [];
+  const ref = `refs/heads/${branch}`;
+  return [await git(['for-each-ref', '--format=%(push:remotename)', ref]), ref];
 }
 
 /**
@@ -200,7 +199,7 @@ export async function pushGitBranch(
   }
   if (target) return pushToTarget(git, state, target, options);
   if (state.hasUpstream) {
-    await pushWith(git, [], { ...options, env: await onlyThisBranch(git, env) });
+    await pushWith(git, await nameWhereNeeded(git, state.branch), options);
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
