@@ -49,8 +49,11 @@ const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
   { key: 'log.showSignature', value: 'false' },
 ];
 
-/** In large repositories people have git leave new files out, which would then seem not to be there. */
-const WITH_NEW_FILES: GitSetting = { key: 'status.showUntrackedFiles', value: 'normal' };
+/** For their own eyes people may have git paint all lists, and leave new files out of them. */
+const FOR_READING: readonly GitSetting[] = [
+  { key: 'status.showUntrackedFiles', value: 'normal' },
+  { key: 'color.ui', value: 'false' },
+];
 
 /** A branch can bring its own hooks along. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
@@ -73,6 +76,6 @@ export const hookSettings = (): GitSetting[] => (areHooksOff() ? [NO_HOOKS] : []
 export const ownGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
   withGitSettings({ ...env, LANGUAGE: 'en' }, [
     ...FOR_STRANGE_FOLDERS,
-    WITH_NEW_FILES,
+    ...FOR_READING,
     ...hookSettings(),
   ]);

@@ -198,6 +198,14 @@ describe('commands', () => {
     expect((await runGitCommand(alias, folder)).stdout).toMatch(/UTF-8/);
   });
 
+  it('print without colours, also where the user always wants them', async () => {
+    await git('init');
+    await git('config', 'color.ui', 'always');
+    await writeFile(join(folder, 'a.txt'), 'here');
+    await git('add', '.');
+    expect(await git('grep', '--name-only', 'here')).toBe('a.txt');
+  });
+
   it.each([
     [['--no-optional-locks', '-C', '/x', 'status'], 10_000],
     [['--literal-pathspecs', 'add', 'status'], 60_000],
