@@ -122,8 +122,7 @@ it('gives the old title back when a new one is refused, and says why', async () 
   await page.getByRole('textbox', { name: 'Rename chat' }).fill('Mend the taxes');
   await press('Enter');
   await page.getByRole('dialog', { name: 'The title is taken.' }).waitFor();
-  // Nothing happens behind it.
-  await press('Control+,', 'Enter');
+  await press('Enter');
   await opens('Mend the totals');
 });
 

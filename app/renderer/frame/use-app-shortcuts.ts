@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isModalOpen } from '../kit';
 
 /** What the App does with a key that is pressed with Command or Control. */
 export type AppShortcuts = Partial<Record<string, () => void>>;
@@ -18,7 +17,7 @@ export function useAppShortcuts(
     if (!event.metaKey && !event.ctrlKey) return;
     if (isPaused?.() || (yieldsToEditor && event.defaultPrevented)) return;
     const run = shortcuts[event.key.toLowerCase()];
-    if (!run || isModalOpen()) return;
+    if (!run) return;
     event.preventDefault();
     run();
   });
