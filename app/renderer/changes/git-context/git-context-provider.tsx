@@ -3,11 +3,13 @@ import {
   type ReactNode,
   useContext,
   useEffect,
+  useEffectEvent,
   useMemo,
   useState,
   useSyncExternalStore,
 } from 'react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
+import type { PullRequestMetadata } from '../../../features/project-source/contract/pull-requests';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
@@ -101,6 +103,18 @@ export function GitContextRefreshProvider({
     const timer = window.setInterval(() => setAttempt((count) => count + 1), AGAIN_MS);
     return () => window.clearInterval(timer);
   }, [isUnread, source]);
+
+  const { number, state } = (open.conversation?.metadata?.pull_request ??
+    {}) as Partial<PullRequestMetadata>;
+  const lookUnlessShown = useEffectEvent(() => {
+    const shown = view?.scopedPrInfo;
+    if (view && (shown?.number !== number || shown?.state !== state)) void refresh();
+  });
+  // Others may have opened or merged it, of which nothing in the folder tells.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the news are that it is another one
+  useEffect(() => {
+    if (number) lookUnlessShown();
+  }, [number, state]);
 
   const value = useMemo<GitContextValue>(
     () => ({

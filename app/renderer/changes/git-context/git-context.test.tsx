@@ -164,6 +164,40 @@ it.each([
   expect(subscribeGitActionView).not.toHaveBeenCalled();
 });
 
+it('is looked at anew here when somebody else has opened or merged the pull request', async () => {
+  const scopedPrInfo = { number: 1, url: '', state: 'OPEN' };
+  const refreshGitActionView = vi.fn(
+    async () => ({ success: true, snapshot: { git, publishState, scopedPrInfo } }) as never,
+  );
+  const service: typeof platformService = {
+    ...platformService,
+    refreshGitActionView,
+    async subscribeGitActionView(_request, onChange) {
+      onChange({ git, publishState, scopedPrInfo: null } as never);
+      return () => {};
+    },
+  };
+  const shown = (pull_request: object | null) => (
+    <PlatformProvider service={service}>
+      <GitContextRefreshProvider
+        conversation={chat({ metadata: { pull_request } })}
+        projectPath="/p"
+        remoteConversationId={null}
+        onConversationUpdated={() => {}}
+      >
+        {null}
+      </GitContextRefreshProvider>
+    </PlatformProvider>
+  );
+  const { rerender } = render(shown(null));
+  const looks: number[] = [];
+  for (const state of ['OPEN', 'OPEN', 'MERGED']) {
+    await act(async () => rerender(shown({ number: 1, state })));
+    looks.push(refreshGitActionView.mock.calls.length);
+  }
+  expect(looks).toEqual([1, 1, 2]);
+});
+
 describe('an action', () => {
   const runGitAction = vi.fn();
   const relist = vi.fn();
