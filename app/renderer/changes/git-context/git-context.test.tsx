@@ -1,6 +1,7 @@
 import { act, render, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { toast } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { PlatformProvider } from '../../services/platform/platform-provider';
@@ -276,6 +277,46 @@ describe('an action', () => {
     expect(relist).toHaveBeenCalledOnce();
     expect(runGitAction).not.toHaveBeenCalled();
   });
+});
+
+it.each([
+  ['a guest', 'collaborator', 1],
+  ['the host on another computer of his', 'host', 0],
+] as const)('tells %s that the host is asked, or not', async (_, access_role, notices) => {
+  const told = vi.spyOn(toast, 'loading').mockClear();
+  let end = (_answer: { success: true }) => {};
+  const run = vi
+    .spyOn(hostOperationClient, 'runGitAction')
+    .mockClear()
+    .mockReturnValue(
+      new Promise((resolve) => {
+        end = resolve;
+      }),
+    );
+  const conversation = chat({ access_role, host_runtime: { device_id: 'other' } });
+  const inputs = { conversation, projectPath: null, latestUserText: () => null };
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <PlatformProvider service={platformService}>
+      <GitContextRefreshProvider
+        {...inputs}
+        remoteConversationId={null}
+        onConversationUpdated={() => {}}
+      >
+        {children}
+      </GitContextRefreshProvider>
+    </PlatformProvider>
+  );
+  const { result } = renderHook(() => useGitActions(inputs), { wrapper });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await act(async () => {
+    const action = result.current.runGitAction('create-pr');
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(run).toHaveBeenCalled();
+    end({ success: true });
+    await action;
+  });
+  expect(told).toHaveBeenCalledTimes(notices);
 });
 
 it.each([

@@ -9,6 +9,7 @@ import { useOptionalUserPreferences } from '../../account/preferences/user-prefe
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { useChangeSource } from '../source/change-source';
+import { AFTER_WORDING_MS, whileHostIsAsked } from '../source/while-host-is-asked';
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
@@ -63,7 +64,7 @@ export function useGitActions(inputs: GitActionInputs) {
     isRunning.current = true;
     setActiveAction(operation);
     try {
-      const answer = await source.runAction({
+      const running = source.runAction({
         operation,
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
         ...(commitMessage && { commitMessage }),
@@ -73,6 +74,11 @@ export function useGitActions(inputs: GitActionInputs) {
         defaultModelSelection:
           conversation?.model_selection ?? preferences?.default_model_selection,
       });
+      const isCommit = operation.startsWith('commit');
+      // On another computer of his own, nobody asks the user.
+      const answer = await (conversation?.access_role === 'collaborator'
+        ? whileHostIsAsked(running, isCommit ? AFTER_WORDING_MS : undefined)
+        : running);
       if (!answer.success) {
         // Nobody tells what has changed there meanwhile, which may be why it failed.
         if (source.isRemote) {

@@ -18,7 +18,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { usePlatform } from '../../services/platform/platform-provider';
 import type { PlatformService } from '../../services/platform/platform-service';
-import { AFTER_WORDING_MS, whileHostIsAsked } from './while-host-is-asked';
+import { whileHostIsAsked } from './while-host-is-asked';
 
 export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
@@ -128,11 +128,7 @@ function changesOnHost(conversationId: string, workspacePath?: string): ChangeSo
     stage: (path) => host.stageFile(conversationId, path),
     revert: (path, mode) => whileHostIsAsked(host.revertFile(conversationId, path, mode)),
     readActionView: () => host.readGitActionView(conversationId) as Promise<ActionViewAnswer>,
-    runAction(request) {
-      const answer = host.runGitAction(conversationId, request) as Promise<ActionAnswer>;
-      const isCommit = request.operation.startsWith('commit');
-      return whileHostIsAsked(answer, isCommit ? AFTER_WORDING_MS : undefined);
-    },
+    runAction: (request) => host.runGitAction(conversationId, request) as Promise<ActionAnswer>,
   };
 }
 
