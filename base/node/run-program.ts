@@ -36,6 +36,8 @@ export interface RunResult {
 const USUAL_TIMEOUT_MS = 60_000;
 const USUAL_OUTPUT_BYTES = 16 * 1024 * 1024;
 const PATIENCE_MS = 500;
+/** What programs print is read here, whatever their user wants to see in a terminal; `gh` paints even JSON. */
+const WITHOUT_COLOURS = { CLICOLOR_FORCE: '0', GH_FORCE_TTY: '' };
 /** What a program left running may hold its output open for ever. */
 const SILENCE_AFTER_EXIT_MS = 250;
 
@@ -91,7 +93,10 @@ export function runProgram(
     const stdio: ('ignore' | 'pipe')[] = [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'];
     let child: ReturnType<typeof spawn>;
     try {
-      child = spawn(program, parameters, { cwd, env, detached: isGroup, stdio, windowsHide: true });
+      child = spawn(program, parameters, {
+        ...{ cwd, stdio, detached: isGroup, windowsHide: true },
+        env: { ...(env ?? process.env), ...WITHOUT_COLOURS },
+      });
     } catch (error) {
       // A path with a zero byte, or too many arguments.
       const { code, message } = error as NodeJS.ErrnoException;

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it as test } from 'vitest';
+import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import { beginChat, type HostAnswer } from '../host-actions/hosted-chat-fixture';
@@ -20,6 +20,9 @@ const push = () => runGit(['push', '-q', 'origin', branch], folder);
 const head = () => runGit(['rev-parse', 'HEAD'], folder);
 
 beforeAll(async () => {
+  // Some people have all programs write in colours, and `gh` then paints even JSON.
+  vi.stubEnv('CLICOLOR_FORCE', '1');
+  afterAll(() => vi.unstubAllEnvs());
   const opened = await openGitHubProject(afterAll);
   ({ github, folder: project } = opened);
   const hosts = { vostrel: opened.pullRequests, github: opened.pullRequests };
