@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { startTransition, useEffect, useState } from 'react';
 import type {
   CustodyRoute,
   SourceStorageProvider,
@@ -75,7 +75,7 @@ export function useCustodyRoute(project: BackedUpProject) {
     if (!needsGitHub) return;
     // From the settings, a terminal or the browser.
     const notice = ({ relatedTarget }: FocusEvent) => {
-      if (!relatedTarget) setReturns((count) => count + 1);
+      if (!relatedTarget) startTransition(() => setReturns((count) => count + 1));
     };
     // Also where nothing on the page gets the focus back.
     window.addEventListener('focus', notice, true);

@@ -1,7 +1,7 @@
 import { Editor, type EditorOptions } from '@tiptap/core';
 import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
-import { EditorContent } from '@tiptap/react';
+import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { whenIdle } from '../../kit/idle-moments';
 import { isComposing } from '../../kit/is-composing';
@@ -138,6 +138,8 @@ function createEditor() {
     // What is pressed elsewhere may concern it.
     onBlur: () => void owner?.text.read(),
   });
+  // The library would do so only once it is shown, and have the page drawn once more for it.
+  Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
     belongTo(next: Owner, text: string) {
@@ -194,6 +196,11 @@ export function RichPromptEditor({
   const latest = useLatest(props);
   const [text] = useState(() => createIdleText((written) => latest().onChange(written)));
   const editor = useOwnEditor({ latest, text }, defaultText);
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    place.current?.append(editor.view.dom);
+    Object.assign(editor, { isEditorContentInitialized: true });
+  }, [editor]);
 
   const shown = [placeholder, disabled, canSubmit, sendBlocked].join();
   const lastShown = useRef(shown);
@@ -256,7 +263,7 @@ export function RichPromptEditor({
 
   return (
     <div className="prompt-markdown" title={props.title} onPasteCapture={props.onPaste}>
-      <EditorContent editor={editor} />
+      <EditorContent ref={place} editor={editor} />
     </div>
   );
 }
