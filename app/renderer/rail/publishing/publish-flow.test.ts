@@ -76,12 +76,16 @@ it('says why it publishes nothing when the chat gets its own folder during the q
 it('shows a failure until a newer publish says how things stand', async () => {
   const { flow, deployments, refusalFor, send } = open();
   refusalFor.mockReturnValueOnce('All slots are used.');
+  const time = new Date().toISOString();
+  const run = { project_id: 'p1', status: 'queued', created_at: time, updated_at: time };
+  // From another computer, and not known here yet.
+  runs = [{ ...run, id: 'r0' }];
   await flow.publish();
+  await deployments.refresh();
   const shown = () => publishFailureForLatest(flow.getState(), deployments.latest()?.id);
   expect([shown(), send.mock.calls.length]).toEqual(['All slots are used.', 0]);
 
-  const time = new Date().toISOString();
-  runs = [{ id: 'r1', project_id: 'p1', status: 'queued', created_at: time, updated_at: time }];
+  runs = [{ ...run, id: 'r1' }, ...runs];
   await deployments.refresh();
   expect(shown()).toBeNull();
 
