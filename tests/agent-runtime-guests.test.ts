@@ -80,6 +80,16 @@ it("a guest's command waits for the host, whatever the chat is set to", async ()
   service.send({ type: 'guest.left', user_id: 'user-2' });
   promptOfGuest('g3', 'run touch one');
   expect(await question(3)).toMatchObject({ command: 'touch one' });
+  await respond(await question(3), 'allow_project');
+  await service.ending('g3');
+
+  // He may also have left while nobody could tell.
+  service.dropLink();
+  await eventually(() =>
+    expect(service.received.filter(({ type }) => type === 'register')).toHaveLength(2),
+  );
+  promptOfGuest('g4', 'run touch one');
+  expect(await question(4)).toMatchObject({ command: 'touch one' });
 });
 
 it('what the host has allowed for himself, he has allowed for nobody else', async () => {

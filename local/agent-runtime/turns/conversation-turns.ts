@@ -42,6 +42,8 @@ export class ConversationTurns {
   receive(message: ServiceToRuntime): void {
     switch (message.type) {
       case 'registered':
+        // Who has left meanwhile is not told any more, and may have been let in again.
+        this.#around.permissions.forgetGuests();
         for (const reporter of this.#reporters.values()) reporter.repeat();
         break;
       case 'turn.start':

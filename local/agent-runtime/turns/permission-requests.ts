@@ -58,7 +58,7 @@ function grantKey(scope: GrantScope, question: PermissionQuestion) {
   return JSON.stringify([guest?.id ?? null, scope, place, subject]);
 }
 
-const isOfGuest = (grant: string, userId: string): boolean => JSON.parse(grant)[0] === userId;
+const guestIn = (grant: string): string | null => JSON.parse(grant)[0];
 
 function describeChange({ patch, additions, deletions }: FileDiff): {
   patch: string;
@@ -103,7 +103,11 @@ export class PermissionRequests {
   }
 
   forgetGuest(userId: string): void {
-    for (const grant of this.#grants) if (isOfGuest(grant, userId)) this.#grants.delete(grant);
+    for (const grant of this.#grants) if (guestIn(grant) === userId) this.#grants.delete(grant);
+  }
+
+  forgetGuests(): void {
+    for (const grant of this.#grants) if (guestIn(grant) !== null) this.#grants.delete(grant);
   }
 
   async ask(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
