@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/is-alive';
 import { type RunOptions, runProgram } from './run-program';
 
@@ -15,6 +15,12 @@ it('tells status and output, whatever the program makes of its input', async () 
     reason: null,
   });
   expect(await shell('exit 0', { input: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 });
+});
+
+it('has no program write in colours, not even one that takes "0" for a yes', async () => {
+  vi.stubEnv('CLICOLOR_FORCE', '1');
+  const { stdout } = await shell('echo [$CLICOLOR_FORCE]').finally(() => vi.unstubAllEnvs());
+  expect(stdout.toString()).toBe('[]\n');
 });
 
 it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string, reason: unknown]>(

@@ -36,8 +36,11 @@ export interface RunResult {
 const USUAL_TIMEOUT_MS = 60_000;
 const USUAL_OUTPUT_BYTES = 16 * 1024 * 1024;
 const PATIENCE_MS = 500;
-/** What programs print is read here, whatever their user wants to see in a terminal; `gh` paints even JSON. */
-const WITHOUT_COLOURS = { CLICOLOR_FORCE: '0', GH_FORCE_TTY: '' };
+/**
+ * What programs print is read here, whatever their user wants to see in a terminal; `gh` paints even JSON.
+ * Some take any value for a yes, also "0".
+ */
+const WITHOUT_COLOURS = { CLICOLOR_FORCE: undefined, GH_FORCE_TTY: undefined };
 /** What a program left running may hold its output open for ever. */
 const SILENCE_AFTER_EXIT_MS = 250;
 
