@@ -9,6 +9,14 @@ export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violat
 export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
+/**
+ * How git says that the connection to a remote broke, or that there was none. Vostrel Git gives no
+ * credential until the agent runtime is back at the cloud service.
+ */
+export const IS_CUT_OFF =
+  /no credential for this repository: AUTHENTICATION_REQUIRED|(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
+export const CUT_OFF = 'The remote could not be reached. Check your connection, then try again.';
+
 /** Git itself says no more when a hook has ended the push; what the hook has said stands before. */
 export const IS_REFUSED_BY_HOOK =
   /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
@@ -19,6 +27,7 @@ const NEEDS_SIGN_IN = /could not read (?:Username|Password) for '(.+)'/;
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
+  if (IS_CUT_OFF.test(words)) throw new Error(CUT_OFF);
   const hook = IS_REFUSED_BY_HOOK.exec(words);
   if (hook) {
     const reason = hook[1]?.trim() || 'Push in a terminal to see why.';

@@ -109,6 +109,12 @@ describe('an action', () => {
     expect(await act('push')).toMatchObject({
       error: expect.stringContaining(`Git has no sign-in for ${address} that it can use here.`),
     });
+    // Vostrel Git's own, while the agent runtime finds its way back to the cloud service.
+    const reason = 'Vostrel has no credential for this repository: AUTHENTICATION_REQUIRED';
+    await git('config', 'credential.helper', `!f() { echo "${reason}" >&2; }; f`);
+    expect(await act('push')).toMatchObject({
+      error: 'The remote could not be reached. Check your connection, then try again.',
+    });
   });
 
   it('commits with a drafted message, and pushes; the commit stays when that fails', async () => {

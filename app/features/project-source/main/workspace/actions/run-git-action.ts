@@ -27,7 +27,7 @@ import type { GuestView } from '../../publishing/guest-view';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
-import { explainBranchPush } from '../../publishing/push-failure';
+import { CUT_OFF, explainBranchPush, IS_CUT_OFF } from '../../publishing/push-failure';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
@@ -79,11 +79,6 @@ const FOUND_NOTHING = /^(?:There are no local|No staged|No branch) changes/;
 const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved while)/;
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
-
-/** How git says that the connection to a remote broke, or that there was none. */
-const IS_CUT_OFF =
-  /(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
-const CUT_OFF = 'The remote could not be reached. Check your connection, then try again.';
 
 const readState = (checkout: string) =>
   readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
