@@ -1,6 +1,7 @@
 import type { Element, ElementContent } from 'hast';
 import { type ComponentProps, useContext } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
+import { classNames } from '../../kit';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { MermaidDiagram } from '../diagrams/mermaid-diagram';
 import { workflowDiagramToMermaid } from '../diagrams/workflow-diagram';
@@ -25,7 +26,7 @@ const heading = (Level: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') =>
     const { enableHeadingIds } = useMarkdownOptions();
     const id = enableHeadingIds && node ? headingId(textOf(node)) : undefined;
     return (
-      <Level id={id} className={className}>
+      <Level id={id} className={classNames('markdown-heading', className)}>
         {children}
       </Level>
     );
