@@ -61,13 +61,14 @@ describe('a text', () => {
   });
 
   it('shows what follows a quoted address, as in JSON', () => {
-    const json = '{"a":"http://localhost:3000/","b":"https://a.b/?q=\'c\'","d":1}';
+    const json = '{"a":"http://localhost:3000/","b":"https://a.b/?q=\'c\'&e","d":1}';
     const drawn = draw(json);
     expect(drawn.textContent).toBe(json);
     expect([...drawn.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual([
       'http://localhost:3000/',
-      "https://a.b/?q='c'",
+      "https://a.b/?q='c'&e",
     ]);
+    expect(draw(`\`${json}\``).textContent).toBe(json);
   });
 
   it('names the pull requests of its chat, also where a preview could be', () => {

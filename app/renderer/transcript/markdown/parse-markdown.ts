@@ -2,7 +2,7 @@ import type { Nodes, Root } from 'mdast';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import { type Processor, unified } from 'unified';
-import { SKIP, visit } from 'unist-util-visit';
+import { visit } from 'unist-util-visit';
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze();
 const typedParser = unified()
@@ -11,34 +11,27 @@ const typedParser = unified()
   .use(remarkGfm)
   .freeze();
 
-const HAS_QUOTED_ADDRESS = /["'](?:https?:|www\.)/i;
+const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
+/** A blank that nobody types. */
+const GAP = '\u205f';
+const GAP_BEFORE_QUOTE = new RegExp(`${GAP}(?=["'])`, 'g');
 
-/**
- * A quoted address ends with its quote, as in pasted JSON. Else all that follows up to the next blank
- * would belong to it, and be hidden behind the link's name.
- */
-function endQuotedAddresses(tree: Root, parse: (text: string) => Root): Root {
-  visit(tree, 'link', (link, index = 0, parent) => {
-    const [before, [address]] = [parent?.children[index - 1], link.children];
-    const quote = before?.type === 'text' && /["']$/.exec(before.value)?.[0];
-    if (!quote || address?.type !== 'text' || !link.url.endsWith(address.value)) return undefined;
-    const [shown = '', ...others] = address.value.split(quote);
-    if (others.length === 0) return undefined;
-    const rest = quote + others.join(quote);
-    link.url = link.url.slice(0, -rest.length);
-    address.value = shown;
-    const [paragraph] = parse(rest).children;
-    if (paragraph?.type === 'paragraph')
-      parent?.children.splice(index + 1, 0, ...paragraph.children);
-    return SKIP;
-  });
-  return tree;
+function closeGaps(node: Nodes): void {
+  for (const [key, value] of Object.entries(node)) {
+    if (typeof value !== 'string') continue;
+    Object.assign(node, { [key]: value.replace(GAP_BEFORE_QUOTE, '') });
+  }
 }
 
-/** Where somebody typed it, "&lt;" stands for itself. */
+/**
+ * Where somebody typed it, "&lt;" stands for itself. A quoted address ends with its quote, as in pasted
+ * JSON: else all that follows up to the next blank would belong to it, and be hidden behind its name.
+ */
 export function parseMarkdown(text: string, isTyped = false): Root {
-  const parse = (part: string): Root => (isTyped ? typedParser : parser).parse(part);
-  return HAS_QUOTED_ADDRESS.test(text) ? endQuotedAddresses(parse(text), parse) : parse(text);
+  const separated = text.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`);
+  const tree = (isTyped ? typedParser : parser).parse(separated);
+  if (separated !== text) visit(tree, closeGaps);
+  return tree;
 }
 
 /** Without the places in the source, which nobody asks for and which are most of a tree. */
