@@ -20,28 +20,11 @@ function windowSettings(): Plugin {
   };
 }
 
-/**
- * The library puts a style sheet beside each place that it scrolls. With every code block that comes or
- * goes the browser would gather all styles anew; `scroll-area.css` says the same once.
- */
-const scrollAreasWithoutStyles: Plugin = {
-  name: 'scroll-areas-without-styles',
-  transform: {
-    filter: { id: /react-scroll-area\/dist\/index\.mjs$/ },
-    handler(code) {
-      const style = 'jsx(ScrollAreaViewportStyle, { nonce })';
-      if (!code.includes(style))
-        this.error('The style sheet of scroll areas has another form now.');
-      return { code: code.replace(style, 'null'), map: null };
-    },
-  },
-};
-
 export default defineConfig({
   root: `${import.meta.dirname}/frame`,
   cacheDir: `${root}/node_modules/.vite-window`,
   resolve: { alias: moduleAliases },
-  plugins: [react(), windowSettings(), scrollAreasWithoutStyles],
+  plugins: [react(), windowSettings()],
   // Where the main process looks for the page unless it is told otherwise.
   server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },
   // Diagrams load their kinds one by one.
