@@ -7,6 +7,8 @@ import { hostOperationClient } from '../../services/cloud/host-operations/host-o
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
 import type { ActionViewNews, ChangeSource } from '../source/change-source';
+import { useWorkingTreeDiff } from '../working-tree/use-working-tree-diff';
+import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
 import { createActionViewOwner } from './action-view-owner';
 import {
   GitContextRefreshProvider,
@@ -280,19 +282,18 @@ describe('an action', () => {
 });
 
 it.each([
-  ['a guest', 'collaborator', 1],
+  ['a guest', 'collaborator', 2],
   ['the host on another computer of his', 'host', 0],
 ] as const)('tells %s that the host is asked, or not', async (_, access_role, notices) => {
   const told = vi.spyOn(toast, 'loading').mockClear();
   let end = (_answer: { success: true }) => {};
-  const run = vi
-    .spyOn(hostOperationClient, 'runGitAction')
-    .mockClear()
-    .mockReturnValue(
-      new Promise((resolve) => {
-        end = resolve;
-      }),
-    );
+  const ending = new Promise<{ success: true }>((resolve) => {
+    end = resolve;
+  });
+  const run = vi.spyOn(hostOperationClient, 'runGitAction').mockClear().mockReturnValue(ending);
+  const revert = vi
+    .spyOn(hostOperationClient, 'revertFile')
+    .mockReturnValue(ending.then(() => ({ success: false, error: undefined })));
   const conversation = chat({ access_role, host_runtime: { device_id: 'other' } });
   const inputs = { conversation, projectPath: null, latestUserText: () => null };
   const wrapper = ({ children }: { children: ReactNode }) => (
@@ -306,15 +307,24 @@ it.each([
       </GitContextRefreshProvider>
     </PlatformProvider>
   );
-  const { result } = renderHook(() => useGitActions(inputs), { wrapper });
+  const place = { conversation, projectPath: null, remoteConversationId: 'chat' };
+  const { result } = renderHook(
+    () => ({
+      ...useGitActions(inputs),
+      ...useWorkingTreeDiff({ ...place, isPanelActive: false }),
+    }),
+    { wrapper },
+  );
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   await act(async () => {
-    const action = result.current.runGitAction('create-pr');
+    const { runGitAction, runFileAction } = result.current;
+    const file = { status: 'modified', newPath: 'a.txt' } as WorkingTreeDiffFile;
+    const actions = [runGitAction('create-pr'), runFileAction(file, 'revert')];
     await vi.advanceTimersByTimeAsync(5000);
-    expect(run).toHaveBeenCalled();
+    for (const asked of [run, revert]) expect(asked).toHaveBeenCalled();
     end({ success: true });
-    await action;
+    await Promise.all(actions);
   });
   expect(told).toHaveBeenCalledTimes(notices);
 });

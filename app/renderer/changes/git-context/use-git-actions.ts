@@ -75,10 +75,8 @@ export function useGitActions(inputs: GitActionInputs) {
           conversation?.model_selection ?? preferences?.default_model_selection,
       });
       const isCommit = operation.startsWith('commit');
-      // On another computer of his own, nobody asks the user.
-      const answer = await (conversation?.access_role === 'collaborator'
-        ? whileHostIsAsked(running, isCommit ? AFTER_WORDING_MS : undefined)
-        : running);
+      const patience = isCommit ? AFTER_WORDING_MS : undefined;
+      const answer = await whileHostIsAsked(conversation, running, patience);
       if (!answer.success) {
         // Nobody tells what has changed there meanwhile, which may be why it failed.
         if (source.isRemote) {

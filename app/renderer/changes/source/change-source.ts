@@ -18,7 +18,6 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { usePlatform } from '../../services/platform/platform-provider';
 import type { PlatformService } from '../../services/platform/platform-service';
-import { whileHostIsAsked } from './while-host-is-asked';
 
 export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
@@ -126,7 +125,7 @@ function changesOnHost(conversationId: string, workspacePath?: string): ChangeSo
       host.readGitDiffFile(conversationId, path, mode, workspacePath, oldPath),
     readStatus: (path, mode) => host.readGitDiffStatus(conversationId, path, mode),
     stage: (path) => host.stageFile(conversationId, path),
-    revert: (path, mode) => whileHostIsAsked(host.revertFile(conversationId, path, mode)),
+    revert: (path, mode) => host.revertFile(conversationId, path, mode),
     readActionView: () => host.readGitActionView(conversationId) as Promise<ActionViewAnswer>,
     runAction: (request) => host.runGitAction(conversationId, request) as Promise<ActionAnswer>,
   };

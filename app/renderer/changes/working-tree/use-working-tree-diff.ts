@@ -4,6 +4,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
+import { whileHostIsAsked } from '../source/while-host-is-asked';
 import type { DiffViewMode } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loader';
@@ -66,7 +67,9 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
     setActionError(null);
     const revertMode = status === 'untracked' ? 'untracked' : mode;
     const act = (path: string) =>
-      action === 'stage' ? source.stage(path) : source.revert(path, revertMode);
+      action === 'stage'
+        ? source.stage(path)
+        : whileHostIsAsked(conversation, source.revert(path, revertMode));
     try {
       for (const path of paths) {
         const answer = await act(path);
