@@ -8,6 +8,9 @@ const LONGEST_READ = 1000;
 const MARKED =
   /(?<![\\`])(`+)(?!`)(.+?)(?<!`)\1(?!`)|(?<![\\*])(\*+)(?![\s*])(.+?)(?<![\s\\*])\3(?!\*)/g;
 
+/** As the composer writes a link or a picture. */
+const LABELLED = /!?\[((?:\\.|[^\]\\])*)\]\(<[^>]*>\)/g;
+
 const withoutMarks = (text: string): string =>
   text.replace(MARKED, (_whole, _ticks, code, _stars, words) => code ?? withoutMarks(words));
 
@@ -16,7 +19,7 @@ export function titleFromPrompt(prompt: string): string | null {
   const line = prompt
     .split('\n')
     .map((text) =>
-      markdownAsTyped(withoutMarks(text.slice(0, LONGEST_READ)))
+      markdownAsTyped(withoutMarks(text.slice(0, LONGEST_READ).replace(LABELLED, '$1')))
         .replace(/^(?:[#>\s-]|\*+(?=\s|$))+|`+/g, '')
         .trim(),
     )

@@ -366,6 +366,7 @@ describe('the title of a chat', () => {
     ['* **Why** is `SELECT * FROM a` *so **very** slow*?', 'Why is SELECT * FROM a so very slow?'],
     ['*.ts and lib/\\*.js, not 2 ** 3 or *.css', '*.ts and lib/*.js, not 2 ** 3 or *.css'],
     ['***\n`*.ts` and `*.js`', '*.ts and *.js'],
+    ['See [the plan](<my plan.md>) and <https://a.b/c_d>', 'See the plan and https://a.b/c_d'],
     ['Why is \\`a` no \\__name\\__?', 'Why is a no __name__?'],
     [
       'Explain how the scheduler decides which of the waiting jobs is started next, please',
