@@ -224,8 +224,10 @@ export function createConversationActors(
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;
-      for (const runtime of new Set(conversationIds.map(serving.runtimeOf))) {
-        runtime?.send({ type: 'guest.left', user_id: authorId });
+      // On all computers of the hosts: the chats may have worked on another one before.
+      const hosts = new Set(conversationIds.map((id) => directory.host(id)?.userId ?? ''));
+      for (const runtime of [...hosts].flatMap(runtimes.of)) {
+        runtime.send({ type: 'guest.left', user_id: authorId });
       }
     },
     async archive(conversationIds, userId) {

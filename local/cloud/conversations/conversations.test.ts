@@ -307,11 +307,14 @@ describe('a chat on the desktop of another person', () => {
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });
-    // What he was allowed there ends with his part in the project.
+    // What he was allowed there ends with his part in the project, also where no chat works now.
+    const idle = await connectRuntime(service, host, 'runtime-of-attic');
     await guest.json('DELETE', `/projects/${project_id}/membership`);
-    expect(await runtime.next('guest.left')).toMatchObject({ user_id: guest.id });
+    for (const told of [runtime, idle]) {
+      expect(await told.next('guest.left')).toMatchObject({ user_id: guest.id });
+    }
     await desktop.close();
-    runtime.close();
+    for (const told of [runtime, idle]) told.close();
   });
 });
 
