@@ -150,6 +150,7 @@ export class PublishFlow {
       this.state.publish((state) => ({ ...state, notice }));
       await deployments.refresh();
     } catch (error) {
+      if (isCurrent()) this.fail(error);
       // One from another computer may be there already, and says nothing of this one.
       await deployments.refresh();
       if (isCurrent()) this.fail(error);
