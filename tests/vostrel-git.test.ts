@@ -98,7 +98,9 @@ it('goes on where this computer has lost what it knew', async () => {
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('more of the chat');
   expect(await git('log', '-p', '--format=', 'FETCH_HEAD')).toContain('+work of the chat');
   await git('fetch', 'origin', 'refs/vostrel/checkpoints');
-  expect(await git('log', '-p', '--format=', 'FETCH_HEAD', '--', 'a.txt')).toContain('+one');
+  // Both what the host had and what was made here since have led to it.
+  const all = ['log', '-p', '--format=', '--full-history', 'FETCH_HEAD', '--', 'a.txt'];
+  expect(await git(...all)).toContain('+one');
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');
 });
 
