@@ -28,10 +28,13 @@ async function trace(page, act) {
 /** For how long it was busy at a stretch. */
 export async function longestTask(page, act) {
   const { tasks } = await trace(page, act);
-  return {
-    block: Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1000,
-    work: Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000,
-  };
+  // There may be more of them than a function takes arguments.
+  const longest = { block: 0, work: 0 };
+  for (const { dur = 0, tdur = 0 } of tasks) {
+    longest.block = Math.max(longest.block, dur / 1000);
+    longest.work = Math.max(longest.work, tdur / 1000);
+  }
+  return longest;
 }
 
 /** Runs in the page: else what is done while nothing changes on it would count as work for one frame. */
