@@ -44,7 +44,7 @@ export {
 } from './leave-out-secrets';
 export { lockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
-export { installNetworkEnvironment } from './network-environment';
+export { environmentFor, installNetworkEnvironment } from './network-environment';
 export { withProjectGitLock } from './project-git-lock';
 export {
   assertNoGitOperationInProgress,

@@ -218,6 +218,13 @@ describe('a push', () => {
       expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
+
+      // Neither of the two would be what the user sees as this branch's remote one.
+      await git('checkout', '-qb', 'mine', '--track', 'origin/work');
+      await commitFile(project, 'b', 'b');
+      await expect(pushGitBranch(project)).rejects.toThrow('does not match');
+      expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
+      await expect(remoteHead('mine')).rejects.toThrow();
     },
   );
 

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import {
+  environmentFor,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   parseGitSettings,
+  resolvedGitPath,
   runGit,
   withGitSettings,
 } from '../../../../../base/node/git';
@@ -158,12 +160,17 @@ async function pushToTarget(
   }
 }
 
-/** By some settings git would push all branches that the remote knows, or none, were this one not named. */
-async function nameWhereNeeded(git: Git, branch: string): Promise<string[]> {
-  const chosen = await git(['config', 'push.default']).catch(() => '');
-  if (!/^(?:matching|nothing)$/.test(chosen)) return [];
-  const ref = `refs/heads/${branch}`;
-  return [await git(['for-each-ref', '--format=%(push:remotename)', ref]), ref];
+/** By some settings git would push all branches that the remote knows, or none; by its own it takes this one. */
+async function onlyThisBranch(
+  git: Git,
+  checkout: string,
+  { env, gitPath = resolvedGitPath }: GitPushOptions,
+): Promise<NodeJS.ProcessEnv | undefined> {
+  const key = 'push.default';
+  const chosen = await git(['config', key]).catch(() => '');
+  if (!/^(?:matching|nothing)$/.test(chosen)) return env;
+  const signedIn = env ?? (await environmentFor(['push'], checkout, gitPath));
+  return withGitSettings(signedIn, [{ key, value: 'simple' }]);
 }
 
 /**
@@ -199,7 +206,7 @@ export async function pushGitBranch(
   }
   if (target) return pushToTarget(git, state, target, options);
   if (state.hasUpstream) {
-    await pushWith(git, await nameWhereNeeded(git, state.branch), options);
+    await pushWith(git, [], { ...options, env: await onlyThisBranch(git, checkout, options) });
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
