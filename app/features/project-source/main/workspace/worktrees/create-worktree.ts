@@ -1,13 +1,18 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
+import { dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   commonFolderOf,
+  excludeFromGit,
   gitFolderOf,
+  hasGitEntry,
+  ignoreRuleFor,
   isMadeForConversation,
   lossOfCheckout,
+  topLevelOf,
   withProjectGitLock,
   worktreeContainer,
 } from '../../../../../../base/node/git';
@@ -206,6 +211,19 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
   return 'HEAD';
 }
 
+/** A project inside another repository, such as a submodule, has its worktrees there as well: git overlooks them. */
+async function makeContainer(folder: string): Promise<void> {
+  const container = worktreeContainer(folder);
+  await mkdir(container, { recursive: true });
+  const around = topLevelOf(dirname(container));
+  if (!hasGitEntry(around)) return;
+  const rule = `${ignoreRuleFor(relative(around, container))}/`;
+  // Work can begin all the same.
+  await excludeFromGit(around, [rule]).catch((error) =>
+    console.warn('[worktrees]', messageOf(error)),
+  );
+}
+
 /**
  * Adds the worktree, still without files, while nobody else may add one. Answers the branch where a
  * new one begins.
@@ -234,7 +252,7 @@ async function addWorktree(
   const getsItsBranch = isThere && !isWithUser;
   const start = getsItsBranch ? ref : await findStart();
   const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
-  await mkdir(worktreeContainer(folder), { recursive: true });
+  await makeContainer(folder);
   await withProjectGitLock(common, () =>
     getsItsBranch
       ? addForBranch(folder, git, made, lost)

@@ -107,12 +107,15 @@ it('works in a submodule that is opened by itself', async () => {
   await git('clone', '--quiet', project, library);
   const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
   await git(...add, library, 'inner');
+  const before = await git('status', '--porcelain');
+  const outer = project;
   project = join(project, 'inner');
   const own = { mode: 'local', path: project, repoRoot: project };
   expect(await findCheckout(project, project)).toMatchObject(own);
   const worktree = await begin();
   const beside = { mode: 'worktree', path: worktree, repoRoot: project };
   expect(await findCheckout(project, worktree)).toMatchObject(beside);
+  expect(await statusOf(outer)).toBe(before);
 });
 
 it('takes conflicts as they were committed, and names that are no text', async () => {
