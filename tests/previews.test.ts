@@ -8,7 +8,8 @@ import { FolderChooser } from './folder-chooser';
 import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
-import { showChat } from './sidebar-steps';
+import { chooseInAccountMenu, showChat } from './sidebar-steps';
+import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
@@ -116,6 +117,14 @@ it('runs the project’s app beside the chat, with a key that only the user sees
     ),
   );
   expect(await page.locator('body').innerHTML()).not.toContain(SECRET);
+
+  await chooseInAccountMenu(page, 'Logout');
+  await eventually(async () => expect(await servers()).toEqual([]));
+  await signIn(application, working.cloud);
+  await working.isReady();
+  page = await open();
+  await sendPrompt(page, use('preview_run'));
+  await eventually(async () => expect(await servers()).not.toEqual([]));
 
   // Killed, it can't end its server itself.
   await application.kill();

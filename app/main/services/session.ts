@@ -1,3 +1,4 @@
+import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { authChannels } from '../../shared/channels/auth';
 import { backendChannels } from '../../shared/channels/backend';
@@ -29,6 +30,7 @@ export const sessionSupervisor: Service<
   DesktopSessionSupervisor,
   {
     backendLifecycle: BackendLifecycle<Backend>;
+    browserWorkspaces: BrowserWorkspaceService;
     custodyClient: ForgeCustodyClient;
     diagnosticsConsent: DiagnosticsConsent;
     github: GitHub;
@@ -61,6 +63,12 @@ export const sessionSupervisor: Service<
       onAccessTokenChanged: (reason) => {
         services.diagnosticsConsent.tokenChanged();
         services.updates.tokenChanged();
+        // Nobody could see or stop them any more.
+        if (reason === 'desktop-logout') {
+          services.browserWorkspaces.stopAllPreviews().catch((error) => {
+            console.error('Previews could not be stopped after the logout:', error);
+          });
+        }
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {
           console.error('Failed to propagate refreshed desktop access token:', error);
         });

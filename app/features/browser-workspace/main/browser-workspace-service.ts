@@ -216,6 +216,11 @@ export class BrowserWorkspaceService {
     return removed.map(({ workspaceId }) => workspaceId);
   };
 
+  stopAllPreviews = async (): Promise<void> => {
+    await this.state.ready;
+    await this.previews.stopAll();
+  };
+
   dispose = async (): Promise<void> => {
     this.guests.clearAll('Browser workspace service is shutting down.');
     const isLoaded = await succeeds(this.state.ready);

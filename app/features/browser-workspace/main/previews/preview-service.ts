@@ -217,6 +217,8 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     this.environment.forget(workspace);
   }
 
+  stopAll = (): Promise<void> => this.manager.stopAll();
+
   async dispose(): Promise<void> {
     await this.manager.dispose();
     this.approvals.clear();
