@@ -30,7 +30,12 @@ function show(enabled_model_ids: string[] | undefined, changes: Partial<UserPref
     enabled_model_ids,
     model_overrides: { x: true },
   };
-  const state = { preferences, hasResolved: true, isUsingFallback: false, error: null, ...changes };
+  const refreshPreferences = async () => ({
+    preferences: { ...preferences, model_overrides: { x: false } },
+    is_persisted: true,
+  });
+  const known = { hasResolved: true, isUsingFallback: false, error: null };
+  const state = { preferences, refreshPreferences, ...known, ...changes };
   render(
     <UserPreferencesContext value={state as UserPreferencesState}>
       <ModelsSettings availableProviders={availableProviders} />
@@ -53,7 +58,8 @@ it('goes back to what is saved when a choice could not be', async () => {
   const switches = show(['gpt', 'mini'], { savePreferences });
   await userEvent.click(screen.getByRole('switch', { name: 'mini' }));
   expect(states(switches)).toEqual(['locked', 'unchecked']);
-  expect(savePreferences).toHaveBeenCalledWith({ model_overrides: { x: true, mini: false } });
+  // Another computer has switched one off meanwhile.
+  expect(savePreferences).toHaveBeenCalledWith({ model_overrides: { x: false, mini: false } });
   refuse(new Error('No.'));
   await screen.findByText('Could not save models. Try again.');
   expect(states(switches)).toEqual(['checked', 'checked']);

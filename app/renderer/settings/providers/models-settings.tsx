@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { isModelEnabled } from '../../services/cloud/credentials/model-selection';
 import type { SettingsSectionProps } from '../settings-section';
@@ -11,18 +11,25 @@ export function ModelsSettings({
 }: Pick<SettingsSectionProps, 'availableProviders'>) {
   const { preferences, savePreferences, refreshPreferences, hasResolved, error, isUsingFallback } =
     useUserPreferences();
-  const { enabled_model_ids, model_overrides } = preferences;
+  const { enabled_model_ids } = preferences;
   const [pending, setPending] = useState<Record<string, boolean> | null>(null);
   const [hasFailed, setHasFailed] = useState(false);
   const isKnown = hasResolved && !isUsingFallback;
   const isSupported = !isKnown || enabled_model_ids !== undefined;
+
+  // Another computer may have changed them.
+  useEffect(() => {
+    refreshPreferences({ background: true }).catch(() => {});
+  }, [refreshPreferences]);
 
   const toggle = async (modelId: string, isEnabled: boolean) => {
     const choice = { [modelId]: isEnabled };
     setPending(choice);
     setHasFailed(false);
     try {
-      await savePreferences({ model_overrides: { ...model_overrides, ...choice } });
+      // All choices are saved as one: what was chosen elsewhere meanwhile must be among them.
+      const { preferences: saved } = await refreshPreferences({ background: true });
+      await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });
     } catch {
       setHasFailed(true);
     }
