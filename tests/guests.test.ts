@@ -27,7 +27,8 @@ const FORM = `<!doctype html><title>Form</title>
 <input id="day" type="date" value="2030-05-06" style="top: 310px"
   onchange="document.title = value">
 <input id="files" type="file" multiple style="top: 350px">
-<button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>`;
+<button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>
+<a href="tel:123" style="top: 430px">Call</a>`;
 
 const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; margin: 0; }</style>
 <button style="top: 0" onclick="navigator.clipboard.writeText(location.hostname)">Copy</button>
@@ -345,6 +346,18 @@ describe('a guest page in the window', () => {
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
     expect(site.requests).not.toContain('POST /post');
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
+  });
+
+  it('opens no other program, and goes on', async () => {
+    await program.obey({
+      script: `guests[0].on('program-refused', () => { globalThis.calls = (globalThis.calls ?? 0) + 1; })`,
+    });
+    for (const calls of [1, 2]) {
+      await page.mouse.click(20, 438);
+      await eventually(async () =>
+        expect(await program.obey({ script: 'return globalThis.calls' })).toBe(calls),
+      );
+    }
   });
 
   it('has as many pixels as the screen', async () => {

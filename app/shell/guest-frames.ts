@@ -140,6 +140,8 @@ export type GuestNotice =
   | { kind: 'full-screen' }
   /** The page wants the camera or the microphone. */
   | { kind: 'recording' }
+  /** The page wants another program to open an address. */
+  | { kind: 'program' }
   | { kind: 'title'; title: string }
   | { kind: 'favicons'; urls: string[] }
   | { kind: 'copied'; content: CopiedContent }

@@ -34,6 +34,14 @@ if (window === window.top) {
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
 window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
 
+// Asked whether it may open another program, the browser would wait where nobody sees it, and let no more
+// input through. Mail it hands on without a question.
+navigation.addEventListener('navigate', (event) => {
+  if (/^(https?|about|blob|data|file|mailto):/.test(event.destination.url)) return;
+  event.preventDefault();
+  connection.notify({ kind: 'program' });
+});
+
 let cursor = '';
 window.addEventListener(
   'mousemove',

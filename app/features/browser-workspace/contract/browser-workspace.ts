@@ -110,7 +110,9 @@ export type RefusedWish =
   /** A window of its own, such as for a sign-in. */
   | { kind: 'window' }
   /** The camera or the microphone. */
-  | { kind: 'recording' };
+  | { kind: 'recording' }
+  /** Another program, such as an editor. */
+  | { kind: 'program' };
 
 interface BrowserFailure {
   success: false;
