@@ -1,5 +1,6 @@
 import { type Ref, useEffect, useMemo, useState } from 'react';
 import { Button, DotMatrixSpinner } from '../../kit';
+import { decodeText } from '../../services/decode-text';
 import type { CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
 import { DocumentPanelError } from '../../transcript/files/document-panel-error';
 import { languageFromPath } from '../../transcript/files/language-from-path';
@@ -43,7 +44,7 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
   const { previewKind: kind, path } = tab;
   const { text, refusal } = useMemo(() => {
     const tooLarge = textPreviewLimit(kind, bytes);
-    const decoded = tooLarge !== null ? '' : new TextDecoder().decode(bytes);
+    const decoded = tooLarge !== null ? '' : decodeText(bytes);
     const limit = kind === 'markdown' ? markdownPreviewLimit(decoded) : null;
     return { text: decoded, refusal: tooLarge ?? limit };
   }, [kind, bytes]);

@@ -1,5 +1,6 @@
 import { type Ref, useMemo } from 'react';
 import { DotMatrixSpinner } from '../../kit';
+import { decodeText } from '../../services/decode-text';
 import type { CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
 import { DocumentPanelError } from '../../transcript/files/document-panel-error';
 import { DocumentContent } from './document-content';
@@ -27,7 +28,7 @@ export function MarkdownDocumentViewer({
 }: MarkdownDocumentViewerProps) {
   const { bytes, failure } = useFileBytes(file, refreshToken);
   const { actionError } = useFileActions(file, bytes, ref);
-  const text = useMemo(() => bytes && new TextDecoder().decode(bytes), [bytes]);
+  const text = useMemo(() => bytes && decodeText(bytes), [bytes]);
   const refusal = useMemo(() => text && markdownPreviewLimit(text), [text]);
   const error = failure ? `Could not read ${path}: ${failure.message}` : refusal;
   return (

@@ -1,5 +1,6 @@
 import { type Ref, useImperativeHandle, useState } from 'react';
 import type { IpcResult } from '../../../shared/ipc-result';
+import { decodeText } from '../../services/decode-text';
 import type { CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
 import type { OpenedFile } from './opened-file';
 
@@ -25,7 +26,7 @@ export function useFileActions(
   useImperativeHandle(ref, () => ({
     async copy() {
       if (!bytes) throw new Error('The file is not there yet.');
-      await navigator.clipboard.writeText(new TextDecoder().decode(bytes));
+      await navigator.clipboard.writeText(decodeText(bytes));
     },
     download: () => act(file.save(bytes), NOT_SAVED),
   }));

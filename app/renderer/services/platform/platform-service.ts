@@ -2,6 +2,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import type { WireframePreviewBounds } from '../../../shared/channels/wireframe-preview';
 import type { IpcResult } from '../../../shared/ipc-result';
 import { FilePreviewError } from '../cloud/errors/file-preview-error';
+import { decodeText } from '../decode-text';
 import { showAlert } from '../show-alert';
 
 type DesktopBridge = NonNullable<Window['DesktopBridge']>;
@@ -109,9 +110,7 @@ async function openOutside(url: string): Promise<void> {
 /** What every screen may ask of this computer, whatever it shows. */
 export const platformService = {
   readFileBytes,
-  readFile: drivable('readFile', async (path: string) =>
-    new TextDecoder().decode(await readFileBytes(path)),
-  ),
+  readFile: drivable('readFile', async (path: string) => decodeText(await readFileBytes(path))),
   statFile,
   saveFileAs: operation('saveProjectFileAs'),
   openFileDefault: operation('openProjectFileDefault'),

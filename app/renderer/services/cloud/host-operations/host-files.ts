@@ -1,3 +1,4 @@
+import { decodeText } from '../../decode-text';
 import { FOLDER_ELSEWHERE } from '../../links/open-if-folder';
 import { decodeBase64Bytes } from '../bytes';
 import { asFields, asNumber, asText, type Fields } from './answer-fields';
@@ -79,5 +80,5 @@ export const hostFiles = {
   readProjectFileBytes,
 
   readProjectText: async (conversationId: string, filePath: string): Promise<string> =>
-    new TextDecoder().decode(await readProjectFileBytes(conversationId, filePath)),
+    decodeText(await readProjectFileBytes(conversationId, filePath)),
 };
