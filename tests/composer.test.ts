@@ -142,6 +142,25 @@ async function paste(page: Page, text: string): Promise<void> {
   }`);
 }
 
+it('writes each paragraph from the side on which its letters begin', async () => {
+  const page = await openState('Empty');
+  const field = fieldOf(page);
+  await field.click();
+  await page.keyboard.insertText('תקן את `app.ts`.');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.insertText('Thanks');
+  const sides = await field.locator('p').evaluateAll((paragraphs) =>
+    paragraphs.map((paragraph) => {
+      const range = paragraph.ownerDocument.createRange();
+      range.selectNodeContents(paragraph);
+      const indent = range.getBoundingClientRect().left - paragraph.getBoundingClientRect().left;
+      return indent > 1 ? 'right' : 'left';
+    }),
+  );
+  expect(sides).toEqual(['right', 'left']);
+  await page.context().close();
+});
+
 it('makes a file of a long text, and chips of links', async () => {
   const page = await openState('Empty');
   await paste(page, 'See [the plan](https://example.com/plan) of <Draft>');

@@ -109,6 +109,23 @@ it('leaves a chat’s title its room in a narrow window', async () => {
   await more().waitFor({ state: 'detached' });
 });
 
+it('begins a title on the right where its letters do', async () => {
+  await window.call('PATCH', `/chat/conversations/${totals}`, { title: 'תקן את app.ts' });
+  const shown = page.getByText('תקן את app.ts', { exact: true });
+  await eventually(async () => expect(await shown.count()).toBe(2));
+  for (const label of await shown.all()) {
+    const [first, last] = await label.evaluate(({ firstChild: text, ownerDocument }) =>
+      [0, text.length - 1].map((place) => {
+        const range = ownerDocument.createRange();
+        range.setStart(text, place);
+        range.setEnd(text, place + 1);
+        return range.getBoundingClientRect().left;
+      }),
+    );
+    expect(first).toBeGreaterThan(last ?? 0);
+  }
+});
+
 it('gives the old title back when a new one is refused, and says why', async () => {
   const body = { error: { message: 'The title is taken.' } };
   await cause({

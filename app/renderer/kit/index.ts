@@ -8,6 +8,7 @@ export { AppModal } from './app-modal';
 export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './avatar';
 export { Badge } from './badge';
 export type { BannerAction } from './banner-action';
+export { bothWays } from './both-ways';
 export {
   ClaudeLogo,
   GeminiLogo,

@@ -50,6 +50,7 @@ export function RenameField({
   return (
     <input
       ref={input}
+      dir="auto"
       aria-label={label}
       className={className}
       value={draft}

@@ -107,11 +107,11 @@ export function ChatSearchResultRow({
       {...row}
     >
       <span className="chat-search-modal__text">
-        <b>
+        <b dir="auto">
           <MarkedText text={title} ranges={highlightQueryMatches(title, query)} />
         </b>
         {snippets.map((snippet) => (
-          <span key={snippet}>
+          <span key={snippet} dir="auto">
             <MarkedText text={snippet} ranges={highlightQueryMatches(snippet, query)} />
           </span>
         ))}

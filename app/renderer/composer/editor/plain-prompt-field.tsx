@@ -25,6 +25,7 @@ export function PlainPromptField(props: PromptFieldProps) {
   return (
     <textarea
       ref={field}
+      dir="auto"
       className="u-prompt__textarea"
       aria-label="Message"
       rows={1}

@@ -3,6 +3,7 @@ import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { bothWays } from '../../kit/both-ways';
 import { whenIdle } from '../../kit/idle-moments';
 import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
@@ -83,7 +84,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
     attributes({ doc }) {
       const { placeholder, disabled, canSubmit, sendBlocked } = latest();
       return {
-        class: 'u-prompt__textarea prompt-markdown-editor',
+        class: `u-prompt__textarea prompt-markdown-editor ${bothWays(doc.textContent)}`,
         'aria-label': 'Message',
         'aria-multiline': 'true',
         'aria-placeholder': placeholder ?? '',

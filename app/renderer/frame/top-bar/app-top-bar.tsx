@@ -184,6 +184,7 @@ function Breadcrumb({
     <nav ref={element} aria-label="Breadcrumb" className="breadcrumb">
       {renamed === null || !conversation ? (
         <h1
+          dir="auto"
           aria-current="page"
           className={classNames('breadcrumb__current', isTemporary && 'is-temporary')}
           onDoubleClick={isManageable ? rename : undefined}

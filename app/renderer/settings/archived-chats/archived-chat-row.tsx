@@ -22,7 +22,7 @@ export function ArchivedChatRow({
   return (
     <li className="archived-chat" style={style}>
       <Icon icon={MessageSquare} />
-      <span title={title} className="archived-chat__title">
+      <span dir="auto" title={title} className="archived-chat__title">
         {title}
       </span>
       {isOwnChat(chat) ? (

@@ -37,6 +37,7 @@ export function ConversationRowLabel({
       {titleField ?? (
         // biome-ignore lint/a11y/noStaticElementInteractions: the row's menu renames by keyboard
         <span
+          dir="auto"
           className={classNames('u-nav-row__title', onTitleDoubleClick && 'is-renamable')}
           onDoubleClick={
             onTitleDoubleClick &&
@@ -62,7 +63,9 @@ export function ConversationRowLabel({
           <BusyRing />
         )}
       </span>
-      <span className="u-nav-row__preview">{preview}</span>
+      <span dir="auto" className="u-nav-row__preview">
+        {preview}
+      </span>
     </>
   );
 }

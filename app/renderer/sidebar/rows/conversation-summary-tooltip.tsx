@@ -34,7 +34,7 @@ function ChatHoverPreview({ conversation, isBusy, projectName, onOpenChanges }: 
   );
   return (
     <div className="chat-hover-preview">
-      <b>{conversation.title || 'New chat'}</b>
+      <b dir="auto">{conversation.title || 'New chat'}</b>
       <span>
         <Icon icon={projectName ? Folder : MessageSquare} size={14} />
         {projectName ?? 'Personal chat'}

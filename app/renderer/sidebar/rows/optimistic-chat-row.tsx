@@ -18,7 +18,9 @@ export function OptimisticChatRow({ id, title, top }: { id: string; title: strin
         className="u-nav-row u-nav-row--chat is-active"
       >
         <div className="u-nav-row__main">
-          <span className="u-nav-row__title u-nav-row__typed">{title}</span>
+          <span dir="auto" className="u-nav-row__title u-nav-row__typed">
+            {title}
+          </span>
           <span className="chat-status chat-status--primary">
             <Icon icon={LoaderCircle} size={14} className="is-spinning" />
           </span>

@@ -1,7 +1,7 @@
 import { MonitorPlay } from 'lucide-react';
 import { memo, useDeferredValue, useMemo } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
-import { classNames, Icon } from '../../kit';
+import { bothWays, classNames, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { CloudPreviewLink } from './cloud-preview-link';
@@ -106,9 +106,6 @@ const MarkdownPiece = memo(function MarkdownPiece({
   }, [tree, variant, projectPath, showsPictures, existingPaths, namesakes]);
 });
 
-/** Letters of Hebrew, Arabic and their neighbours. */
-const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
-
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
 export const MarkdownContent = memo(function MarkdownContent({
   content,
@@ -166,7 +163,7 @@ export const MarkdownContent = memo(function MarkdownContent({
           'markdown-content',
           variant === 'document' && 'markdown-content--document',
           variant === 'chat' && size === 'xs' && 'markdown-content--compact',
-          FROM_THE_RIGHT.test(content) && 'markdown-content--both-ways',
+          bothWays(content),
         )}
       >
         {pieces.map((piece, index) => (
