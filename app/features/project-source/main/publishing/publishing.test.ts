@@ -9,6 +9,7 @@ import { createGitCommit, type GitCommitOptions } from './commit';
 import { quoteGitDiffPath } from './git-diff-path';
 import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
 import { type GitPushTarget, pushGitBranch } from './push';
+import { explainBranchPush } from './push-failure';
 
 let folder: string;
 let project: string;
@@ -218,15 +219,26 @@ describe('a push', () => {
       expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
-
-      // Neither of the two would be what the user sees as this branch's remote one.
-      await git('checkout', '-qb', 'mine', '--track', 'origin/work');
-      await commitFile(project, 'b', 'b');
-      await expect(pushGitBranch(project)).rejects.toThrow('does not match');
-      expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
-      await expect(remoteHead('mine')).rejects.toThrow();
     },
   );
+
+  it('never goes from a branch to the trunk where it began, or to another that it follows', async () => {
+    await git('remote', 'add', 'origin', remote);
+    await git('push', '-q', '-u', 'origin', 'main');
+    const before = await git('rev-parse', 'main');
+    await git('checkout', '-qb', 'work', '--track', 'origin/main');
+    await commitFile(project, 'a', 'a');
+    expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: true });
+    expect(await readGitPublishState(project)).toMatchObject({ hasUpstream: true, ahead: 0 });
+    const sent = await remoteHead('work');
+    expect([await remoteHead('main'), sent]).toEqual([before, await git('rev-parse', 'work')]);
+
+    await git('branch', '-m', 'better-name');
+    await commitFile(project, 'b', 'b');
+    const push = pushGitBranch(project).catch(explainBranchPush('better-name'));
+    await expect(push).rejects.toThrow('better-name follows work on the remote. Ask the agent');
+    expect(await remoteHead('work')).toBe(sent);
+  });
 
   it('is remembered in a clone of a single branch', async () => {
     await git('remote', 'add', '-t', 'main', 'origin', remote);

@@ -24,6 +24,9 @@ export const IS_REFUSED_BY_HOOK =
 /** Git would ask for it, where there was a terminal. */
 const NEEDS_SIGN_IN = /could not read (?:Username|Password) for '(.+)'/;
 
+/** A branch that was renamed since, or that began at another: git leaves open where it belongs. */
+const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
+
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
@@ -37,6 +40,12 @@ export const explainBranchPush = (branch: string) => (error: unknown) => {
   if (address) {
     throw new Error(
       `Git has no sign-in for ${address} that it can use here. Run git push in a terminal once, with a credential helper of git that remembers it.`,
+    );
+  }
+  const [, followed] = FOLLOWS_ANOTHER.exec(words) ?? [];
+  if (followed) {
+    throw new Error(
+      `${branch} follows ${followed} on the remote. Ask the agent to push it there, or under its own name.`,
     );
   }
   if (!HAS_NEWER_COMMITS.test(words)) throw error;

@@ -17,6 +17,7 @@ import {
   type FrozenGitTransport,
   frozenGitTransport,
 } from './frozen-transport';
+import { TRUNKS } from './github-publish-state';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readGitPublishState } from './publish-state';
 
@@ -173,6 +174,16 @@ async function onlyThisBranch(
   return withGitSettings(signedIn, [{ key, value: 'simple' }]);
 }
 
+/** It follows the trunk where it began, as git has it when told no better, and must not go there. */
+async function followsTrunk(git: Git, branch: string): Promise<boolean> {
+  if (TRUNKS.includes(branch)) return false;
+  const chosen = await git(['config', 'push.default']).catch(() => '');
+  if (/^(?:upstream|tracking|current)$/.test(chosen)) return false;
+  const format = '--format=%(push:remotename) %(upstream:remotename) %(upstream:remoteref)';
+  const followed = await git(['for-each-ref', format, `refs/heads/${branch}`]);
+  return TRUNKS.some((trunk) => followed === `origin origin refs/heads/${trunk}`);
+}
+
 /**
  * A clone of a single branch, as people make of large repositories, would not know where it has pushed
  * another. With a star, later fetches don't fail once the branch is gone there.
@@ -205,7 +216,7 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
-  if (state.hasUpstream) {
+  if (state.hasUpstream && !(await followsTrunk(git, state.branch))) {
     await pushWith(git, [], { ...options, env: await onlyThisBranch(git, checkout, options) });
     return { success: true, upstreamSet: false };
   }
