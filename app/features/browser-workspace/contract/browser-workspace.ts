@@ -53,6 +53,8 @@ export interface BrowserWorkspaceStateSnapshot {
   activeTabId: string | null;
   previewConfig: PreviewConfig | null;
   previewRuntime: PreviewRuntimeRecord;
+  /** Where the project's app answered last, by the recipe that it still has. */
+  previewAddress?: string;
   /** The recipe came from the chat's former folder, and has not run in this one yet. */
   hasMovedPreview?: boolean;
   /** Pages came along from the chat's former folder, whose browser has kept their sign-ins. */

@@ -78,7 +78,8 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   const workspace = recordOf(saved);
   const previewConfig = readSavedRecipe(workspace.previewConfig);
   const previewRuntime = readSavedRuntime(workspace.previewRuntime);
-  const isOfPreview = previewAddressesOf({ previewConfig, previewRuntime });
+  const previewAddress = textOf(workspace.previewAddress) || undefined;
+  const isOfPreview = previewAddressesOf({ previewConfig, previewRuntime, previewAddress });
   const tabs = listOf(workspace.tabs)
     .flatMap(readTab)
     .map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : tab));
@@ -94,6 +95,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     activeTabId: active?.tabId ?? null,
     previewConfig,
     previewRuntime,
+    previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
     previewOpenRevision: 0,
     browserOpenRevision: 0,

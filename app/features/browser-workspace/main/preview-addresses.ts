@@ -8,8 +8,8 @@ const loopbackUrl = (address: unknown): URL | null => {
   return url ? new URL(url) : null;
 };
 
-function originsOf(preview: { expectedUrl: string | null } | null): string[] {
-  const url = loopbackUrl(preview?.expectedUrl);
+function originsOf(address: string | null | undefined): string[] {
+  const url = loopbackUrl(address);
   if (!url) return [];
   if (url.hostname !== 'localhost') return [url.origin];
   return NAMES_OF_LOCALHOST.map((host) => url.origin.replace('localhost', host));
@@ -22,7 +22,11 @@ function originsOf(preview: { expectedUrl: string | null } | null): string[] {
 export function previewAddressesOf({
   previewConfig,
   previewRuntime,
-}: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'previewRuntime'>): (url: string) => boolean {
-  const origins = new Set([previewConfig, previewRuntime].flatMap(originsOf));
+  previewAddress,
+}: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'previewRuntime' | 'previewAddress'>): (
+  url: string,
+) => boolean {
+  const addresses = [previewConfig?.expectedUrl, previewRuntime.expectedUrl, previewAddress];
+  const origins = new Set(addresses.flatMap(originsOf));
   return (url) => origins.has(loopbackUrl(url)?.origin ?? '');
 }

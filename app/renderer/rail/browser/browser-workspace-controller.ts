@@ -65,9 +65,10 @@ export const previewUrlOf = ({ workspace }: BrowserView): string | null =>
 
 /** Whether this is a page of the project's app, which does not run. */
 export function isStoppedPreview({ workspace }: BrowserView, url: string): boolean {
-  const { previewConfig, previewRuntime } = workspace ?? {};
+  const { previewConfig, previewRuntime, previewAddress } = workspace ?? {};
   if (!previewConfig || previewRuntime?.phase === 'running') return false;
-  return isSameSite(url, previewRuntime?.expectedUrl ?? previewConfig.expectedUrl);
+  const next = previewRuntime?.expectedUrl ?? previewConfig.expectedUrl;
+  return [next, previewAddress ?? next].some((address) => isSameSite(url, address));
 }
 
 export const activeTabOf = (view: BrowserView): BrowserTab | null =>

@@ -144,8 +144,13 @@ it('starts the project’s app from its own page, and says why it did not answer
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');
   expect(refreshTab).not.toHaveBeenCalled();
-  await tell({ ...failed, url: 'http://localhost:4000/' }, { previewConfig, previewRuntime });
+  const moved = { ...failed, url: 'http://localhost:4000/' };
+  await tell(moved, { previewConfig, previewRuntime });
   screen.getByText('Preview server isn’t responding');
+  // Its port was taken when it began.
+  const previewAddress = 'http://localhost:4000/';
+  await tell(moved, { previewConfig, previewRuntime, previewAddress });
+  screen.getByText(/did not answer in time/);
 });
 
 it('says once that pages which came along have lost their sign-ins', async () => {

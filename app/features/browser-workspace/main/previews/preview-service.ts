@@ -52,8 +52,6 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   readonly environment: EnvironmentValues;
   private readonly manager: PreviewRuntimeManager;
   private readonly approvals: BrowserWorkspaceShellApprovalPolicy;
-  /** Where the server of each workspace answered last, by the recipe that it still has. */
-  private readonly addresses = new Map<string, string>();
 
   constructor(
     private readonly state: WorkspaceState,
@@ -134,7 +132,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
         throw new Error(stopped.lastError ?? 'Preview could not be stopped.');
       }
     }
-    if (isChanged) this.addresses.delete(workspaceId);
+    if (isChanged) workspace.previewAddress = undefined;
     workspace.previewConfig = recipe;
     const runtime = workspace.previewRuntime;
     const { expectedUrl } = isChanged ? recipe : runtime;
@@ -213,7 +211,6 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
   /** Before the workspace goes. Fails while its server can't be ended. */
   async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
     await this.manager.remove(workspace.workspaceId);
-    this.addresses.delete(workspace.workspaceId);
     this.environment.forget(workspace);
   }
 
@@ -272,8 +269,8 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     this.options.send(BROWSER_WORKSPACE_IPC.previewStateChanged, change);
     const { phase, expectedUrl: address } = state;
     if (phase === 'running' && address) {
-      const last = this.addresses.get(workspaceId);
-      this.addresses.set(workspaceId, address);
+      const last = workspace.previewAddress;
+      workspace.previewAddress = address;
       if (last) this.onMoved(workspaceId, last, address);
     }
     this.state.emitStateChanged(workspaceId);

@@ -107,7 +107,8 @@ it('goes from a recipe to a running server and back', async () => {
 it('keeps its pages when it is started again and answers on another port', async () => {
   // As servers do that take the next free one.
   const code = `const server = require('node:http').createServer((_, response) => response.end());
-    server.listen(0, '127.0.0.1', () => console.log('Local: http://127.0.0.1:' + server.address().port + '/'));`;
+    server.listen(0, '127.0.0.1', () => console.log('Local: http://127.0.0.1:' + server.address().port + '/'));
+    server.on('request', ({ url }) => url === '/end' && process.exit());`;
   const { workspaceId } = await look('chat');
   await call('configure', await recipe(code));
   const first = new URL((await call('run')).state.expectedUrl);
@@ -117,6 +118,10 @@ it('keeps its pages when it is started again and answers on another port', async
   expect(second.port).not.toBe(first.port);
   const urls = (await look('chat')).state?.tabs.map(({ url }) => url);
   expect(urls).toEqual([new URL('/tea?cup=1', second).href]);
+
+  await fetch(new URL('/end', second)).catch(() => {});
+  await eventually(async () => expect((await call('status')).state.phase).toBe('failed'));
+  expect((await look('chat')).state?.previewAddress).toBe(second.href);
 });
 
 it('shows its page to nobody who looks at another chat, and ends with the last chat', async () => {
