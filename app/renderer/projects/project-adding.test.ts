@@ -33,7 +33,7 @@ const picks = (folder: Partial<PickedFolder>) =>
 const question = () => adding.question.getSnapshot();
 
 it('asks about a folder only what has to be asked', async () => {
-  picks({ path: '/known', hasGit: true, isEmpty: false });
+  picks({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(question()).toBeNull();
   expect(createProject).not.toHaveBeenCalled();

@@ -65,7 +65,7 @@ export class ProjectAdding {
       (folders) => folders.pickFolder(projectName),
       'Failed to prepare project folder.',
     );
-    if (!folder || this.inputs.openProjectIn(folder.path)) return;
+    if (!folder || this.inputs.openProjectIn(folder.realPath)) return;
     if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
     else await this.addChosen(folder, projectName);
   }

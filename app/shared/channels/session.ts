@@ -7,6 +7,8 @@ export type PickedFolder =
       success: true;
       canceled: false;
       path: string;
+      /** Without links, as projects have it. */
+      realPath: string;
       /** It holds a git repository of its own. */
       hasGit: boolean;
       isEmpty: boolean;

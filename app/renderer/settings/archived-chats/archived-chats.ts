@@ -70,6 +70,8 @@ export class ArchivedChats {
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
+    // Whoever brings it back here sees to the list.
+    if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     if (before.reading !== 'complete' || (event.isArchived ?? isShown) === isShown) return;
     const conversations = await cloudApi.listArchivedConversations().catch((error) => {

@@ -201,7 +201,7 @@ describe('a picked folder', () => {
     const link = join(desktop.home, 'link');
     await symlink(own, link);
     desktop.choose = async () => link;
-    expect(await pick()).toMatchObject({ success: true, path: link, hasGit: true });
+    expect(await pick()).toMatchObject({ success: true, path: link, realPath: own, hasGit: true });
     expect(desktop.registry.isRegistered(own)).toBe(true);
     expect(desktop.origins.isCreatedIn(own, desktop.registry.generation())).toBe(false);
 

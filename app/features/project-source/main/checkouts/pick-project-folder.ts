@@ -65,6 +65,7 @@ export async function pickProjectFolder(
       success: true,
       canceled: false,
       path,
+      realPath: root.path,
       hasGit,
       isEmpty: await isEmptyFolder(root.path),
     };
