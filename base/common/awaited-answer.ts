@@ -3,5 +3,6 @@ export const AWAITS_PERMISSION = 'Waiting for permission';
 /** The same where somebody else is asked than whoever wants it. */
 export const AWAITS_HOST = 'The host is asked';
 
-export const awaitsAnswer = (statusText?: string): boolean =>
-  statusText === AWAITS_PERMISSION || statusText === AWAITS_HOST;
+/** Also where it names the computer on which the user is asked. */
+export const awaitsAnswer = (statusText = ''): boolean =>
+  statusText.startsWith(AWAITS_PERMISSION) || statusText === AWAITS_HOST;

@@ -16,7 +16,7 @@ import { ChatControls } from './chat-controls';
 import type { ChatPageProps } from './chat-page-props';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
-import { isActiveTurnRow, previewRunOf, withoutAnsweredQuestions } from './turn-rows';
+import { isActiveTurnRow, previewRunOf, questionElsewhere, withQuestionsAs } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { useChatReach } from './use-chat-reach';
@@ -55,16 +55,19 @@ function ChatLinks({
 
 interface FollowedRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** The question that its agent asked has its answer. */
-  isAnswered: boolean;
+  /** What its agent's steps say instead of waiting for permission. */
+  question: string | null;
 }
 
 /** A row that has each word of its answer by itself, without the page around it. */
-function FollowedRow({ thread, message, isAnswered, ...answer }: FollowedRowProps) {
+function FollowedRow({ thread, message, question, ...answer }: FollowedRowProps) {
   const state = useNewestState(thread, message.type === 'ai' && message.isStreaming);
   const newest = withNewestWords(message, state);
   return (
-    <ChatMessageRow message={isAnswered ? withoutAnsweredQuestions(newest) : newest} {...answer} />
+    <ChatMessageRow
+      message={question === null ? newest : withQuestionsAs(question, newest)}
+      {...answer}
+    />
   );
 }
 
@@ -138,7 +141,8 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     assistantMessageId: activeAssistantMessageId,
   };
   const openPreview = useOpenPreview(page, session);
-  const { isPermissionAnswered: isAnswered } = session.chat;
+  // Of an answer the agent may have yet to tell.
+  const question = session.chat.isPermissionAnswered ? '' : questionElsewhere(thread.conversation);
   const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
     const hasPreview = openPreview && !isLive && previewRunOf(row);
@@ -146,7 +150,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
       <FollowedRow
         thread={thread.threadStore}
         message={row}
-        isAnswered={isLive && isAnswered}
+        question={isLive ? question : null}
         turnRunning={isLive}
         onOpenPreviewArtifact={hasPreview ? openPreview : undefined}
         isPreviewStopped={!page.previewUrl && page.startPreview !== null}

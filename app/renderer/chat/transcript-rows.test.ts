@@ -1,12 +1,14 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { projection, record, stateAfter } from '../conversation/actor/actor-records-fixture';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import { loadDeviceIdentity } from '../services/session/device-identity';
 import type { LatestUserTurn } from './chat-page-props';
 import { FinishedCommands } from './finished-commands';
 import { nextLatestTurn, preparingTurn } from './latest-user-turn';
 import { noticeAfter, withModelChange, withNotices } from './transcript-notices';
 import { isAwaitingMessages } from './turn-progress';
-import { withoutAnsweredQuestions } from './turn-rows';
+import { questionElsewhere, withQuestionsAs } from './turn-rows';
 import { suggestedNextActions, visibleRows } from './visible-rows';
 
 const prompt = (id: string, content = 'Hello', facts = {}) =>
@@ -131,8 +133,19 @@ it('lets no step wait for a permission that its user has given', () => {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running');
-  expect(withoutAnsweredQuestions(asked)).toEqual(steps('', 'Running'));
+  expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running'));
   // What says nothing of it is not drawn anew.
   const other = steps('Running', 'The host is asked');
-  expect(withoutAnsweredQuestions(other)).toBe(other);
+  expect(withQuestionsAs('', other)).toBe(other);
+});
+
+it('says where the user is asked when that is another computer of theirs', async () => {
+  vi.stubGlobal('DesktopBridge', { getDeviceIdentity: async () => ({ device_id: 'laptop' }) });
+  await loadDeviceIdentity(false);
+  const on = (host_runtime: Conversation['host_runtime'], access_role = 'host') =>
+    questionElsewhere({ access_role, host_runtime } as Conversation);
+  const desk = { device_id: 'desk', device_name: 'Desk' };
+  expect(on(desk)).toBe('Waiting for permission on Desk');
+  expect(on({ device_id: 'laptop', device_name: 'Laptop' })).toBeNull();
+  expect(on(desk, 'collaborator')).toBeNull();
 });

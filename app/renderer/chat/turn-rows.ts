@@ -1,6 +1,8 @@
 import { AWAITS_PERMISSION } from '../../../base/common/awaited-answer';
 import { type ToolCall, toolCallsOf } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
+import type { Conversation } from '../services/cloud/conversations/conversation';
+import { currentDeviceId } from '../services/session/device-identity';
 
 interface ActiveTurn {
   commandId: string | null;
@@ -16,16 +18,25 @@ export const isActiveTurnRow = (
 
 const awaitsPermission = ({ status_text }: ToolCall) => status_text === AWAITS_PERMISSION;
 
-/** The turn of an agent who has been answered, and still says that he waits. */
-export function withoutAnsweredQuestions(row: TranscriptRow): TranscriptRow {
+/** What a step that waits for permission says while the user is asked on another computer. */
+export function questionElsewhere(conversation: Conversation | null): string | null {
+  const { location, device_id, device_name } = conversation?.host_runtime ?? {};
+  const here = currentDeviceId();
+  const isElsewhere = here !== null && device_id && device_id !== here && location !== 'cloud';
+  if (!isElsewhere || conversation?.access_role === 'collaborator') return null;
+  return `${AWAITS_PERMISSION} on ${device_name?.trim() || 'another device'}`;
+}
+
+/** The turn of an agent whose steps say this instead of waiting for permission. */
+export function withQuestionsAs(text: string, row: TranscriptRow): TranscriptRow {
   if (row.type !== 'ai' || !toolCallsOf(row.timelineBlocks ?? []).some(awaitsPermission)) {
     return row;
   }
-  const answered = (call: ToolCall) =>
-    awaitsPermission(call) ? { ...call, status_text: '' } : call;
+  const saying = (call: ToolCall) =>
+    awaitsPermission(call) ? { ...call, status_text: text } : call;
   const timelineBlocks = row.timelineBlocks?.map(({ groups, ...block }) => ({
     ...block,
-    groups: groups?.map((group) => ({ ...group, tool_calls: group.tool_calls?.map(answered) })),
+    groups: groups?.map((group) => ({ ...group, tool_calls: group.tool_calls?.map(saying) })),
   }));
   return { ...row, timelineBlocks: timelineBlocks ?? null };
 }
