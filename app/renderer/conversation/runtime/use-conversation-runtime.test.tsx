@@ -24,6 +24,7 @@ const shared = (id: string, status: string): Conversation => ({
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
@@ -77,6 +78,16 @@ it('asks for the host again, and speaks only of the chat on screen', async () =>
   active.current = 'other';
   await lose(shared('c', 'offline'));
   expect(heard).toHaveLength(1);
+});
+
+it('leaves it to the next read when the service takes too long to answer', async () => {
+  const { result, heard } = await openChat(() => new Promise(() => {}));
+  vi.useFakeTimers();
+  const refreshed = result.current.reloadRuntimeContext();
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  await act(() => refreshed);
+  expect(heard).toEqual([]);
+  expect(result.current.isRefreshingHostRuntime).toBe(false);
 });
 
 it('lets the host prepare the files again, and says how that went', async () => {

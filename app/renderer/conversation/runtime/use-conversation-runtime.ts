@@ -3,6 +3,7 @@ import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { isUnanswered } from '../../services/cloud/errors/failure-text';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
 import { isCollaboratorConversation } from '../../services/placement/conversation-placement';
@@ -86,7 +87,8 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
       const fresh = await fetchConversationMetadataQuery(client, id, { revalidate: true });
       if (isActive(id)) latest().onConversationUpdated(fresh);
     } catch (error) {
-      if (isActive(id)) {
+      // The record is asked for again by itself, and a service that is away has a notice of its own.
+      if (isActive(id) && !isUnanswered(error)) {
         latest().onError(messageOf(error, 'Failed to refresh host availability.'));
       }
     } finally {

@@ -52,3 +52,6 @@ export async function readApiError(response: Response): Promise<ApiResponseError
     nonEmptyText(record?.code) ?? nonEmptyText(record?.error_code),
   );
 }
+
+/** What a read says that nobody has answered in time. */
+export const READ_TIMED_OUT = 'Cloud read timed out.';

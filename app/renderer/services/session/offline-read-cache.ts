@@ -3,6 +3,7 @@ import { createFence } from '../../../../base/common/fence';
 import { InTurn } from '../../../../base/common/in-turn';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { isInApplication } from '../platform/main-process';
+import { READ_TIMED_OUT } from './api-error';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
 import {
@@ -154,7 +155,7 @@ export async function fetchWithOfflineCache(
       path === '/projects' || path.startsWith('/projects?')
         ? PROJECT_LIST_TIMEOUT_MS
         : READ_TIMEOUT_MS,
-      'Cloud read timed out.',
+      READ_TIMED_OUT,
       signal,
     );
     if (!isSameAccount()) throw new Error('Account changed during cloud read.');
