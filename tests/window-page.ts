@@ -21,6 +21,7 @@ const builtWindow = join(import.meta.dirname, '../dist/release/renderer');
 const MEDIA_TYPES: Record<string, string> = {
   '.css': 'text/css',
   '.js': 'text/javascript',
+  '.png': 'image/png',
   '.svg': 'image/svg+xml',
   '.woff2': 'font/woff2',
 };

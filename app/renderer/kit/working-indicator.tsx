@@ -1,4 +1,5 @@
-import { DotMatrixSpinner, type DotMatrixVariant } from './dot-matrix-spinner';
+import { DotMatrixSpinner } from './dot-matrix-spinner';
+import type { DotMatrixVariant } from './dot-matrix-timings';
 import { useElapsedTime } from './elapsed-time';
 
 export type WorkingIndicatorProps = {

@@ -1,0 +1,114 @@
+// Draws what moves for as long as an agent works, as pictures that the window's styles use as masks. The
+// browser shows the next picture of a mask without the page; with a style's animation, also one that the
+// compositor runs, the page looks at each of its elements again for every frame of a growing answer.
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
+import { dotMatrixTimings } from '../app/renderer/kit/dot-matrix-timings';
+
+const FRAMES_PER_SECOND = 60;
+
+type Motion = {
+  width: number;
+  height: number;
+  cycleMs: number;
+  /** How much shows of a pixel at a moment of the cycle, all from 0 to 1. */
+  shown(x: number, y: number, moment: number): number;
+};
+
+function chunk(type: string, ...parts: Buffer[]) {
+  const body = Buffer.concat([Buffer.from(type), ...parts]);
+  return Buffer.concat([numbers(body.length - type.length), body, numbers(crc32(body))]);
+}
+
+function numbers(...values: number[]) {
+  const bytes = Buffer.alloc(4 * values.length);
+  values.forEach((value, place) => {
+    bytes.writeUInt32BE(value, 4 * place);
+  });
+  return bytes;
+}
+
+function pixels({ width, height, shown }: Motion, moment: number) {
+  const rows = Array.from({ length: height }, (_, y) => [
+    0,
+    ...Array.from({ length: width }, (_, x) => [0, Math.round(255 * shown(x, y, moment))]).flat(),
+  ]);
+  return deflateSync(Buffer.from(rows.flat()), { level: 9 });
+}
+
+/** An animated PNG of grey and opacity. */
+function draw(motion: Motion) {
+  const { width, height, cycleMs } = motion;
+  const count = Math.round((cycleMs * FRAMES_PER_SECOND) / 1000);
+  // Each stays for 1/60 of a second.
+  const delay = Buffer.from([0, 1, 0, FRAMES_PER_SECOND, 0, 0]);
+  let sequence = 0;
+  const frames = Array.from({ length: count }, (_, frame) => {
+    const control = chunk('fcTL', numbers(sequence++, width, height, 0, 0), delay);
+    const data = pixels(motion, frame / count);
+    return [control, frame ? chunk('fdAT', numbers(sequence++), data) : chunk('IDAT', data)];
+  });
+  return Buffer.concat([
+    Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
+    chunk('IHDR', numbers(width, height), Buffer.from([8, 4, 0, 0, 0])),
+    chunk('acTL', numbers(count, 0)),
+    ...frames.flat(),
+    chunk('IEND'),
+  ]);
+}
+
+/** A cell is dark, lights up, stays, and goes dark again, each gently. */
+function cellLight(moment: number) {
+  const gently = (part: number) => (1 - Math.cos(Math.PI * Math.min(1, Math.max(0, part)))) / 2;
+  return 0.15 + 0.85 * (gently(moment / 0.18) - gently((moment - 0.42) / 0.2));
+}
+
+/** "dots" is lit as "drive". */
+const spinners = (['drive', 'orbit'] as const).map((variant) => {
+  const { cycleMs, delaysMs } = dotMatrixTimings[variant];
+  const shown: Motion['shown'] = (x, y, moment) => {
+    const delay = delaysMs[3 * y + x] ?? null;
+    return delay === null ? 0.07 : cellLight((moment - delay / cycleMs + 1) % 1);
+  };
+  return [`dot-matrix-${variant}`, { width: 3, height: 3, cycleMs, shown }] as const;
+});
+
+/** The light that passes over a label: brightest in its middle, as wide as three fifths of the words. */
+const passingLight: Motion = {
+  width: 48,
+  height: 1,
+  cycleMs: 1400,
+  shown(x, _, moment) {
+    const fromMiddle = Math.abs((x + 0.5) / 48 - 2 * moment + 0.5);
+    return Math.max(0, 1 - fromMiddle / 0.3);
+  },
+};
+
+/** A third of a ring with round ends, drawn three times as large as it shows. */
+const turningArc: Motion = {
+  width: 48,
+  height: 48,
+  cycleMs: 1000,
+  shown(x, y, moment) {
+    const [dx, dy] = [(x + 0.5) / 3 - 8, (y + 0.5) / 3 - 8];
+    const angle = (Math.atan2(dy, dx) / (2 * Math.PI) - moment + 2) % 1;
+    const from = (end: number) => {
+      const at = 2 * Math.PI * (end + moment);
+      return Math.hypot(dx - 6 * Math.cos(at), dy - 6 * Math.sin(at));
+    };
+    const length = 12 / (2 * Math.PI * 6);
+    const distance =
+      angle < length ? Math.abs(Math.hypot(dx, dy) - 6) : Math.min(from(0), from(length));
+    return Math.min(1, Math.max(0, 3 * (1 - distance) + 0.5));
+  },
+};
+
+const motions = [
+  ...spinners,
+  ['passing-light', passingLight],
+  ['turning-arc', turningArc],
+] as const;
+for (const [name, motion] of motions) {
+  await writeFile(join('app/renderer/kit/motion', `${name}.png`), draw(motion));
+}
