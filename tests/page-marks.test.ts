@@ -9,11 +9,19 @@ import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
+const TELL_MARKING = `<script>
+  const marking = () => document.querySelector('[data-vostrel-browser-annotation=""]');
+  new MutationObserver((changes) => {
+    if (changes.some(({ addedNodes }) => [...addedNodes].includes(marking()))) fetch('/marking');
+  }).observe(document.documentElement, { childList: true, subtree: true });
+</script>`;
+
 const ORDER = `<!doctype html><title>Order</title>
 <style>
   body { font: 16px sans-serif; margin: 24px }
   iframe { position: absolute; top: 190px; left: 10px; width: 320px; height: 140px }
 </style>
+${TELL_MARKING}
 <h1>New order</h1><p>Two pots of tea, and a cake for four.</p>
 <my-order></my-order><iframe></iframe>
 <script>
@@ -23,11 +31,16 @@ const ORDER = `<!doctype html><title>Order</title>
     <button onclick="document.title = 'Sent'"
       style="position: absolute; top: 120px; left: 40px; width: 160px; height: 40px">Save</button>\`;
   // A page with shortcuts, which doesn't want to be marked.
-  const marking = () => document.querySelector('[data-vostrel-browser-annotation]');
   addEventListener('keydown', ({ key }) => key === 'r' && marking()?.remove());
-  new MutationObserver((changes) => {
-    if (changes.some(({ addedNodes }) => [...addedNodes].includes(marking()))) fetch('/marking');
-  }).observe(document.documentElement, { childList: true });
+</script>`;
+
+const TERMS = `<!doctype html><title>Terms</title>${TELL_MARKING}
+<dialog style="top: 0; height: 300px"><input><p>Tea is paid at once.</p></dialog>
+<script>
+  document.querySelector('dialog').showModal();
+  // As dialogs keep the keyboard.
+  const field = document.querySelector('input');
+  document.addEventListener('focusin', ({ target }) => target === field || field.focus());
 </script>`;
 
 let closeDisplay: () => void;
@@ -36,7 +49,7 @@ let working: WorkingApplication;
 
 beforeEach(async () => {
   closeDisplay = await openDisplay();
-  site = await serveSite({ '/order': ORDER, '/price': 'The price' });
+  site = await serveSite({ '/order': ORDER, '/price': 'The price', '/terms': TERMS });
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
 });
 afterEach(async () => {
@@ -102,10 +115,26 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },
   ]);
 
-  // Whoever is in the middle of a comment has it again after a crash.
   await panel.getByText('This chat has a new folder').waitFor(WAIT);
+  const address = panel.getByRole('textbox', { name: 'Address' });
+  const open = async (path: string, title: string) => {
+    await address.fill(site.origin + path, WAIT);
+    await address.press('Enter');
+    await panel.getByRole('tab', { name: title, exact: true }).waitFor(WAIT);
+  };
+  await open('/terms', 'Terms');
   await annotate.press('Enter', WAIT);
   await isMarking(5);
+  const { width = 0 } = (await panel.getByRole('region', { name: 'Page' }).boundingBox()) ?? {};
+  await mouse.click(...(await at(width / 2, 200)));
+  await comment('Say it kindly', 1);
+  await isMarking(6);
+  await panel.getByRole('button', { name: 'Stop annotating' }).press('Enter', WAIT);
+
+  // Whoever is in the middle of a comment has it again after a crash.
+  await open('/order', 'Order');
+  await annotate.press('Enter', WAIT);
+  await isMarking(7);
   await mouse.click(...(await at(100, 140)));
   await keyboard.type('Half a wish');
   await eventually(async () => {
@@ -115,7 +144,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   });
   await working.application.lose();
   await working.restart();
-  const mark = working.page.getByRole('button', { name: 'Screenshot unavailable' });
+  const mark = working.page.getByRole('button', { name: 'Save Screenshot unavailable' });
   await mark.press('Enter', WAIT);
   await working.page.getByText('Half a wish').waitFor(WAIT);
 });

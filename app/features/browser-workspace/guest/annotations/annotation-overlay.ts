@@ -8,7 +8,7 @@ import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { CommentCard } from './comment-card';
 import { FrameShields } from './frame-shields';
 import { markerRect } from './marked-targets';
-import { createElement, setRect } from './overlay-elements';
+import { createElement, layOverPage, setRect } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 
 /** Pages can move what they show without telling. */
@@ -36,7 +36,7 @@ export class AnnotationOverlay {
   private readonly markOf = new Map<string, Mark>();
   /** Drawn, but not sent yet. */
   private draft: BrowserAnnotationTarget | null = null;
-  private readonly shields: FrameShields;
+  private readonly shields = new FrameShields();
   private frame = 0;
   private readonly timer: ReturnType<typeof setInterval>;
   private readonly changes: MutationObserver;
@@ -64,11 +64,11 @@ export class AnnotationOverlay {
     root.append(this.marks, this.hover, this.preview, this.card.element);
     this.showHover(null);
     this.showPreview(null);
-    document.documentElement.append(this.host);
-    this.shields = new FrameShields();
 
     this.changes = new MutationObserver(() => {
-      if (this.host.isConnected) this.scheduleRepaint();
+      const { isConnected, parentElement } = this.host;
+      // A dialog that goes takes it along.
+      if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();
     });
     this.changes.observe(document, {
@@ -121,6 +121,8 @@ export class AnnotationOverlay {
 
   /** Each mark keeps its pin: it may have the focus, or be pressed right now. */
   repaint(): void {
+    this.shields.bringToFront();
+    layOverPage(this.host);
     const { targets } = this;
     for (const [id, { box }] of this.markOf) {
       if (targets.some((target) => target.id === id)) continue;

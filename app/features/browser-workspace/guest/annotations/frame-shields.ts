@@ -1,9 +1,9 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
-import { createElement, setRect } from './overlay-elements';
+import { createElement, layOverPage, setRect } from './overlay-elements';
 
 // What is not drawn at all lets presses through to frames of other sites.
 const STYLES = `
-:host { position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
+:host { all: initial !important; position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
   pointer-events: none !important; }
 :host([hidden]) { display: none !important; }
 div { position: fixed; top: 0; left: 0; pointer-events: auto; background: rgb(0 0 0 / 0.4%); }
@@ -23,8 +23,9 @@ export class FrameShields {
     styles.replaceSync(STYLES);
     this.root.adoptedStyleSheets = [styles];
     this.host.addEventListener('wheel', this.giveWay, { passive: true });
-    document.documentElement.append(this.host);
   }
+
+  bringToFront = (): void => layOverPage(this.host);
 
   static isOne = (element: Element | undefined): boolean =>
     element?.getAttribute(ANNOTATION_HOST_ATTRIBUTE) === 'frames';

@@ -19,3 +19,16 @@ export function setRect(element: HTMLElement, rect: BrowserAnnotationRect | null
     height: `${height}px`,
   });
 }
+
+/**
+ * Lays it over all that the page shows. While the page has a dialog open, nothing can be used but what the
+ * dialog holds.
+ */
+export function layOverPage(host: HTMLElement): void {
+  const dialogs = document.querySelectorAll('dialog:modal');
+  const place = dialogs[dialogs.length - 1] ?? document.documentElement;
+  if (host.parentNode === place) return;
+  host.popover = 'manual';
+  place.append(host);
+  host.showPopover();
+}

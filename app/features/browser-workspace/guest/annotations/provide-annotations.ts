@@ -226,6 +226,21 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     });
   }
 
+  // Nor is a press there one beside the page's menus and dialogs, which would close, or take the keyboard back.
+  // The window hears of it all the same.
+  for (const type of ['pointerdown', 'mousedown', 'focusin', 'focusout'] as const) {
+    document.addEventListener(
+      type,
+      (event) => {
+        if (!session) return;
+        const { element, holds } = session.overlay;
+        const isComing = event instanceof FocusEvent && event.relatedTarget === element;
+        if (isComing || holds(event)) event.stopImmediatePropagation();
+      },
+      { capture: true },
+    );
+  }
+
   listen('scroll', (_event, overlay) => overlay.scheduleRepaint());
   window.addEventListener('resize', () => session?.overlay.scheduleRepaint());
   window.addEventListener('pagehide', cancelFromPage);
