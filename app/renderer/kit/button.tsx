@@ -22,11 +22,8 @@ function refuse(event: MouseEvent) {
   event.stopPropagation();
 }
 
-/**
- * A disabled button that tells why stays a stop for the keyboard and hears the pointer, but does
- * nothing. It keeps its place in the layout, and the focus where it has that.
- */
-function explainedAttributes({
+/** Stays a stop for the keyboard, keeps the focus where it has that, and does nothing. */
+function refusingAttributes({
   disabled: _disabled,
   title: _title,
   ...attributes
@@ -56,13 +53,16 @@ export function Button({
   };
   if (asChild) return <Slot.Root ref={ref} {...look} {...attributes} />;
   const reason = attributes.disabled ? disabledReason : undefined;
+  // Whoever has pressed it would otherwise be nowhere as soon as it is disabled.
+  const hasFocus = control.current !== null && control.current === document.activeElement;
+  const isRefusing = attributes.disabled && (reason || hasFocus);
   return (
     <>
       <button
         ref={composedRef}
         type={type}
         {...look}
-        {...(reason ? explainedAttributes(attributes) : attributes)}
+        {...(isRefusing ? refusingAttributes(attributes) : attributes)}
         aria-describedby={reason ? reasonId : attributes['aria-describedby']}
       />
       {reason && <ControlHint id={reasonId} reason={reason} control={control} />}

@@ -60,28 +60,33 @@ it('waits for a pointer that rests, and not for a finger', () => {
   expect(screen.queryByRole('tooltip')).toBeNull();
 });
 
-it('keeps the focus on a button that gets disabled for a reason, and does nothing then', () => {
-  const onAct = vi.fn();
-  const publish = (disabled: boolean) => (
-    <form onSubmit={onAct}>
-      <Button
-        type="submit"
-        disabled={disabled}
-        disabledReason={reason}
-        onClick={onAct}
-        onPointerDown={onAct}
-      >
-        Publish
-      </Button>
-    </form>
-  );
-  const { rerender } = render(publish(false));
-  const button = screen.getByRole('button');
-  act(() => button.focus());
-  rerender(publish(true));
-  expect(document.activeElement).toBe(button);
-  expect(screen.getByRole('button', { description: reason })).toBe(button);
-  fireEvent.pointerDown(button);
-  fireEvent.click(button);
-  expect(onAct).not.toHaveBeenCalled();
-});
+it.each([reason, undefined])(
+  'keeps the focus on a button that gets disabled (reason: %s), and does nothing then',
+  (disabledReason) => {
+    const onAct = vi.fn();
+    const publish = (disabled: boolean) => (
+      <form onSubmit={onAct}>
+        <Button
+          type="submit"
+          disabled={disabled}
+          disabledReason={disabledReason}
+          onClick={onAct}
+          onPointerDown={onAct}
+        >
+          Publish
+        </Button>
+      </form>
+    );
+    const { rerender } = render(publish(false));
+    const button = screen.getByRole('button');
+    act(() => button.focus());
+    rerender(publish(true));
+    // The browser takes the focus from one that has the attribute.
+    expect(button.hasAttribute('disabled')).toBe(false);
+    expect(button.getAttribute('aria-disabled')).toBe('true');
+    expect(button.getAttribute('aria-describedby') !== null).toBe(disabledReason !== undefined);
+    fireEvent.pointerDown(button);
+    fireEvent.click(button);
+    expect(onAct).not.toHaveBeenCalled();
+  },
+);
