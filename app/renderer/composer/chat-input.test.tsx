@@ -154,6 +154,17 @@ it('has the keyboard in its text again once files are chosen', async () => {
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
+it('leads whoever removes files by keyboard to the next one, and then to the text', () => {
+  const { change } = composer({ attachments: attached(2), onRemoveAttachment: () => {} });
+  const [remove] = screen.getAllByRole('button', { name: /^Remove/ });
+  act(() => remove?.focus());
+  change({ attachments: attached(2).slice(1) });
+  const next = document.activeElement as HTMLElement;
+  expect(screen.getByRole('button', { name: /^Remove/ }).parentElement?.contains(next)).toBe(true);
+  change({ attachments: [] });
+  expect(document.activeElement).toBe(field());
+});
+
 const clipboard = (text: string, images: File[] = []) => ({
   clipboardData: {
     getData: () => text,

@@ -1,4 +1,6 @@
+import { useMemo } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
+import { useFocusAfterRemoval } from '../kit/use-focus-after-removal';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';
 import { ComposerContextChips } from './composer-context-chips';
@@ -16,6 +18,8 @@ export function ComposerChips({
   facts: ComposerFacts;
   onEdit(attachment: ComposerAttachment): void;
 }) {
+  const chips = useMemo(() => [attachments, contextPills], [attachments, contextPills]);
+  const focusAfterRemoval = useFocusAfterRemoval(chips);
   const pills = contextPills.filter(({ kind }) => kind !== 'assistant_response');
   if (attachments.length === 0 && pills.length === 0) return null;
   // A mark shows its own picture.
@@ -23,7 +27,7 @@ export function ComposerChips({
     pill.kind === 'browser_annotation' ? pill.attachmentLocalId : undefined,
   );
   return (
-    <div className="u-prompt__chips">
+    <div className="u-prompt__chips" {...focusAfterRemoval}>
       {pills.length > 0 && (
         <ComposerContextChips
           pills={pills}

@@ -10,11 +10,11 @@ import {
 } from 'react';
 import { Button } from './button';
 import { classNames } from './class-names';
-import { type FocusPlace, placeOf, returnFocusTo } from './focus-place';
 import { Icon, iconSizes } from './icon';
 import { prefersReducedMotion } from './media';
 import { observeSize } from './observe-size';
 import { startTabDrag, tabInstanceAttribute } from './tab-drag';
+import { useFocusAfterRemoval } from './use-focus-after-removal';
 
 const smoothScrollMs = 240;
 const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
@@ -66,7 +66,7 @@ export function RightRailTabStrip({
   const [canScrollRight, setCanScrollRight] = useState(false);
   const suppressClick = useRef(false);
   const endDrag = useRef<() => void>(undefined);
-  const focused = useRef<FocusPlace>(null);
+  const focusAfterRemoval = useFocusAfterRemoval(children);
   const active = useRef<string | null>(null);
   /** Until the user looks at other tabs. */
   const showsActive = useRef(false);
@@ -102,13 +102,6 @@ export function RightRailTabStrip({
       readScroll();
     });
   }, [readScroll, showActive]);
-
-  // A tab that is closed by keyboard leaves the focus to the one in its place.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a tab may have gone
-  useLayoutEffect(() => {
-    if (!focused.current || focused.current.element.isConnected) return;
-    returnFocusTo(focused.current);
-  }, [children]);
 
   useEffect(() => {
     active.current = activeInstanceId ?? null;
@@ -198,12 +191,7 @@ export function RightRailTabStrip({
           aria-label={ariaLabel}
           className="tab-strip__list"
           onKeyDown={moveBetweenTabs}
-          onFocus={(event) => {
-            focused.current = placeOf(event.target);
-          }}
-          onBlur={() => {
-            focused.current = null;
-          }}
+          {...focusAfterRemoval}
         >
           {children}
           {trailingTab}
