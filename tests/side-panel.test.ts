@@ -121,6 +121,8 @@ it('can be used by keyboard alone, by day and by night', async () => {
     .getByRole('button', { name: /^Files/ })
     .press('Enter');
   await panel().getByText('No files open yet').waitFor(WAIT);
+  // What was pressed is gone.
+  await panel().locator('[role="tab"]:focus', { hasText: 'Files' }).waitFor(WAIT);
   for (const theme of ['light', 'dark']) {
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,

@@ -85,6 +85,17 @@ export const RightRailPanel = memo(function RightRailPanel({
     else if (wayBack.current && slot.current?.contains(focused)) returnFocusTo(wayBack.current);
   }, [allCollapsed]);
 
+  // The button that opens the choice goes with it, and so does the tool that is chosen.
+  const hasChosen = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only then is there another tab
+  useLayoutEffect(() => {
+    if (!hasChosen.current) return;
+    hasChosen.current = false;
+    if (document.activeElement !== document.body) return;
+    const tab = slot.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');
+    tab?.focus({ preventScroll: true });
+  }, [isPicking, activeInstanceId]);
+
   const closePicker = () => {
     setWantsTool(false);
     if (shown.length === 0) setAllCollapsed(true);
@@ -117,14 +128,21 @@ export const RightRailPanel = memo(function RightRailPanel({
           shown={shown}
           activeInstanceId={isPicking ? null : active.instanceId}
           isFullscreen={isFullscreen}
-          onPickTool={() => setWantsTool(true)}
+          onPickTool={() => {
+            hasChosen.current = true;
+            setWantsTool(true);
+          }}
           onClosePicker={closePicker}
           onSelect={select}
         />
         {isPicking && (
           <ToolPicker
             tools={tabs.filter(({ description }) => description)}
-            onChoose={({ id }) => void panelTabs.create(id)}
+            onChoose={({ id }) => {
+              // A page begins with its address.
+              hasChosen.current = id !== 'browser';
+              void panelTabs.create(id);
+            }}
           />
         )}
         {active && begun === active.instanceId && (
