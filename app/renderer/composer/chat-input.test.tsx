@@ -158,7 +158,7 @@ it('leads whoever removes files by keyboard to the next one, and then to the tex
   const { change } = composer({ attachments: attached(2), onRemoveAttachment: () => {} });
   const [remove] = screen.getAllByRole('button', { name: /^Remove/ });
   act(() => remove?.focus());
-  change({ attachments: attached(2).slice(1) });
+  change({ attachments: attached(2)?.slice(1) });
   const next = document.activeElement as HTMLElement;
   expect(screen.getByRole('button', { name: /^Remove/ }).parentElement?.contains(next)).toBe(true);
   change({ attachments: [] });

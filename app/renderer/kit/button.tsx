@@ -3,6 +3,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type ButtonHTMLAttributes, type MouseEvent, type Ref, useId, useRef } from 'react';
 import { classNames } from './class-names';
 import { ControlHint } from './control-hint';
+import { isHeld, refusingAttributes } from './refusing-attributes';
 
 export type ButtonVariant = 'default' | 'secondary' | 'outline' | 'ghost' | 'link' | 'danger';
 export type ButtonSize = 'xs' | 'sm' | 'default' | 'lg' | 'icon-xs' | 'icon-sm' | 'icon';
@@ -20,16 +21,6 @@ export type ButtonProps = ButtonHTMLAttributes<HTMLButtonElement> & {
 function refuse(event: MouseEvent) {
   event.preventDefault();
   event.stopPropagation();
-}
-
-/** Stays a stop for the keyboard, keeps the focus where it has that, and does nothing. */
-function refusingAttributes({
-  disabled: _disabled,
-  title: _title,
-  ...attributes
-}: ButtonHTMLAttributes<HTMLButtonElement>) {
-  const inert = Object.entries(attributes).filter(([name]) => !/^on[A-Z]/.test(name));
-  return { ...Object.fromEntries(inert), 'aria-disabled': true, onClick: refuse };
 }
 
 export function Button({
@@ -53,16 +44,14 @@ export function Button({
   };
   if (asChild) return <Slot.Root ref={ref} {...look} {...attributes} />;
   const reason = attributes.disabled ? disabledReason : undefined;
-  // Whoever has pressed it would otherwise be nowhere as soon as it is disabled.
-  const hasFocus = control.current !== null && control.current === document.activeElement;
-  const isRefusing = attributes.disabled && (reason || hasFocus);
+  const isRefusing = attributes.disabled && (reason || isHeld(control));
   return (
     <>
       <button
         ref={composedRef}
         type={type}
         {...look}
-        {...(isRefusing ? refusingAttributes(attributes) : attributes)}
+        {...(isRefusing ? { ...refusingAttributes(attributes), onClick: refuse } : attributes)}
         aria-describedby={reason ? reasonId : attributes['aria-describedby']}
       />
       {reason && <ControlHint id={reasonId} reason={reason} control={control} />}

@@ -1,9 +1,22 @@
-import type { InputHTMLAttributes, Ref } from 'react';
+import { useComposedRefs } from 'radix-ui/internal';
+import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
+import { isHeld, refusingAttributes } from './refusing-attributes';
 
 export function Input({
   className,
+  ref,
   ...attributes
 }: InputHTMLAttributes<HTMLInputElement> & { ref?: Ref<HTMLInputElement> }) {
-  return <input data-slot="input" className={classNames('input', className)} {...attributes} />;
+  const field = useRef<HTMLInputElement>(null);
+  return (
+    <input
+      ref={useComposedRefs(field, ref)}
+      data-slot="input"
+      className={classNames('input', className)}
+      {...(attributes.disabled && isHeld(field)
+        ? { ...refusingAttributes(attributes), readOnly: true }
+        : attributes)}
+    />
+  );
 }

@@ -1,20 +1,27 @@
-import type { CSSProperties, Ref, TextareaHTMLAttributes } from 'react';
+import { useComposedRefs } from 'radix-ui/internal';
+import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
+import { isHeld, refusingAttributes } from './refusing-attributes';
 
 /** Grows with its text, from `rows` lines on. */
 export function Textarea({
   className,
   rows = 3,
   style,
+  ref,
   ...attributes
 }: TextareaHTMLAttributes<HTMLTextAreaElement> & { ref?: Ref<HTMLTextAreaElement> }) {
+  const field = useRef<HTMLTextAreaElement>(null);
   return (
     <textarea
+      ref={useComposedRefs(field, ref)}
       data-slot="textarea"
       rows={rows}
       className={classNames('input textarea', className)}
       style={{ '--rows': rows, ...style } as CSSProperties}
-      {...attributes}
+      {...(attributes.disabled && isHeld(field)
+        ? { ...refusingAttributes(attributes), readOnly: true }
+        : attributes)}
     />
   );
 }

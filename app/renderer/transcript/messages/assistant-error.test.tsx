@@ -165,13 +165,11 @@ describe('the card', () => {
     );
     show('provider_overloaded', { onRetry });
     await userEvent.dblClick(screen.getByRole('button', { name: 'Retry' }));
-    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Retrying…' }).disabled).toBe(
-      true,
-    );
+    const isDisabled = (button: HTMLElement) => button.getAttribute('aria-disabled') === 'true';
+    expect(isDisabled(screen.getByRole('button', { name: 'Retrying…' }))).toBe(true);
     expect(onRetry).toHaveBeenCalledOnce();
     fail();
-    const again = await screen.findByRole<HTMLButtonElement>('button', { name: 'Retry' });
-    expect(again.disabled).toBe(false);
+    expect(isDisabled(await screen.findByRole('button', { name: 'Retry' }))).toBe(false);
   });
 
   it('shows and copies no secret', async () => {
