@@ -85,7 +85,7 @@ export function searchHint({ query, isEmpty, isLoading, error }: HintInputs): st
   return isEmpty ? 'No results.' : null;
 }
 
-function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }) {
+function ChatSearch(props: ChatSearchProps) {
   const { onClose, onSelectProject, onNewConversation, onOpenSettings } = props;
   const [typed, setTyped] = useState('');
   const [activeIndex, setActiveIndex] = useState(0);
@@ -187,7 +187,6 @@ function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }
     <>
       <SearchField
         ref={input}
-        id={fieldId}
         text={typed}
         onType={(text) => {
           setTyped(text);
@@ -228,19 +227,17 @@ function ChatSearch({ fieldId, ...props }: ChatSearchProps & { fieldId: string }
 
 interface SearchFieldProps {
   ref: Ref<HTMLInputElement>;
-  id: string;
   text: string;
   onType(text: string): void;
   onClose(): void;
 }
 
-function SearchField({ ref, id, text, onType, onClose }: SearchFieldProps) {
+function SearchField({ ref, text, onType, onClose }: SearchFieldProps) {
   return (
     <div className="chat-search-modal__field">
       <Icon icon={Search} size={16} />
       <input
         ref={ref}
-        id={id}
         type="text"
         // biome-ignore lint/a11y/noAutofocus: whoever opens the search is about to type
         autoFocus
@@ -272,17 +269,21 @@ export interface ChatSearchModalProps extends ChatSearchProps {
 
 /** Finds projects by their names, and chats by what is said in them. */
 export function ChatSearchModal({ open, ...search }: ChatSearchModalProps) {
-  const fieldId = useId();
+  const headingId = useId();
   return (
     <AppModal
       open={open}
       size="lg"
       className="chat-search-modal"
-      labelledBy={fieldId}
+      labelledBy={headingId}
       onClose={search.onClose}
       closeOnOverlayClick
     >
-      <ChatSearch {...search} fieldId={fieldId} />
+      {/* The field would lend the dialog what is typed as its name. */}
+      <h2 id={headingId} className="visually-hidden">
+        Search
+      </h2>
+      <ChatSearch {...search} />
     </AppModal>
   );
 }

@@ -107,6 +107,7 @@ it('lands on the message that was found, by keyboard alone', async () => {
   const field = await screen.findByLabelText('Search projects and chats');
   fireEvent.change(field, { target: { value: ' draft' } });
   await screen.findByText('In chats (1)');
+  screen.getByRole('dialog', { name: 'Search' });
   expect(screen.getByRole('button', { name: 'Open project Shop for Drafts' }).dataset.active).toBe(
     'true',
   );
