@@ -1,4 +1,4 @@
-import { type Ref, useState } from 'react';
+import { type RefObject, useState } from 'react';
 import { attachmentProcessingNotice } from '../attachments/attachment-processing-notice';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { isUnsupportedFileType } from '../attachments/unsupported-file-type';
@@ -23,12 +23,13 @@ import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerGate } from './use-composer-gate';
 import { useFocusAfterCard } from './use-focus-after-card';
+import { useFocusAfterPress } from './use-focus-after-press';
 import { useGitBar } from './use-git-bar';
 import { useRepeatOffer } from './use-repeat-offer';
 import { suggestedNextActions } from './visible-rows';
 
 interface ChatControlsProps extends ReturnType<typeof useComposerGate> {
-  ref: Ref<HTMLDivElement>;
+  ref: RefObject<HTMLDivElement | null>;
   page: ChatPageProps;
   session: ChatSession;
   composing: ReturnType<typeof useChatInput>;
@@ -87,6 +88,7 @@ export function ChatControls(props: ChatControlsProps) {
   const envValues = chat.pendingEnvRequest;
   const replacesComposer = question !== null && !leavesComposer(question);
   useFocusAfterCard(replacesComposer || envValues !== null, composing.focusComposer);
+  const focusAfterPress = useFocusAfterPress(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   // An old answer is no news.
   const [hasWorked, setHasWorked] = useState(isTurnActive);
@@ -98,7 +100,7 @@ export function ChatControls(props: ChatControlsProps) {
   };
   const repeatOffer = useRepeatOffer(session, page.availableProviders, fillIn);
   return (
-    <div ref={props.ref} className="chat-controls">
+    <div ref={props.ref} className="chat-controls" {...focusAfterPress}>
       <SearchHistoryBar history={history} />
       {!isReadOnly && (
         <MissingProvider
