@@ -39,16 +39,12 @@ type Run = (program: string, ...args: string[]) => Promise<CommandResult>;
 /** Who is signed in to GitHub, with the app or with the user's own `gh`. */
 async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts) {
   const app = (await getGitHubAppIdentity?.()) ?? null;
-  if (app) return { hasApp: true, ghAvailable: true, ghAuthenticated: true, ghAccount: app.login };
-  const gh = async (...args: string[]) => answerOf(await run('gh', ...args));
-  const at = ['--hostname', githubAddresses(process.env).host];
-  const ghAvailable = (await gh('--version')) !== null;
+  if (app) return { hasApp: true, ghAccount: app.login };
+  const { host } = githubAddresses(process.env);
   // Its own word for who is signed in depends on its version.
-  const ghAccount = (ghAvailable && (await gh('api', ...at, 'user', '--jq', '.login'))) || null;
-  return { hasApp: false, ghAvailable, ghAuthenticated: ghAccount !== null, ghAccount };
+  const answer = await run('gh', 'api', '--hostname', host, 'user', '--jq', '.login');
+  return { hasApp: false, ghAccount: answerOf(answer) || null };
 }
-
-const NO_GITHUB = { hasApp: false, ghAvailable: false, ghAuthenticated: false, ghAccount: null };
 
 /** Looks at a folder, and changes nothing. */
 export async function gatherCustodyProbe(
@@ -83,21 +79,26 @@ export async function gatherCustodyProbe(
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
   const isManagedCheckout = setting('vostrel.managed') === 'true';
   const { sourceProvider = 'github' } = facts;
-  // A project of Vostrel Git has nothing to ask there.
+  const hasNoOwnHistory = !head || head === setting('vostrel.starterbaseline');
+  const isElsewhere = originRemoteUrl !== null && !existingGitHubRepo;
   const mayBeOnGitHub =
     sourceProvider === 'github' ||
-    Boolean(existingGitHubRepo) ||
-    (!isManagedCheckout && Boolean(gitDir || originRemoteUrl));
-  const { hasApp, ...github } = mayBeOnGitHub ? await probeGitHub(run, facts) : NO_GITHUB;
+    existingGitHubRepo !== null ||
+    (gitDir !== null && !isManagedCheckout && !hasNoOwnHistory);
+  // Each chat that opens asks for this: GitHub is asked only where its answer counts.
+  const { hasApp, ghAccount } =
+    mayBeOnGitHub && !isElsewhere
+      ? await probeGitHub(run, facts)
+      : { hasApp: false, ghAccount: null };
   return {
-    ...github,
+    ghAccount,
     gitIdentityConfigured: hasApp || Boolean(setting('user.name') && setting('user.email')),
     gitDir,
     repositoryUnreadable: gitDir === null && !isPlainFolder,
     originRemoteUrl,
     existingGitHubRepo,
     isManagedCheckout,
-    hasNoOwnHistory: !head || head === setting('vostrel.starterbaseline'),
+    hasNoOwnHistory,
     pushEligible: Boolean(head && branch),
     pushBranch: branch,
     suggestedName: suggestedRepositoryName(folder),

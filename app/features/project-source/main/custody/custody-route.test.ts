@@ -76,6 +76,18 @@ describe('the place of a project', () => {
     expect(decideCustodyRoute(await gatherCustodyProbe(folder, facts))).toBe(expected);
   });
 
+  it.each([
+    ['elsewhere', setOrigin('https://example.com/a')],
+    ['on Vostrel Git', makeManaged],
+    ['nowhere yet', makeNew],
+  ])('is found without a question to GitHub when it is %s', async (_place, prepare) => {
+    const folder = await makeFolder(onTestFinished);
+    await prepare(folder);
+    const getGitHubAppIdentity = vi.fn(async () => ({ login: 'ada' }));
+    await gatherCustodyProbe(folder, { ...onVostrelGit, getGitHubAppIdentity });
+    expect(getGitHubAppIdentity).not.toHaveBeenCalled();
+  });
+
   it('is this computer for parts of a repository, and for one that nobody can read', async () => {
     const folder = await makeFolder(onTestFinished);
     await makeRepository(folder);

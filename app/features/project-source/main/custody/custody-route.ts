@@ -2,8 +2,7 @@ import type { CustodyRoute, SourceStorageProvider } from '../../contract/custody
 
 /** What is known of a folder that may become a backed-up project. */
 export interface CustodyProbe {
-  ghAvailable: boolean;
-  ghAuthenticated: boolean;
+  /** Who is signed in to GitHub; null for nobody, and where that makes no difference. */
   ghAccount: string | null;
   gitIdentityConfigured: boolean;
   /** Git's own answer: ".git" at the top of a repository, another path in a part or a worktree of one. */
@@ -53,9 +52,9 @@ export function decideCustodyRoute(
   const isTopOfRepository = gitDir === '.git';
   const onVostrelGit = probe.managedCustodyAvailable ? 'forge' : 'local';
   const isForVostrelGit = sourceProvider === 'vostrel';
-  const canUseGitHub = probe.ghAvailable && probe.ghAuthenticated && probe.gitIdentityConfigured;
+  const canUseGitHub = probe.ghAccount !== null && probe.gitIdentityConfigured;
 
-  if (existingGitHubRepo) return probe.ghAuthenticated ? 'github' : 'local';
+  if (existingGitHubRepo) return probe.ghAccount ? 'github' : 'local';
   if (isForVostrelGit && isTopOfRepository && probe.isManagedCheckout) return onVostrelGit;
   if (originRemoteUrl) return 'local';
   if (probe.repositoryUnreadable || (gitDir && !isTopOfRepository)) return 'local';
