@@ -161,27 +161,25 @@ async function pushToTarget(
   }
 }
 
-/** By some settings git would push all branches that the remote knows, or none; by its own it takes this one. */
+/** By `matching` git would push all branches that the remote knows, by `nothing` none. */
 async function onlyThisBranch(
-  git: Git,
+  rule: string,
   checkout: string,
   { env, gitPath = resolvedGitPath }: GitPushOptions,
 ): Promise<NodeJS.ProcessEnv | undefined> {
-  const key = 'push.default';
-  const chosen = await git(['config', key]).catch(() => '');
-  if (!/^(?:matching|nothing)$/.test(chosen)) return env;
+  if (rule !== 'matching' && rule !== 'nothing') return env;
   const signedIn = env ?? (await environmentFor(['push'], checkout, gitPath));
-  return withGitSettings(signedIn, [{ key, value: 'simple' }]);
+  return withGitSettings(signedIn, [{ key: 'push.default', value: 'simple' }]);
 }
 
 /** It follows the trunk where it began, as git has it when told no better, and must not go there. */
 async function followsTrunk(git: Git, branch: string): Promise<boolean> {
-  if (TRUNKS.includes(branch)) return false;
-  const chosen = await git(['config', 'push.default']).catch(() => '');
-  if (/^(?:upstream|tracking|current)$/.test(chosen)) return false;
   const format = '--format=%(push:remotename) %(upstream:remotename) %(upstream:remoteref)';
   const followed = await git(['for-each-ref', format, `refs/heads/${branch}`]);
-  return TRUNKS.some((trunk) => followed === `origin origin refs/heads/${trunk}`);
+  return (
+    !TRUNKS.includes(branch) &&
+    TRUNKS.some((trunk) => followed === `origin origin refs/heads/${trunk}`)
+  );
 }
 
 /**
@@ -216,8 +214,10 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
-  if (state.hasUpstream && !(await followsTrunk(git, state.branch))) {
-    await pushWith(git, [], { ...options, env: await onlyThisBranch(git, checkout, options) });
+  const rule = await git(['config', 'push.default']).catch(() => 'simple');
+  const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
+  if (state.hasUpstream && (isUsersRule || !(await followsTrunk(git, state.branch)))) {
+    await pushWith(git, [], { ...options, env: await onlyThisBranch(rule, checkout, options) });
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
