@@ -22,6 +22,7 @@ const SYSTEM_TOOLS = '/usr/bin:/bin:/usr/sbin:/sbin';
 
 /** For the bash that comes with macOS, 3.2. Nothing in it is computed but the values at its top. */
 const STEPS = String.raw`
+# A full disk keeps it from being written, but nothing else from being done.
 journal() {
   local draft="$journal_path.tmp-$$"
   mkdir -p "$(dirname "$journal_path")"
@@ -40,8 +41,7 @@ journal() {
     printf '  "startedAt": %s,\n' "$started_at_json"
     printf '  "error": "%s"\n' "$2"
     printf '}\n'
-  } > "$draft"
-  mv -f "$draft" "$journal_path"
+  } > "$draft" && mv -f "$draft" "$journal_path" || rm -f "$draft"
 }
 
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
@@ -61,6 +61,8 @@ trap 'exit 143' TERM
 
 fail() {
   restore
+  # What was unpacked may have filled the disk.
+  rm -rf "$install_folder"
   journal failed "$1"
   # It tells the user what has failed.
   open "$app_bundle_path" || true

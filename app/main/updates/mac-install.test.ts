@@ -76,6 +76,17 @@ it.each<[Partial<BundleFacts>, string | undefined, string]>([
   expect(await mac.applications()).toEqual(['Vostrel.app']);
 });
 
+it('opens the old application again when the disk has no room for the new one, nor for the journal', async () => {
+  const draft = '"$(dirname "$0")/../updates/mac-update-journal.json.tmp-$PPID"';
+  await mac.addTool('ditto', `ln -s /dev/full ${draft}; exit 1`);
+  const journal = await install({ version: '1.3.0' });
+  expect(await mac.opened()).toBe('1.2.0');
+  // It would make way for an installation that is under way.
+  expect(journal?.targetVersion).toBe('1.3.0');
+  expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
+  expect(await readdir(updatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
+});
+
 it('has begun once the script runs, though nobody could note which process it is', async () => {
   const { write } = journalStore;
   journalStore.write = async (journal) => {
