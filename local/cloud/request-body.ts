@@ -36,15 +36,19 @@ export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema):
   return accept(schema, c.req.query());
 }
 
+/** What people can do themselves by what they type is told in their own words. */
+function faultIn(issue: z.core.$ZodIssue | undefined): string {
+  if (!issue) return 'The request is not valid.';
+  if (issue.code === 'too_big' && issue.origin === 'string') {
+    return `This text is too long. It can have ${issue.maximum} characters.`;
+  }
+  const place = issue.path.join('.');
+  return place ? `${place}: ${issue.message}` : issue.message;
+}
+
 /** What the schema makes of a value, or a refusal that names the first fault. */
 export function accept<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
-  const issue = result.error.issues[0];
-  const place = issue?.path.join('.');
-  throw new CloudError(
-    422,
-    'invalid_request',
-    place ? `${place}: ${issue?.message}` : (issue?.message ?? 'The request is not valid.'),
-  );
+  throw new CloudError(422, 'invalid_request', faultIn(result.error.issues[0]));
 }

@@ -10,6 +10,8 @@ it.each([
   ['ada_lovelace', 'AL'],
   ['ada', 'AD'],
   ['x', 'X'],
+  ['Ada 🌸', 'A🌸'],
+  ['🌸ada', '🌸A'],
   ['@example.com', ''],
   ['', ''],
 ])('shortens %j to %j', (text, initials) => {

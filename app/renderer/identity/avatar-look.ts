@@ -11,10 +11,13 @@ export function avatarColorStyle(seed: string) {
   };
 }
 
-const firstLetters = (words: string[]) =>
+/** An emoji counts as one, too: half of it would be drawn as a question mark. */
+const firstOf = (text: string, count: number) => [...text].slice(0, count).join('');
+
+export const firstLetters = (words: string[]): string =>
   words
     .slice(0, 2)
-    .map((word) => word.charAt(0))
+    .map((word) => firstOf(word, 1))
     .join('')
     .toUpperCase();
 
@@ -24,5 +27,5 @@ export function initialsOf(text: string): string {
   if (words.length > 1) return firstLetters(words);
   const [name = ''] = text.trim().split('@');
   const pieces = name.split(/[._-]+/).filter(Boolean);
-  return pieces.length > 1 ? firstLetters(pieces) : name.slice(0, 2).toUpperCase();
+  return pieces.length > 1 ? firstLetters(pieces) : firstOf(name, 2).toUpperCase();
 }

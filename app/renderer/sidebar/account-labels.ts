@@ -1,4 +1,5 @@
 import type { AuthUser } from '../../shared/channels/auth';
+import { firstLetters } from '../identity/avatar-look';
 
 export interface AccountLabels {
   compactLabel: string;
@@ -6,14 +7,6 @@ export interface AccountLabels {
   email: string;
   initials: string;
 }
-
-const initialsOfWords = (name: string) =>
-  name
-    .split(/\s+/)
-    .filter(Boolean)
-    .slice(0, 2)
-    .map((word) => word.charAt(0).toUpperCase())
-    .join('');
 
 /** How the signed-in user is called. */
 export function accountLabels(user: AuthUser | null): AccountLabels {
@@ -23,6 +16,7 @@ export function accountLabels(user: AuthUser | null): AccountLabels {
     compactLabel: name || 'Account',
     displayName: name || 'Signed in',
     email,
-    initials: initialsOfWords(name) || email.charAt(0).toUpperCase() || 'U',
+    initials:
+      firstLetters(name.split(/\s+/).filter(Boolean)) || email.charAt(0).toUpperCase() || 'U',
   };
 }
