@@ -62,13 +62,18 @@ let returning = false;
 /** Whether the focus is just being returned, which is no sign that the user asks for anything. */
 export const isFocusReturning = () => returning;
 
+/** Where nothing is left to press, the page or panel itself keeps its user, if it can have the focus. */
+const focusWithin = (parent: Element, index: number) =>
+  focusNear(parent, index) ||
+  (parent instanceof HTMLElement && parent.hasAttribute('tabindex') && takesFocus(parent));
+
 /** Moves the focus to the place or to the nearest thing still there. */
 export function returnFocusTo(place: FocusPlace): void {
   returning = true;
   try {
     for (let from: FocusPlace | null = place; from; from = from.before) {
       if (takesFocus(from.element)) return;
-      if (from.path.some(({ parent, index }) => parent.isConnected && focusNear(parent, index)))
+      if (from.path.some(({ parent, index }) => parent.isConnected && focusWithin(parent, index)))
         return;
     }
   } finally {

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { placeOf, returnFocusTo } from './focus-place';
+
+it('stays on a page whose last button has gone', () => {
+  document.body.innerHTML = `
+    <button>Resize</button>
+    <section tabindex="-1"><p>No chats</p><button>Restore</button></section>
+    <button>Help</button>`;
+  const page = document.querySelector('section');
+  const restore = page?.querySelector('button');
+  const place = placeOf(restore);
+  restore?.remove();
+  if (place) returnFocusTo(place);
+  expect(document.activeElement).toBe(page);
+});
