@@ -38,6 +38,26 @@ it.each([
   );
 });
 
+it('answers a page that loads again from its files as they are now', async () => {
+  const changing = join(folder, 'changing');
+  const write = async (text: string) => {
+    await writeFile(join(changing, 'index.html'), `<script src="/app.js"></script>${text}`);
+    await writeFile(join(changing, 'app.js'), text);
+  };
+  const read = async () => {
+    const page = await server.answer(`${INTERFACE_ORIGIN}/`, true);
+    const script = await server.answer(`${INTERFACE_ORIGIN}/app.js`, false);
+    return [page, script].map(({ body }) => body.toString().slice(-3));
+  };
+  await mkdir(changing);
+  await write('old');
+  const server = new InterfaceServer(async () => '');
+  server.serve({ folder: changing });
+  expect(await read()).toEqual(['old', 'old']);
+  await write('new');
+  expect(await read()).toEqual(['new', 'new']);
+});
+
 it.each([
   [
     "connect-src 'self' https://a.example; img-src data:",

@@ -48,11 +48,14 @@ export function admitSources(policy: string, sources: string): string {
 /** Answers the interface's addresses from its files. */
 export class InterfaceServer {
   private source: InterfaceSource | null = null;
+  /** By their paths; each is good for one answer. */
+  private readonly readAhead = new Map<string, Promise<Buffer | null>>();
 
   constructor(private readonly extraSources: () => Promise<string>) {}
 
   serve(source: InterfaceSource): void {
     this.source = source;
+    void this.readFirstFiles(source.folder);
   }
 
   async answer(url: string, isDocument: boolean): Promise<InterfaceAnswer> {
@@ -74,7 +77,18 @@ export class InterfaceServer {
     // Made absolute first, so that ".." ends at the folder itself.
     const relative = normalize(`/${path}`);
     if (relative.includes('\0') || relative.endsWith('/')) return null;
-    return readFile(join(folder, relative)).catch(() => null);
+    const known = this.readAhead.get(relative);
+    this.readAhead.delete(relative);
+    return known ?? readFile(join(folder, relative)).catch(() => null);
+  }
+
+  /** The first document and what it names are asked for when the computer is busiest. */
+  private async readFirstFiles(folder: string): Promise<void> {
+    const index = this.read(folder, '/index.html');
+    this.readAhead.set('/index.html', index);
+    for (const [, path = ''] of String(await index).matchAll(/ (?:src|href)="(\/[^"]+)"/g)) {
+      this.readAhead.set(path, this.read(folder, path));
+    }
   }
 
   private async success(extension: string, body: Buffer): Promise<InterfaceAnswer> {
