@@ -46,8 +46,12 @@ export const WINDOW_SWITCHES = [
   // Gestures that enlarge the page, or leave it.
   '--disable-pinch',
   '--overscroll-history-navigation=0',
-  // The page speaks with services and with our own listener on this computer.
-  withoutFeatures('LocalNetworkAccessChecks'),
+  withoutFeatures(
+    // The page speaks with services and with our own listener on this computer.
+    'LocalNetworkAccessChecks',
+    // A process for the next website, in a window that stays on one: it would start beside the page.
+    'SpareRendererForSitePerProcess',
+  ),
 ];
 
 /** That of the application's dark pages; `build/window-theme` has it, too. */
