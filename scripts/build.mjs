@@ -214,6 +214,7 @@ async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
     format: 'iife',
     target: 'chrome120',
     banner: { js: head },
+    ...SMALL,
     logLevel: 'warning',
   });
   await writeBundle(result);
