@@ -42,7 +42,8 @@ it('brings back what it can, at most four at a time, and keeps the rest', async 
   const chats = ['1', '2', '3', '4', '5', '6'].map((id) => chat(id));
   const theirs = chat('theirs', { access_role: 'collaborator' });
   const agents = chat('agents', { lineage: { relationship: 'subagent' } });
-  vi.spyOn(cloudApi, 'listArchivedConversations').mockResolvedValue([...chats, theirs, agents]);
+  const list = vi.spyOn(cloudApi, 'listArchivedConversations');
+  list.mockResolvedValue([...chats, theirs, agents]);
   let running = 0;
   let most = 0;
   const update = vi.spyOn(cloudApi, 'updateConversation').mockImplementation(async (id) => {
@@ -50,6 +51,8 @@ it('brings back what it can, at most four at a time, and keeps the rest', async 
     await new Promise((resolve) => setTimeout(resolve));
     running--;
     if (id === '5') throw new Error('Not now');
+    const change = { conversationId: id, title: id, isArchived: false };
+    userRealtimeChannel.emit('conversationUpdated', change);
     return chat(id);
   });
   const archive = new ArchivedChats(onRestored);
@@ -62,7 +65,9 @@ it('brings back what it can, at most four at a time, and keeps the rest', async 
   void archive.restoreArchivedChats(chats);
   leave();
   onTestFinished(archive.open());
+  list.mockClear();
   await restoring;
+  expect(list, 'for each of them').not.toHaveBeenCalled();
   expect([update.mock.calls.length, most]).toEqual([6, 4]);
   expect(onRestored).toHaveBeenCalledOnce();
   const { conversations, restoreNotice, restoreError } = archive.getSnapshot();
