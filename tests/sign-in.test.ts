@@ -1,11 +1,11 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
-import { WAIT } from './eventually';
+import { eventually, WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
 import { allFindings } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
@@ -113,9 +113,14 @@ describe('a signed-in user', () => {
   it('stays signed in over a restart, by a secret that nobody can read', async () => {
     await signIn('host');
     await application.stop();
+    // Written by a version that let the browser keep what the service answers.
+    const oldCache = join(application.userDataFolder, 'window/Default/Cache/Cache_Data');
+    await mkdir(oldCache, { recursive: true });
+    await writeFile(join(oldCache, 'f_000001'), 'An old prompt');
     await application.resume();
     const page = await application.page();
     await expectUser(page, 'host');
+    await eventually(async () => expect(await filesWith(['An old prompt'])).toEqual([]));
     await vi.waitFor(() => expect(refreshTokens().length).toBeGreaterThan(1), WAIT);
 
     const tokens = refreshTokens();

@@ -21,12 +21,8 @@ export interface BrowserLoginOptions extends AuthorizationTarget {
 /** The sign-in under way in the system browser. The user may begin anew at any moment: the newest one counts. */
 export function createBrowserLogin(options: BrowserLoginOptions) {
   let pending: LoginAttempt | null = null;
-  let activeServer: OAuthLoopbackServer | null = null;
-
-  const closeServer = () => {
-    activeServer?.close();
-    activeServer = null;
-  };
+  /** Those of earlier attempts, too: their pages in the browser say what became of them. */
+  const servers = new Set<OAuthLoopbackServer>();
 
   const takeTicket = (ticket: string) => {
     const attempt = pending;
@@ -42,33 +38,21 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
   };
 
   const listen = (attempt: LoginAttempt) => {
-    const isPending = () => pending === attempt;
+    const isCurrent = () => pending === attempt;
     return startOAuthLoopbackServer(
       {
+        isCurrent,
         onTicket: (ticket) => {
-          if (!isPending()) {
-            console.info('[auth-loopback] ignoring ticket for a superseded login');
-            return;
-          }
-          activeServer = null;
           takeTicket(ticket);
           options.onReturn();
         },
         onError: (error) => {
-          if (!isPending()) {
-            console.info('[auth-loopback] ignoring error for a superseded login');
-            return;
-          }
-          activeServer = null;
           pending = null;
           options.onError(error);
           options.onReturn();
         },
         onTimeout: () => {
-          if (isPending()) {
-            pending = null;
-            activeServer = null;
-          }
+          if (isCurrent()) pending = null;
           console.warn('[auth-loopback] login callback listener timed out');
         },
       },
@@ -80,7 +64,6 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
     takeTicket,
 
     async begin(provider: AuthErrorProvider, accessToken: string | null): Promise<void> {
-      closeServer();
       const attempt: LoginAttempt = {
         clientSessionId: randomToken(16),
         ticketCodeVerifier: randomToken(),
@@ -95,7 +78,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
       try {
         server = await listen(attempt);
         if (isSuperseded()) return;
-        activeServer = server;
+        servers.add(server);
         const { callbackUrl } = server;
         const request = { provider, attempt, callbackUrl, accessToken };
         const address = await requestAuthorization(options, request);
@@ -103,14 +86,14 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        closeServer();
+        server?.close();
         pending = null;
         throw error;
       }
     },
 
     close(): void {
-      closeServer();
+      for (const server of servers) server.close();
       pending = null;
     },
   };

@@ -8,6 +8,8 @@ const CALLBACK_PATH_PREFIX = '/auth/callback';
 const LISTEN_TIMEOUT_MS = 600_000;
 
 export interface OAuthLoopbackCallbacks {
+  /** The user has not begun anew since. */
+  isCurrent: () => boolean;
   onTicket: (ticket: string) => void;
   onError: (error: AuthLoginError) => void;
   onTimeout: () => void;
@@ -46,6 +48,11 @@ export function readCallbackResult(query: URLSearchParams): CallbackResult {
     : { kind: 'refused', reason: 'Missing or invalid authentication error' };
 }
 
+const SUPERSEDED = {
+  title: 'Sign-in replaced',
+  message: 'You have begun another sign-in since. Return to Vostrel to continue.',
+};
+
 const REFUSALS = {
   method: { status: 405, body: 'Method not allowed' },
   address: { status: 400, body: 'Invalid request URL' },
@@ -54,7 +61,7 @@ const REFUSALS = {
 
 /** Waits on this computer for the end of one sign-in in the system browser. */
 export async function startOAuthLoopbackServer(
-  { onTicket, onError, onTimeout }: OAuthLoopbackCallbacks,
+  { isCurrent, onTicket, onError, onTimeout }: OAuthLoopbackCallbacks,
   timeoutMs = LISTEN_TIMEOUT_MS,
 ): Promise<OAuthLoopbackServer> {
   const path = `${CALLBACK_PATH_PREFIX}/${randomToken()}`;
@@ -66,6 +73,10 @@ export async function startOAuthLoopbackServer(
     answer(query) {
       const result = readCallbackResult(query);
       if (result.kind === 'refused') return { status: 400, body: result.reason };
+      if (!isCurrent()) {
+        console.info(`[auth-loopback] ignoring ${result.kind} for a superseded login`);
+        return { status: 200, body: authReturnPage(SUPERSEDED), after: () => listener.close() };
+      }
       const isTicket = result.kind === 'ticket';
       return {
         status: 200,

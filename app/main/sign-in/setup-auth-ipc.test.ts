@@ -87,13 +87,15 @@ describe('a sign-in in the system browser', () => {
   });
 
   it('is left alone by an earlier attempt, even while that one is still starting', async () => {
-    const { shell, started, begin } = await setUp();
+    const { shell, started, onOAuthTicket, begin } = await setUp();
     await Promise.all([begin(), begin()]);
     expect(shell.opener.openedUrls).toHaveLength(1);
     expect(started).toHaveLength(1);
     await begin();
     const [first, second] = started.map((body) => body.electron_callback_url);
-    await expect(fetch(`${first}`)).rejects.toThrow();
+    const late = await fetch(`${first}?ticket=late`);
+    expect(await late.text()).toContain('You have begun another sign-in since.');
+    expect(onOAuthTicket).not.toHaveBeenCalled();
     expect((await fetch(`${second}`)).status).toBe(400);
   });
 

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { ThemeSource } from '../system';
-import { afterLaunch, markLaunched } from '../system/after-start';
+import { afterLaunch, afterStart, markLaunched } from '../system/after-start';
 import type { WindowOptions } from '../window';
 import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
@@ -75,6 +76,17 @@ function startPageOf(
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
   // Until the page is there, the browser names the window after what stands before the question mark.
   return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
+}
+
+/** In their usual place they may still hold prompts and answers, from when the browser kept those. */
+async function removeOldCaches(profileFolder: string): Promise<void> {
+  await afterStart();
+  for (const name of ['Cache', 'Code Cache']) {
+    const folder = join(profileFolder, 'Default', name);
+    await rm(folder, { recursive: true, force: true }).catch((error) =>
+      console.warn("[shell] The browser's old cache could not be removed:", error),
+    );
+  }
 }
 
 /**
@@ -162,6 +174,7 @@ export class WindowBrowser {
     await settleBrowserPreferences(folder).catch((error) =>
       console.warn('[shell] The browser may offer to save passwords:', error),
     );
+    void removeOldCaches(folder);
   }
 
   private async start(
@@ -175,10 +188,12 @@ export class WindowBrowser {
       await this.createHeadless(running, startPage, width, height);
       return running;
     }
+    const profileFolder = this.options.profileFolder();
     const browser = BrowserProcess.launch({
       executable,
-      profileFolder: this.options.profileFolder(),
+      profileFolder,
       arguments: [
+        `--disk-cache-dir=${join(profileFolder, 'cache')}`,
         ...(isHeadless ? ['--headless', HIDDEN_SCREEN, startPage] : [`--app=${startPage}`]),
         `--class=${this.options.applicationName()}`,
         `--window-size=${width},${height}`,
