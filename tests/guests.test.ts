@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
@@ -667,6 +670,21 @@ describe('the main process and its guests', () => {
         `navigator.permissions.query({ name: 'geolocation' }).then((s) => s.state)`,
       ),
     ).toBe('denied');
+  });
+
+  it('go elsewhere while a server keeps its answer to itself', async () => {
+    const asked: (string | undefined)[] = [];
+    const server = createServer(({ url }) => asked.push(url)).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const silent = `http://localhost:${(server.address() as AddressInfo).port}`;
+    for (const path of ['/one', '/two']) {
+      await program.obey({ script: `guests[0].load('${silent}${path}').catch(() => {})` });
+      await eventually(() => expect(asked).toContain(path));
+    }
+    await program.obey({ script: `await guests[0].load('${site.origin}/next')` });
+    expect(await ask(program, 'document.title')).toBe('Next');
+    server.close();
+    server.closeAllConnections();
   });
 
   it('make room for the next page though they loop for ever', async () => {

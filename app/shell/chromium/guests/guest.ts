@@ -125,6 +125,8 @@ export class ChromiumGuest
   private question: string | null = null;
   /** Settles once the page has room for another one. */
   private probe: Promise<void> | null = null;
+  /** Another document was asked for, and has not begun to come. */
+  private awaitsDocument = false;
   /** The process of a page that loops is on its way out. */
   private isEnding = false;
 
@@ -193,6 +195,8 @@ export class ChromiumGuest
     if (!page) return;
     // Nobody answers it any more.
     if (this.question !== null) this.answerDialog(false, '', true);
+    // Until then the browser holds back all that is asked of the page, which says nothing of it.
+    if (this.awaitsDocument) return;
     const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     const isStuck = await Promise.race([answer.then(() => false), pause(ANSWER_MS, true)]);
     if (!isStuck || this.isDestroyed()) return;
@@ -458,8 +462,16 @@ export class ChromiumGuest
 
   private follow(page: ProtocolSession): void {
     this.followFrames(page);
+    page.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId !== page.targetId || /^(sameD|historySameD)ocument$/.test(navigationType)) return;
+      this.awaitsDocument = true;
+    });
+    page.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === page.targetId) this.awaitsDocument = false;
+    });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return;
+      this.awaitsDocument = false;
       this.unreachable = frame.unreachableUrl ?? null;
       // An error page is a step in the history too, though nobody hears of it as a navigation.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
