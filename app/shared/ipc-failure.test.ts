@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { failureOf } from './ipc-failure';
+import { failureOf, isAboutFullDisk } from './ipc-failure';
 
 it.each([
   [new Error('No folder'), 'No folder'],
@@ -17,4 +17,14 @@ it.each([
   [null, 'It failed'],
 ])('says %s as %s', (error, text) => {
   expect(failureOf(error, 'It failed').error).toBe(text);
+});
+
+it.each([
+  ['https://127.0.0.1:2000/ab/shop.git', true],
+  ['https://git.example.com/shop.git', false],
+])("takes the disk of Vostrel Git for the user's own, and no other remote's: %s", (url, isOurs) => {
+  const said = `remote: fatal: unable to write loose object file: No space left on device
+To ${url}
+ ! [remote rejected] main -> main (unpacker error)`;
+  expect(isAboutFullDisk(said)).toBe(isOurs);
 });

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isMadeForConversation, lossOfCheckout, tellOfSecrets } from '../../../../../base/node/git';
-import { refuse } from '../../../../shared/ipc-failure';
+import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
@@ -112,7 +112,7 @@ async function admitWorkspace(
 function refuseFor(error: unknown) {
   const { code } = error as { code?: unknown };
   const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
-  return refuse(message, hasText(code) ? code : undefined);
+  return refuse(isAboutFullDisk(message) ? DISK_FULL : message, hasText(code) ? code : undefined);
 }
 
 /** For the question before a publish. It never throws. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { beginCommit } from '../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
@@ -75,6 +75,24 @@ it('follows by itself after a commit whose message is still being written', asyn
   );
   await followDueMerges(folder, () => {});
   expect(await head()).toBe(merged);
+});
+
+it('follows by itself once the disk has room again', async () => {
+  await git('reset', '--quiet', '--hard', 'origin/main');
+  const large = await project.commit('large.txt', 'x'.repeat(500_000));
+  await git('push', '--quiet', 'origin', 'main');
+  await git('reset', '--quiet', '--hard', first);
+  await noteDueUpdate(chat, 'main');
+  // Where a file can't grow any more, git fails as it does on a full disk.
+  const limited = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nPATH='${process.env.PATH}' exec git "$@"\n`;
+  await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
+  vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);
+  const told = await update().finally(() => vi.unstubAllEnvs());
+  expect(tellOfMerge('Merged PR #7.', told)).toBe(
+    'Merged PR #7. Your project folder was not updated: the disk is full. Free some space, and it follows when your next chat begins.',
+  );
+  await followDueMerges(folder, () => {});
+  expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
 });
 
 it('gets the merged version of what lay open there when the chat began', async () => {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { indexLockOf, lockHolder, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { isAboutFullDisk } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/inner-repository';
 import { findCheckout } from '../workspace/worktrees/checkout';
@@ -36,7 +37,7 @@ async function moveForward(folder: string, commit: string): Promise<string> {
  * Brings what was merged into a branch to the project's own folder, when that branch is checked out
  * there; the merge counts whatever comes of it, so this never throws. The checkout may be any of the
  * project's. The caller must not hold the lock of the project's folder, and tells the user what comes of
- * it. As long as the branch could not be fetched, the update stays due.
+ * it. As long as the branch could not be fetched, or the disk is full, the update stays due.
  */
 export async function updateProjectFolder(
   checkout: string,
@@ -62,7 +63,11 @@ export async function updateProjectFolder(
       let replaced = '';
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
-        replaced = await moveForward(root, commit).finally(() => settleDueUpdate(root, branch));
+        replaced = await moveForward(root, commit).catch(async (error) => {
+          if (!isAboutFullDisk(messageOf(error))) await settleDueUpdate(root, branch);
+          throw error;
+        });
+        await settleDueUpdate(root, branch);
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];
       if (left && !(await isInSubmodule(repoRoot, left))) {
@@ -76,8 +81,13 @@ export async function updateProjectFolder(
       return { isUpdated: true, replaced };
     });
   } catch (error) {
+    const words = messageOf(error);
+    if (isAboutFullDisk(words)) {
+      wayOn = 'Free some space, and it follows when your next chat begins.';
+      return { isUpdated: false, reason: 'the disk is full.', wayOn };
+    }
     const lock = repoRoot && indexLockOf(repoRoot);
-    if (!lock || !existsSync(lock)) return { isUpdated: false, reason: messageOf(error), wayOn };
+    if (!lock || !existsSync(lock)) return { isUpdated: false, reason: words, wayOn };
     // The update stays due.
     const reason = `${await lockHolder(lock, repoRoot)} is changing it.`;
     return {

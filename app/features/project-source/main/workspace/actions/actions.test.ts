@@ -117,6 +117,15 @@ describe('an action', () => {
     });
   });
 
+  it('says that the disk is full, whoever found out', async () => {
+    await write('new.txt');
+    const hook = join(project, '.git/hooks/pre-commit');
+    await writeFile(hook, '#!/bin/sh\nexec cat readme.md > /dev/full\n', { mode: 0o755 });
+    expect(await act('commit')).toMatchObject({
+      error: 'The disk is full. Free some space, then try again.',
+    });
+  });
+
   it('commits with a drafted message, and pushes; the commit stays when that fails', async () => {
     await write('new.txt');
     await write('readme.md', 'changed');

@@ -12,7 +12,7 @@ import {
   topLevelOf,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
-import { refuse } from '../../../../../shared/ipc-failure';
+import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../../shared/ipc-failure';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { GitActionResult, GitOperation } from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
@@ -124,6 +124,7 @@ class GitActionRun {
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
     if (IS_CUT_OFF.test(refusal)) return CUT_OFF;
+    if (isAboutFullDisk(refusal)) return DISK_FULL;
     if (!FOUND_NOTHING.test(refusal)) return refusal;
     return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
   }
