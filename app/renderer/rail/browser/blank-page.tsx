@@ -1,4 +1,5 @@
 import {
+  PREVIEW_ENDED_EARLY,
   PREVIEW_TIMEOUT,
   type PreviewRuntimeRecord,
 } from '../../../features/browser-workspace/contract/previews';
@@ -13,10 +14,16 @@ const askForRepair = (reason: string) =>
   `The preview of this project does not start: ${reason} Find out why, fix it and start it again.`;
 
 /** In words that say what can be done. */
-const reasonOf = ({ lastError, logsTail }: PreviewRuntimeRecord) =>
-  lastError === PREVIEW_TIMEOUT
-    ? `The project’s app did not answer in time. ${logsTail.at(-1) ?? ''}`.trim()
-    : lastError;
+function reasonOf({ lastError, logsTail }: PreviewRuntimeRecord): string | null {
+  const last = logsTail.at(-1) ?? '';
+  if (lastError === PREVIEW_TIMEOUT) {
+    return `The project’s app did not answer in time. ${last}`.trim();
+  }
+  if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError;
+  // After its reason, a program often says where in its code it was.
+  const reason = logsTail.find((line) => /error|not found/i.test(line)) ?? last;
+  return `The project’s app ended before it could answer. ${reason}`.trim();
+}
 
 interface BlankPageProps {
   /** The tab has the address of the project's app. */

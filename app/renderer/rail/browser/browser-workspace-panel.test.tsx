@@ -140,6 +140,12 @@ it('starts the project’s app from its own page, and says why it did not answer
   const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail };
   await tell(failed, { previewConfig, previewRuntime });
   screen.getByText(/did not answer in time\. .* status 401/);
+  const ended = {
+    lastError: 'Preview exited before becoming ready (exit 1)',
+    logsTail: ['> dev', "Error: Cannot find module 'tea'", 'Node.js v24'],
+  };
+  await tell(failed, { previewConfig, previewRuntime: { ...previewRuntime, ...ended } });
+  screen.getByText(/ended before it could answer\. Error: Cannot find module 'tea'$/);
   runPreview.mockReturnValueOnce(new Promise(() => {}));
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');

@@ -5,6 +5,7 @@ import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
 import { portOf, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
+  PREVIEW_ENDED_EARLY,
   PREVIEW_TIMEOUT,
   type PreviewConfig,
   type PreviewRuntimeRecord,
@@ -34,8 +35,7 @@ export interface PreviewServerTools {
 }
 
 const endedEarly = ({ code, startError }: PreviewEnd): Error =>
-  startError ??
-  new Error(`Preview exited before becoming ready${code === null ? '.' : ` (exit ${code})`}`);
+  startError ?? new Error(`${PREVIEW_ENDED_EARLY}${code === null ? '.' : ` (exit ${code})`}`);
 
 /** The dev server of one workspace: at most one, whoever wants it started or stopped. */
 export class PreviewServer {
