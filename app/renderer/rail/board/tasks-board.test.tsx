@@ -215,7 +215,7 @@ it('shows markup as text, and links only what leads to the web', async () => {
 });
 
 it('archives a task unless the user takes it back', async () => {
-  await showBoard(wireTask(1));
+  await showBoard(wireTask(1), wireTask(2));
   const offers: ActionSnackbarDetail[] = [];
   const hear = ({ detail }: CustomEvent<ActionSnackbarDetail>) => offers.push(detail);
   window.addEventListener(ACTION_SNACKBAR_EVENT, hear);
@@ -232,5 +232,7 @@ it('archives a task unless the user takes it back', async () => {
   archive();
   offers[1]?.onAutoClose?.();
   await vi.waitFor(() => expect(card()).toBeNull());
+  // Closing the details had led there, and the next one has its place now.
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: /Task 2/ }));
   window.removeEventListener(ACTION_SNACKBAR_EVENT, hear);
 });

@@ -10,6 +10,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
+import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
 import { useFocusAfter } from '../../kit/use-focus-after';
 import { LostEdit } from './lost-edit';
 import { NewTaskField } from './new-task-field';
@@ -117,17 +118,19 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     closing.current = null;
   }, [selectedId, focusCard]);
 
-  // A card that goes to another column is a new element there.
-  const focusedCard = useRef<HTMLElement | null>(null);
+  // A card that goes to another column is a new element there. One that is archived leaves its place.
+  const focusedCard = useRef<FocusPlace | null>(null);
   const noteFocus = useCallback((card: HTMLElement) => {
-    focusedCard.current = card;
+    focusedCard.current = placeOf(card);
   }, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only then can a card have moved
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only then can a card have gone
   useLayoutEffect(() => {
     const card = focusedCard.current;
-    if (!card || card.isConnected) return;
+    if (!card || card.element.isConnected) return;
     focusedCard.current = null;
-    if (document.activeElement === document.body) focusCard(card.dataset.taskId ?? '');
+    if (document.activeElement !== document.body) return;
+    focusCard(card.element.dataset.taskId ?? '');
+    if (document.activeElement === document.body) returnFocusTo(card);
   }, [tasks, focusCard]);
 
   const drop = useCallback(
