@@ -54,6 +54,15 @@ it('a board is kept by its user, his agent and a collaborator together', async (
     await page.keyboard.press('Enter');
     await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
   }
+  // A title that was begun is gone on with, also after a look at something else.
+  await page.keyboard.type('Half');
+  await board.panel.getByRole('button', { name: 'Open side panel tab' }).press('Enter');
+  await board.panel.getByRole('button', { name: /^Files/ }).press('Enter');
+  await board.panel.getByRole('tab', { name: 'Tasks' }).press('Enter');
+  await board.panel.getByRole('button', { name: 'New task' }).press('Enter');
+  await page.keyboard.type('way');
+  const title = board.panel.getByRole('textbox', { name: 'Title of the new task' });
+  await eventually(async () => expect(await title.inputValue()).toBe('Halfway'));
   await page.keyboard.press('Escape');
 
   await drag(board.panel.locator('.task-card', { hasText: 'Write' }), board.column('In Progress'));
