@@ -107,7 +107,8 @@ it('leaves Enter to an input method that is at a word', async () => {
   await page.context().close();
 });
 
-it('keeps what is typed before the editor is there', async () => {
+/** The state as a window's first chat has it, until `load` is called. */
+async function openBeforeEditor(state: string) {
   const page = await site.open({}, 'Empty');
   await page.goto('about:blank');
   let load = () => {};
@@ -120,8 +121,13 @@ it('keeps what is typed before the editor is there', async () => {
       await route.continue();
     });
   });
-  await page.goto(`${site.address}#Empty`);
+  await page.goto(`${site.address}#${state}`);
   await asked;
+  return { page, load };
+}
+
+it('keeps what is typed before the editor is there', async () => {
+  const { page, load } = await openBeforeEditor('Empty');
   await fieldOf(page).click();
   await page.keyboard.type('Early words');
   load();
@@ -129,6 +135,17 @@ it('keeps what is typed before the editor is there', async () => {
   await page.keyboard.type(' and more');
   await page.keyboard.press('Enter');
   await expect.poll(() => handed(page)).toEqual(['send Early words and more']);
+  await page.context().close();
+});
+
+it('goes on behind a draft, also before the editor is there', async () => {
+  const { page, load } = await openBeforeEditor('Blocked');
+  await fieldOf(page).focus();
+  await page.keyboard.type(', but');
+  load();
+  await page.locator('.prompt-markdown-editor').waitFor();
+  await page.keyboard.type(' soon');
+  await expect.poll(() => fieldOf(page).textContent()).toBe('Not yet, but soon');
   await page.context().close();
 });
 

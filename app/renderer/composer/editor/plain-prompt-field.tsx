@@ -1,4 +1,4 @@
-import { useImperativeHandle, useRef } from 'react';
+import { useImperativeHandle, useLayoutEffect, useRef } from 'react';
 import { isComposing } from '../../kit/is-composing';
 import type { PromptFieldProps } from './prompt-field';
 
@@ -21,6 +21,11 @@ export function PlainPromptField(props: PromptFieldProps) {
       open: write,
     };
   }, [defaultText, onBlankChange]);
+  // Else the browser would put what is typed next before a draft.
+  useLayoutEffect(() => {
+    const end = field.current?.value.length;
+    if (end) field.current?.setSelectionRange(end, end);
+  }, []);
 
   return (
     <textarea
