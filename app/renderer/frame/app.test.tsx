@@ -91,6 +91,10 @@ it('draws neither sidebar nor chat anew for what opens over or beside them', asy
   await screen.findByText('The chat');
 
   const nothing = { sidebar: 0, chat: 0 };
+  const toggleSidebar = () => void fireEvent.keyDown(document, { key: 'b', ctrlKey: true });
+  expect(await drawnFor(toggleSidebar)).toEqual(nothing);
+  expect(screen.queryByLabelText('Sidebar')?.hasAttribute('inert')).toBe(true);
+  expect(await drawnFor(toggleSidebar)).toEqual(nothing);
   expect(await drawnForClick('Search')).toEqual(nothing);
   screen.getByRole('textbox', { name: 'Search projects and chats' });
   expect(await drawnForClick('Close search')).toEqual(nothing);

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, use, useState } from 'react';
 import { PermissionPromptOverlay } from '../../chat/permissions/permission-prompt-overlay';
 import { Toaster } from '../../kit';
 import { useFocusAfter } from '../../kit/use-focus-after';
@@ -29,7 +29,7 @@ import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/works
 import { UpdatePill } from '../updates/update-pill';
 import type { UpdateStatusOwner } from '../updates/update-status';
 import { useSelectionEnd } from '../use-selection-end';
-import { AppShellLayout, type ShellContext } from './app-shell-layout';
+import { AppShellLayout, type ShellContext, ShellState } from './app-shell-layout';
 import { ChromeCluster } from './chrome-cluster';
 import { KeptPage, Pausable } from './kept-page';
 
@@ -67,6 +67,12 @@ function useKeptBehindSettings(activePage: AppRoute['page']) {
     setKept({ sidebar: true, home: isHome });
   }
   return { isSettings, isHome, kept };
+}
+
+/** What the sidebar has while it is there. */
+function WhileFolded({ children }: { children(shell: ShellContext): ReactNode }) {
+  const shell = use(ShellState);
+  return shell?.collapsed && children(shell);
 }
 
 /** Puts the window's screens into their places, and over them what any of them may have to say. */
@@ -132,32 +138,26 @@ export function AppLayout({
           )
         }
       >
-        {(shell) => (
-          <>
-            {kept.home && (
-              <KeptPage isShown={isHome}>
-                {isBeginning ? (
-                  <FirstProjectLanding
-                    onCreateProject={() => onBeginFirstProject('new')}
-                    onImportProject={() => onBeginFirstProject('import')}
-                  />
-                ) : (
-                  home(
-                    <AppTopBar
-                      {...topBarProps}
-                      leadingSlot={shell.collapsed && !hasTabs && !isChatCovered && cluster(shell)}
-                    />,
-                  )
-                )}
-              </KeptPage>
+        {kept.home && (
+          <KeptPage isShown={isHome}>
+            {isBeginning ? (
+              <FirstProjectLanding
+                onCreateProject={() => onBeginFirstProject('new')}
+                onImportProject={() => onBeginFirstProject('import')}
+              />
+            ) : (
+              home(
+                <AppTopBar
+                  {...topBarProps}
+                  leadingSlot={!hasTabs && !isChatCovered && <WhileFolded>{cluster}</WhileFolded>}
+                />,
+              )
             )}
-            {activePage === 'agents' && <AgentsPage />}
-            {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
-            {isSettings && (
-              <LoadedSettingsPage {...settingsProps} navigationPlace={navigationPlace} />
-            )}
-          </>
+          </KeptPage>
         )}
+        {activePage === 'agents' && <AgentsPage />}
+        {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
+        {isSettings && <LoadedSettingsPage {...settingsProps} navigationPlace={navigationPlace} />}
       </AppShellLayout>
       {!isHome && <PermissionPromptOverlay activeConversationId={null} />}
       <SearchOverlay {...searchProps} isOpen={overlays.search} />

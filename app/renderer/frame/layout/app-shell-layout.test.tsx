@@ -12,7 +12,7 @@ function open() {
   render(
     <PlatformProvider>
       <AppShellLayout sidebarHeader={() => null} sidebar="Chats" topBar={() => null}>
-        {() => <textarea onKeyDown={(event) => event.preventDefault()} />}
+        <textarea onKeyDown={(event) => event.preventDefault()} />
       </AppShellLayout>
     </PlatformProvider>,
   );

@@ -1,5 +1,6 @@
 import {
   type CSSProperties,
+  createContext,
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
@@ -32,6 +33,9 @@ export interface ShellContext {
 }
 
 type Slot = (shell: ShellContext) => ReactNode;
+
+/** For what lies deep in the page: the rest of it is not drawn anew when the sidebar folds away. */
+export const ShellState = createContext<ShellContext | null>(null);
 
 /** Styles tell by it where the window's material shows through the page. */
 function usePlatformMark(): void {
@@ -154,7 +158,7 @@ export function AppShellLayout({
   sidebar: ReactNode;
   /** A row over the page; there is none when it yields nothing. */
   topBar: Slot;
-  children: Slot;
+  children: ReactNode;
 }) {
   usePlatformMark();
   const shell = useCollapsed(sidebarAlwaysVisible);
@@ -168,7 +172,7 @@ export function AppShellLayout({
       </Sidebar>
       <div className="app-main">
         {topBarRow && <div className="topbar window-drag-region">{topBarRow}</div>}
-        {children(shell)}
+        <ShellState value={shell}>{children}</ShellState>
       </div>
     </div>
   );

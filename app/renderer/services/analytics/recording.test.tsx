@@ -29,7 +29,7 @@ it('records neither tabs nor dialogs, which show what users and agents have writ
   render(
     <PlatformProvider>
       <AppShellLayout sidebarHeader={() => null} sidebar="A chat" topBar={() => <i>A tab</i>}>
-        {() => <AppModal open>A secret value</AppModal>}
+        <AppModal open>A secret value</AppModal>
       </AppShellLayout>
     </PlatformProvider>,
   );
