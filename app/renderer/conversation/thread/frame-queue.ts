@@ -9,6 +9,15 @@ export interface FrameQueue {
   flush(): void;
 }
 
+/** The next frame lays out new words and paints them, which is enough. */
+const WORDS_TAKE_MS = 25;
+let wordsShownAt = Number.NEGATIVE_INFINITY;
+
+/** To be called when words of a growing answer come onto the page: news then wait for a later frame. */
+export function noteNewWords(): void {
+  wordsShownAt = performance.now();
+}
+
 /**
  * Does all that comes up within a few frames together and in its order, so that the page is drawn once for
  * it. What comes after a pause waits for the next frame alone.
@@ -20,7 +29,10 @@ export function createFrameQueue(): FrameQueue {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let notBefore = 0;
   const awaitFrame = () => {
-    frame = requestAnimationFrame(flush);
+    frame = requestAnimationFrame(() => {
+      if (performance.now() - wordsShownAt < WORDS_TAKE_MS) awaitFrame();
+      else flush();
+    });
   };
   const flush = () => {
     cancelAnimationFrame(frame);

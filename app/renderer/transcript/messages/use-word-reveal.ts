@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { noteNewWords } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -35,6 +36,7 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
       shown = prefersReducedMotion() ? latestText() : revealWords(latestText(), shown);
       lastRevealed = shown;
       setRevealed(shown);
+      noteNewWords();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);
