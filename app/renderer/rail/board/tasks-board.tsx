@@ -93,10 +93,8 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
         onRefresh={() => void store.refresh()}
         onNewTask={() => {
           setIsAdding(true);
-          // One that is open already takes no focus by itself. What is typed goes on with its title.
-          const field = element.current?.querySelector<HTMLTextAreaElement>('.new-task textarea');
-          field?.focus();
-          field?.setSelectionRange(field.value.length, field.value.length);
+          // One that is open already takes no focus by itself.
+          element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
         }}
       />,
     );
