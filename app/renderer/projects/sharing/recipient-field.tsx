@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import { classNames, Icon } from '../../kit';
 import {
   addRecipients,
@@ -21,8 +21,11 @@ interface RecipientFieldProps {
 /** Takes e-mail addresses, one after the other or many at once. */
 export function RecipientField({ value: { emails, typed }, onChange }: RecipientFieldProps) {
   const isInvalid = !emails.every(isValidInviteEmail);
-  const remove = (removed: string) =>
+  const field = useRef<HTMLInputElement>(null);
+  const remove = (removed: string) => {
     onChange({ emails: emails.filter((email) => email !== removed), typed });
+    field.current?.focus();
+  };
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && typed.trim()) {
@@ -55,6 +58,7 @@ export function RecipientField({ value: { emails, typed }, onChange }: Recipient
         </span>
       ))}
       <input
+        ref={field}
         id="invite-emails"
         aria-label="Email addresses"
         aria-invalid={isInvalid || undefined}

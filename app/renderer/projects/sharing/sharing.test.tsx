@@ -121,6 +121,9 @@ it('invites by email, keeps what was typed when nobody was reached, and tells of
 
   const field = screen.getByLabelText<HTMLInputElement>('Email addresses');
   const share = () => fireEvent.click(screen.getByRole('button', { name: 'Share' }));
+  fireEvent.change(field, { target: { value: 'wrong@x.y, ' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Remove wrong@x.y' }));
+  expect(document.activeElement).toBe(field);
   fireEvent.change(field, { target: { value: 'nonsense' } });
   share();
   expect(await screen.findByText(/Enter a valid email/)).toBeTruthy();
