@@ -1,6 +1,6 @@
 // Are the packages installed that the lock file names? Runs before any package is there.
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 function readLock(path) {
@@ -14,10 +14,13 @@ function readLock(path) {
 /** Packages for other systems are in the lock file, but never on the disk. */
 const isOptional = (entry) => entry.optional || entry.devOptional || entry.peer;
 
+/** npm writes it last. */
+const listOfInstalled = (root) => join(root, 'node_modules', '.package-lock.json');
+
 /** npm keeps a list of what it installed; it is compared with the list of what it should. */
 export function arePackagesInstalled(root) {
   const wanted = readLock(join(root, 'package-lock.json'));
-  const installed = readLock(join(root, 'node_modules', '.package-lock.json'));
+  const installed = readLock(listOfInstalled(root));
   return Object.entries(wanted).every(([place, entry]) => {
     if (!place.startsWith('node_modules/')) return true;
     const found = installed[place];
@@ -30,9 +33,15 @@ export function arePackagesInstalled(root) {
   });
 }
 
+/**
+ * Fetches only what changed. Where an installation was cut off, all comes anew: npm would take packages
+ * for whole that it has half unpacked.
+ */
 export function installPackages(root) {
-  // A fresh start is quickest by the lock file alone; later only what changed is fetched.
-  const command = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci'];
+  const underWay = join(root, 'node_modules', '.vostrel-under-way');
+  const isWhole = existsSync(listOfInstalled(root)) && !existsSync(underWay);
+  const command = isWhole ? ['install', '--no-save'] : ['ci'];
+  if (isWhole) writeFileSync(underWay, '');
   const options = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];
   const npm = process.env.npm_execpath;
   const [program, ...first] = npm?.endsWith('.js') ? [process.execPath, npm] : ['npm'];
@@ -41,6 +50,8 @@ export function installPackages(root) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
+  // npm takes back what it could not end itself.
+  if (status !== null) rmSync(underWay, { force: true });
   if (status === 0) return;
   throw new Error(
     `The packages could not be installed${error ? ` (${error.message})` : ''}. ` +

@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 // Plain scripts without types: they run before any package is installed.
-const { arePackagesInstalled } = await import(join(import.meta.dirname, 'packages.mjs'));
+const { arePackagesInstalled, installPackages } = await import(
+  join(import.meta.dirname, 'packages.mjs')
+);
 const { missingPrograms, installPrograms } = await import(
   join(import.meta.dirname, 'programs.mjs')
 );
@@ -44,6 +46,29 @@ describe('packages', () => {
       JSON.stringify({ packages: installed }),
     );
     expect(arePackagesInstalled(folder)).toBe(expected);
+  });
+
+  it('come anew after an installation that was cut off', async () => {
+    const asked = join(folder, 'asked');
+    const npm = (end: string) =>
+      writeFile(
+        join(folder, 'npm.js'),
+        `const fs = require('node:fs');
+fs.appendFileSync('asked', process.argv[2] + ' ');
+fs.mkdirSync('node_modules', { recursive: true });
+${end}`,
+      );
+    vi.stubEnv('npm_execpath', join(folder, 'npm.js'));
+    const cutOff = async () => {
+      await npm(`process.kill(process.pid, 'SIGKILL');`);
+      expect(() => installPackages(folder)).toThrow('could not be installed');
+    };
+    const whole = async () => {
+      await npm(`fs.writeFileSync('node_modules/.package-lock.json', '{}');`);
+      installPackages(folder);
+    };
+    for (const install of [cutOff, whole, whole, cutOff, whole, whole]) await install();
+    expect(await readFile(asked, 'utf8')).toBe('ci ci install install ci install ');
   });
 });
 
