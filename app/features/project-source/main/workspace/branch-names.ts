@@ -1,3 +1,4 @@
+import { readBranchFile } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
 /** Every branch name that comes from outside passes here before git sees it. */
@@ -17,6 +18,8 @@ export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\/
 
 /** Null while no branch is checked out. */
 export async function checkedOutBranch(folder: string): Promise<string | null> {
-  const ref = await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder));
+  const ref =
+    (await readBranchFile(folder))?.ref ??
+    (await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder)));
   return ref && branchNameOf(ref);
 }

@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
+import { isFolder } from '../../../../../base/node/is-folder';
 import { branchNameOf } from './branch-names';
 import { run, textOrNull } from './run';
 
@@ -31,7 +33,8 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const [, ofRemote] = /^origin\/(.+)$/s.exec(remote ?? '') ?? [];
   if (ofRemote) return ofRemote;
   const [isBare, remotes, branches] = await Promise.all([
-    git('config', '--bool', 'core.bare'),
+    // A folder with a repository of its own can't be beside one.
+    isFolder(join(folder, '.git')) ? null : git('config', '--bool', 'core.bare'),
     git('remote', '--verbose'),
     git('for-each-ref', '--format=%(refname)', ...DEFAULT_BRANCHES),
   ]);

@@ -9,8 +9,11 @@ import { detectDefaultBranch } from './default-branch';
 import { canonicalFilesystemPath } from './project-admission';
 import { run } from './run';
 
-/** The context of a repository's top level. */
-export async function buildLocalContext(projectPath: string): Promise<GitContext> {
+/** The context of a repository's top level. Git looks for the base only where none is known. */
+export async function buildLocalContext(
+  projectPath: string,
+  knownBase?: string | null,
+): Promise<GitContext> {
   const answer = await run('git', ['rev-parse', '--show-toplevel'], projectPath);
   const topLevel = canonicalFilesystemPath(answer);
   const branch = await checkedOutBranch(projectPath);
@@ -25,7 +28,7 @@ export async function buildLocalContext(projectPath: string): Promise<GitContext
     originalProjectPath: topLevel,
     resolvedProjectPath: topLevel,
     branch,
-    baseBranch: await detectDefaultBranch(projectPath),
+    baseBranch: knownBase || (await detectDefaultBranch(projectPath)),
     repoRoot: topLevel,
     worktreePath: null,
   };

@@ -199,8 +199,8 @@ class GitActionRun {
 
   /** Of the branch into which the conversation's own is to go; it may be checked out elsewhere. */
   private async pushBase(): Promise<GitActionResult> {
-    const { baseBranch: usual } = await buildLocalContext(this.checkout);
-    const branch = this.request.baseBranch || usual || 'main';
+    const context = await buildLocalContext(this.checkout, this.request.baseBranch);
+    const branch = context.baseBranch || 'main';
     const ref = `refs/heads/${branch}`;
     try {
       await runGit(['push', 'origin', `${ref}:${ref}`], this.checkout, {
@@ -235,14 +235,15 @@ class GitActionRun {
     pullRequests: PullRequests,
     state: GitPublishState,
   ): Promise<GitActionResult> {
-    const { branch, baseBranch: usual } = await buildLocalContext(this.checkout);
+    const context = await buildLocalContext(this.checkout, this.request.baseBranch);
+    const { branch, baseBranch } = context;
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
-    const { baseBranch = null, commitMessage = null, guest, projectId = null } = this.request;
+    const { commitMessage = null, guest, projectId = null } = this.request;
     const result = await pullRequests.create(this.checkout, {
       ...{ title: null, body: null, commitMessage, branch, projectId },
-      baseBranch: baseBranch || usual || 'main',
+      baseBranch: baseBranch || 'main',
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,
       guest,

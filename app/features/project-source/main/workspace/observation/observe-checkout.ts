@@ -125,7 +125,8 @@ export async function observeCheckout(
     if (state.branch === known.git.branch)
       return snapshotOf({ ...known, projectPath }, state, now());
   }
-  const live = contextToMetadata(await buildLocalContext(projectPath));
+  const knownBase = stored?.mode === 'worktree' ? stored.base_branch : null;
+  const live = contextToMetadata(await buildLocalContext(projectPath, knownBase));
   const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
   onProgress(progress);
   const [state, found] = await Promise.all([
