@@ -6,7 +6,7 @@ import { splitList } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import type { AllowedProject } from './allowed-git';
-import { committedDiff, resolveCommittedGitRange } from './committed-range';
+import { committedDiff, countCommits, resolveCommittedGitRange } from './committed-range';
 
 const STATUS_OF_CODE: Record<string, GitFileStatus> = {
   '?': 'added',
@@ -72,8 +72,10 @@ function* addTimes(hash: Hash, folder: string, files: readonly GitDiffFileEntry[
 async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> {
   const range = await resolveCommittedGitRange(git);
   if (!range) return { files: [], version: 'empty', commitCount: 0 };
-  const { mergeBase, head, commitCount, baseRef } = range;
-  const output = await git(...committedDiff(range, '--name-status', '-z', '--no-ext-diff'));
+  const { mergeBase, head, baseRef } = range;
+  const list = committedDiff(range, '--name-status', '-z', '--no-ext-diff');
+  const [output, commitCount] =
+    mergeBase === head ? ['', 0] : await Promise.all([git(...list), countCommits(git, range)]);
   return {
     files: parseNameStatus(splitList(output)),
     version: `${mergeBase}:${head}`,

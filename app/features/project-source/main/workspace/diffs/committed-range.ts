@@ -7,7 +7,6 @@ import type { GitReader } from './allowed-git';
 interface CommittedGitRange {
   head: string;
   mergeBase: string;
-  commitCount: number;
   /** The full name of what the branch is compared with; none where nothing came before it. */
   baseRef?: string;
 }
@@ -20,7 +19,6 @@ export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
 
 const ORIGIN = 'refs/remotes/origin/';
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
-const COMMIT_ID = /^[0-9a-f]{40,64}$/;
 
 /** A chat can make the first commit of a repository, whose own branch has none yet. */
 async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
@@ -38,34 +36,34 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
       (text) => text.trim(),
       () => '',
     );
-  const commitOf = async (ref: string) => {
-    const id = await textOf('rev-parse', '--verify', '--quiet', `${ref}^{commit}`);
-    return COMMIT_ID.test(id) ? id : null;
-  };
-  const [head, trunkOfOrigin, recorded] = await Promise.all([
-    commitOf('HEAD'),
-    textOf('symbolic-ref', '--quiet', `${ORIGIN}HEAD`),
+  const [head, recorded] = await Promise.all([
+    textOf('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
     textOf('config', '--get', 'vostrel.baseBranch'),
   ]);
   if (!head) return null;
 
   const names = recorded ? [recorded] : TRUNKS;
-  const candidates = names.flatMap((name) => [ORIGIN + name, `refs/heads/${name}`]);
-  if (!recorded && trunkOfOrigin.startsWith(ORIGIN)) candidates.unshift(trunkOfOrigin);
-  for (const baseRef of candidates) {
-    const base = await commitOf(baseRef);
+  const refs = names.flatMap((name) => [ORIGIN + name, `refs/heads/${name}`]);
+  if (!recorded) refs.unshift(`${ORIGIN}HEAD`);
+  const list = ['for-each-ref', '--format=%(refname) %(objectname) %(symref)', ...refs];
+  const found = (await textOf(...list)).split('\n').map((line) => line.split(' '));
+  for (const ref of refs) {
+    const [, base, target] = found.find(([name]) => name === ref) ?? [];
     if (!base) continue;
     // A chat may have begun in a repository whose own first commit came later: they share none.
-    const mergeBase = (await textOf('merge-base', base, head)) || base;
-    const count = (await git('rev-list', '--count', `${mergeBase}..${head}`)).trim();
-    if (!/^\d+$/.test(count)) throw new Error('Could not read committed changes.');
-    return { head, mergeBase, commitCount: Number(count), baseRef };
+    const mergeBase = base === head ? base : (await textOf('merge-base', base, head)) || base;
+    return { head, mergeBase, baseRef: target || ref };
   }
   if (recorded || !(await hasBranchesOfChatsAlone(git))) throw noBase();
   const nothing = (await git('hash-object', '-t', 'tree', '--stdin')).trim();
-  const count = await git('rev-list', '--count', head);
-  return { head, mergeBase: nothing, commitCount: Number(count) };
+  return { head, mergeBase: nothing };
 }
+
+export const countCommits = async (
+  git: GitReader,
+  { head, mergeBase, baseRef }: CommittedGitRange,
+): Promise<number> =>
+  Number(await git('rev-list', '--count', baseRef ? `${mergeBase}..${head}` : head));
 
 /** The arguments that compare the branch with where it began. */
 export const committedDiff = (
@@ -101,9 +99,12 @@ export async function readCommittedGitDiff(
 ): Promise<GitDiffText> {
   const range = await resolveCommittedGitRange(git);
   if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
-  const { commitCount, baseRef, mergeBase, head } = range;
+  const { baseRef, mergeBase, head } = range;
   const paths = await pathsToCompare(git, [mergeBase, head], isHidden);
   const whole = committedDiff(range, '--minimal', ...PLAIN_DIFF);
-  const diff = await git(...whole, ...paths);
+  const [diff, commitCount] = await Promise.all([
+    git(...whole, ...paths),
+    countCommits(git, range),
+  ]);
   return { diff, untrackedPaths: [], commitCount, baseRef };
 }

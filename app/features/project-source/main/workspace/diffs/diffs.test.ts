@@ -127,6 +127,10 @@ describe('changed files', () => {
       commitCount: 2,
       baseRef: 'refs/heads/main',
     });
+    const isOfOrigin = { commitCount: 1, baseRef: 'refs/remotes/origin/develop' };
+    await git('update-ref', 'refs/remotes/origin/develop', 'develop');
+    await git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/develop');
+    expect(await readGitDiffList(project, 'committed', roots)).toMatchObject(isOfOrigin);
     await git('config', 'vostrel.baseBranch', 'develop');
     const { diff, commitCount } = await readGitDiff(project, 'committed', roots);
     expect(commitCount).toBe(1);
