@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join, resolve, sep } from 'node:path';
+import { join, sep } from 'node:path';
 import { ForcedSingleFlight } from '../../../../../base/common/single-flight';
 import { hasGitEntry, runGitCommand } from '../../../../../base/node/git';
 import { normaliseWatchPath } from '../../contract/project-watch';
@@ -76,6 +76,7 @@ export async function isGitRelevantPath(
   relativePath: string,
 ): Promise<boolean> {
   if (isGitStateMetadataPath(relativePath)) return true;
+  if (normaliseWatchPath(relativePath).startsWith('.git/')) return false;
   const inner = innerRepository(folder, relativePath);
   if (inner) {
     return isGitRelevantPath(gitPath, join(folder, inner), relativePath.slice(inner.length + 1));
@@ -87,15 +88,6 @@ export async function isGitRelevantPath(
   const known = await own.flight.run(true, () => findKnown(gitPath, folder, own.paths.splice(0)));
   if (!own.flight.current()) questions.delete(key);
   return known.includes(relativePath);
-}
-
-export async function resolveGitDirectoryForWatch(
-  gitPath: string,
-  folder: string,
-): Promise<string | null> {
-  const result = await runGitCommand(['rev-parse', '--git-dir'], folder, { gitPath });
-  const answer = result.stdout.trim();
-  return result.code === 0 && answer ? resolve(folder, answer) : null;
 }
 
 /** In the folder of a repository's own files. */
@@ -110,11 +102,14 @@ export async function findLeftOutOfCheckout(
 ): Promise<LeftOut> {
   const named = folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
   const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
-  const { stdout } = await runGitCommand([...list, '--', ...named], root, {
-    gitPath,
-    maxBuffer: MAX_LIST_BYTES,
-    timeoutMs: LIST_TIMEOUT_MS,
-  });
+  const isOnlyGits = folders.every((folder) => folder.split(sep)[0] === '.git');
+  const { stdout } = isOnlyGits
+    ? { stdout: '' }
+    : await runGitCommand([...list, '--', ...named], root, {
+        gitPath,
+        maxBuffer: MAX_LIST_BYTES,
+        timeoutMs: LIST_TIMEOUT_MS,
+      });
   const ignored = new Set(
     stdout
       .split('\0')

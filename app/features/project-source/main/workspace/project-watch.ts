@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
-import { resolvedGitPath } from '../../../../../base/node/git';
+import { gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { refuse } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
@@ -10,12 +10,7 @@ import { normaliseWatchPath } from '../../contract/project-watch';
 import { watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
 import { asGitPath } from './diffs/relative-git-path';
-import {
-  findLeftOutOfCheckout,
-  isGitRelevantPath,
-  isLeftOutOfGitFolder,
-  resolveGitDirectoryForWatch,
-} from './git-paths';
+import { findLeftOutOfCheckout, isGitRelevantPath, isLeftOutOfGitFolder } from './git-paths';
 import { validateRegisteredProject } from './project-admission';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
@@ -71,7 +66,7 @@ export async function watchProject(
   cleanUps.add((await watching).close);
 
   // A linked worktree's own files of git lie elsewhere.
-  const gitFolder = await resolveGitDirectoryForWatch(gitPath, rootPath);
+  const gitFolder = gitFolderOf(rootPath);
   if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
     const own = await watchFolderTree(gitFolder, {
       findLeftOut: async () => isLeftOutOfGitFolder,
