@@ -25,6 +25,7 @@ import { runTool } from './run-tool';
 
 const TIMEOUT_MS = 10_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
+const FACTS = '^(vostrel\\.(managed|repository)|remote\\.origin\\.url)$';
 
 export interface CheckoutDevice {
   deviceId: string;
@@ -83,22 +84,19 @@ async function readGit(folder: string) {
       timeoutMs: TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     }).catch(() => '');
-  const [topLevel, origin, address, gitFolder, commonFolder, worktrees, custody] =
-    await Promise.all([
-      ask('rev-parse', '--show-toplevel'),
-      ask('config', '--get', 'remote.origin.url'),
-      ask('remote', 'get-url', 'origin'),
-      ask('rev-parse', '--git-dir'),
-      ask('rev-parse', '--git-common-dir'),
-      ask('worktree', 'list', '--porcelain', '-z'),
-      ask('config', '--null', '--get-regexp', '^vostrel\\.(managed|repository)$'),
-    ]);
+  const [folders, address, worktrees, listing] = await Promise.all([
+    ask('rev-parse', '--show-toplevel', '--git-dir', '--git-common-dir'),
+    ask('remote', 'get-url', 'origin'),
+    ask('worktree', 'list', '--porcelain', '-z'),
+    ask('config', '--null', '--get-regexp', FACTS),
+  ]);
+  const [topLevel = '', gitFolder = '', commonFolder = ''] = folders.split('\n');
   const mainCheckout = primaryWorktreePath(worktrees);
-  const settings = parseGitSettings(custody);
+  const settings = parseGitSettings(listing);
   const fullName = parseGitHubRepositoryFullName(address);
   return {
     topLevel,
-    origin,
+    origin: settingOf(settings, 'remote.origin.url'),
     fullName,
     gitFolder,
     commonFolder,

@@ -1,8 +1,7 @@
-import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
-import { lossOfCheckout } from '../../../../../../base/node/git';
+import { lossOfCheckout, readCheckoutFolders } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -15,19 +14,15 @@ export type PersistedBindingValidation<Result> =
   | { success: true; projectPath: string; result: Result }
   | { success: false; error: string; code?: 'WORKTREE_MISSING' };
 
-/** The real path that git answers, or null. */
-async function askForFolder(folder: string, question: string): Promise<string | null> {
-  try {
-    const answer = await run('git', ['rev-parse', question], folder, GIT_BINDING_REPAIR_TIMEOUT_MS);
-    return realpathSync.native(resolve(folder, answer));
-  } catch {
-    return null;
-  }
-}
+const readFolders = (folder: string) =>
+  readCheckoutFolders((args) => run('git', args, folder, GIT_BINDING_REPAIR_TIMEOUT_MS)).catch(
+    () => null,
+  );
 
 /** Fails unless the stored binding still names this very checkout of the same repository. */
 async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {
-  if (!isSameFolder(await askForFolder(checkout, '--show-toplevel'), checkout)) {
+  const own = await readFolders(checkout);
+  if (!isSameFolder(own?.topLevel, checkout)) {
     throw new Error('Persisted git path no longer identifies the expected checkout.');
   }
   if (binding.mode === 'local') {
@@ -45,11 +40,8 @@ async function checkBinding(binding: ConversationGitMetadata, checkout: string):
   if (!binding.repo_root || !isFolder(binding.repo_root)) {
     throw new Error('Original repository path for the worktree no longer exists.');
   }
-  const [own, original] = await Promise.all([
-    askForFolder(checkout, '--git-common-dir'),
-    askForFolder(binding.repo_root, '--git-common-dir'),
-  ]);
-  if (!own || own !== original) {
+  const original = await readFolders(binding.repo_root);
+  if (!own || own.common !== original?.common) {
     throw new Error('Persisted worktree no longer belongs to the expected repository.');
   }
 }
