@@ -370,16 +370,22 @@ describe('a panel', () => {
     expect(await subscribe()).toEqual({ success: true, subscriptionId: 'git-action-view-1' });
     await eventually(() => expect(last()).toMatchObject({ publishState: { untracked: 0 } }));
     expect(events()[0]).toMatchObject({ isReadingPublishState: true, commitDisabled: true });
-    expect(last()).toMatchObject({
-      subscriptionId: 'git-action-view-1',
-      conversation: { metadata: { git: { branch: 'main' } } },
-    });
+    expect(events()).toContainEqual(
+      expect.objectContaining({
+        subscriptionId: 'git-action-view-1',
+        conversation: expect.objectContaining({
+          metadata: { git: expect.objectContaining({ branch: 'main' }) },
+        }),
+      }),
+    );
 
     // An agent writes without any command of git.
     await eventually(async () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
     });
+    // The chat may be elsewhere by now, which the window has heard.
+    expect(last()?.conversation).toBeNull();
     await act('commit');
     await eventually(() => expect(last()).toMatchObject({ publishState: { hasChanges: false } }));
     await git('checkout', '-qb', 'other');

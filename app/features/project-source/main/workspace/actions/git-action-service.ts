@@ -195,11 +195,14 @@ export class GitActionService {
       return { view: emptyView(), conversation };
     }
     await this.options.authorizeProjectRoot(projectPath);
-    return readPersistedGitActionView(projectPath, conversation, {
+    // Files prove nothing about the conversation, of whose moves the window may know more by now.
+    const told = look.filesOnly ? null : conversation;
+    const built = await readPersistedGitActionView(projectPath, conversation, {
       ...{ ...look, gitContextService, conversations },
-      mayStore: () => persist && !isAway && !this.isDisposed,
-      ...(onProgress && { onProgress: (view) => onProgress({ view, conversation }) }),
+      mayStore: () => persist && !look.filesOnly && !isAway && !this.isDisposed,
+      ...(onProgress && { onProgress: (view) => onProgress({ view, conversation: told }) }),
     });
+    return look.filesOnly ? { ...built, conversation: null } : built;
   }
 
   /** The one repository in which the conversation's project may merge; null for none. */
