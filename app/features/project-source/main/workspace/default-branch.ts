@@ -6,6 +6,7 @@ import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
 const TOLD_BY_GITHUB_MS = 5 * 60_000;
+const ORIGIN_HEAD = 'refs/remotes/origin/HEAD';
 const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'].flatMap((name) => [
   `refs/heads/${name}`,
   `refs/remotes/origin/${name}`,
@@ -29,14 +30,15 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
 
 export async function detectDefaultBranch(folder: string): Promise<string | null> {
   const git = (...args: string[]) => textOrNull(run('git', args, folder));
-  const remote = await git('symbolic-ref', '--short', 'refs/remotes/origin/HEAD');
-  const [, ofRemote] = /^origin\/(.+)$/s.exec(remote ?? '') ?? [];
-  if (ofRemote) return ofRemote;
-  const [isBare, remotes, branches] = await Promise.all([
+  const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
+  const refs = ((await git(...list)) ?? '').split('\n').map((line) => line.split(' '));
+  const headOfOrigin = refs.find(([ref]) => ref === ORIGIN_HEAD)?.[1];
+  const [, ofOrigin] = /^refs\/remotes\/origin\/(.+)$/.exec(headOfOrigin ?? '') ?? [];
+  if (ofOrigin) return ofOrigin;
+  const [isBare, remotes] = await Promise.all([
     // A folder with a repository of its own can't be beside one.
     isFolder(join(folder, '.git')) ? null : git('config', '--bool', 'core.bare'),
     git('remote', '--verbose'),
-    git('for-each-ref', '--format=%(refname)', ...DEFAULT_BRANCHES),
   ]);
   // Beside a bare repository, which nobody checks out, that one's own branch is the default.
   if (isBare === 'true') {
@@ -50,7 +52,6 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const ofGitHub = remotes && isOnGitHub && (await askGitHub(folder, remotes));
   if (ofGitHub) return ofGitHub;
 
-  const found = branches?.split('\n') ?? [];
-  const first = DEFAULT_BRANCHES.find((ref) => found.includes(ref));
+  const first = DEFAULT_BRANCHES.find((branch) => refs.some(([ref]) => ref === branch));
   return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
