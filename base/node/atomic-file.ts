@@ -28,6 +28,8 @@ export const flushFolder = (folder: string): Promise<void> =>
 export const draftSuffix = (): string =>
   `.tmp-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
 
+export const isDraft = (path: string): boolean => /\.tmp-\d+-\d+-[0-9a-f]{12}$/.test(path);
+
 interface AtomicWrite {
   /** What the file is called until it is whole. */
   draft?: string;

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { ForcedSingleFlight } from '../../../../../base/common/single-flight';
+import { isDraft } from '../../../../../base/node/atomic-file';
 import { hasGitEntry, runGitCommand } from '../../../../../base/node/git';
 import { normaliseWatchPath } from '../../contract/project-watch';
 import type { LeftOut } from '../files/folder-tree-watch';
@@ -76,7 +77,8 @@ export async function isGitRelevantPath(
   relativePath: string,
 ): Promise<boolean> {
   if (isGitStateMetadataPath(relativePath)) return true;
-  if (normaliseWatchPath(relativePath).startsWith('.git/')) return false;
+  // An agent's file gets its own name as soon as it is whole.
+  if (normaliseWatchPath(relativePath).startsWith('.git/') || isDraft(relativePath)) return false;
   const inner = innerRepository(folder, relativePath);
   if (inner) {
     return isGitRelevantPath(gitPath, join(folder, inner), relativePath.slice(inner.length + 1));

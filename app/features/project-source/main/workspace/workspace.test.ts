@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { draftSuffix } from '../../../../../base/node/atomic-file';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { createMemoryShell, type MemoryShell } from '../../../../shell/memory';
@@ -119,7 +120,7 @@ describe('the project watch', () => {
     await write('.gitignore', '*.log\n');
     await write('a.log');
     const relevant = ['first', 'gone.txt', 'gone [1].txt', '2.txt', 'readme.md'];
-    const paths = [...relevant, 'a.log', 'gone.log', '.git/config'];
+    const paths = [...relevant, 'a.log', 'gone.log', '.git/config', `a.txt${draftSuffix()}`];
     const answers = await Promise.all(paths.map((path) => isGitRelevantPath(git, project, path)));
     expect(paths.filter((_, place) => answers[place])).toEqual(relevant);
   });
