@@ -29,6 +29,8 @@ export interface BrowserTab {
   /** The page's icon as a data URL. */
   faviconUrl: string | null;
   isLoading: boolean;
+  /** Its page can be seen, though a picture or a script may still be on its way. */
+  hasDocument?: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
   lastActiveAt: string;

@@ -8,6 +8,9 @@ import { clearLoadError, defaultTabTitle, recordLoadFailure, touch } from './tab
 /** Another navigation took the load's place: nothing is wrong. */
 const LOAD_ABORTED = -3;
 
+/** Most pages are whole by then; before, they would show half drawn. */
+const HALF_LOADED_MS = 1000;
+
 /** Keeps a tab's record true to the page that shows it. */
 export function followGuest(
   workspaceId: string,
@@ -38,6 +41,15 @@ export function followGuest(
     owner.schedulePersist();
     owner.emitStateChanged(workspaceId);
   };
+
+  const noteDocument = (isThere: boolean) => {
+    const found = find();
+    if (!found || Boolean(found.tab.hasDocument) === isThere) return;
+    found.tab.hasDocument = isThere;
+    owner.emitStateChanged(workspaceId);
+  };
+
+  let lateness: NodeJS.Timeout | undefined;
 
   let scan: AbortController | null = null;
   const cancelScan = () => {
@@ -70,6 +82,7 @@ export function followGuest(
   const subscriptions = new CleanUps();
   subscriptions.add(
     cancelScan,
+    () => clearTimeout(lateness),
     guest.on('navigated', ({ isSameDocument }) => {
       const found = find();
       if (!found) return;
@@ -84,6 +97,16 @@ export function followGuest(
         tab.title = guest.url();
       }
       refresh();
+    }),
+    guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
+      if (!isMainFrame || isSameDocument) return;
+      clearTimeout(lateness);
+      noteDocument(false);
+    }),
+    guest.on('document-ready', () => {
+      clearTimeout(lateness);
+      if (guest.url() === 'about:blank') return;
+      lateness = setTimeout(() => noteDocument(true), HALF_LOADED_MS).unref();
     }),
     guest.on('title-changed', refresh),
     guest.on('loading-started', refresh),

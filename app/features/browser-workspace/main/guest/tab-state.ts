@@ -23,6 +23,7 @@ export function clearLoadError(tab: BrowserTabRecord): void {
 export function resetTabView(tab: BrowserTabRecord): void {
   tab.viewReady = false;
   tab.isLoading = false;
+  tab.hasDocument = false;
   tab.canGoBack = false;
   tab.canGoForward = false;
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { eventually } from '../../../../../tests/eventually';
 import { createMemoryShell } from '../../../../shell/memory';
 import type { MemoryGuest, MemoryPage } from '../../../../shell/memory/contents';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
@@ -73,6 +74,15 @@ describe('a guest that the window registers', () => {
 
     await guest.navigate('https://example.com/next');
     expect(tab).toMatchObject({ url: 'https://example.com/next', canGoBack: true });
+
+    // A picture of the next page never comes.
+    const url = 'https://example.com/slow';
+    vi.spyOn(guest, 'isLoading').mockReturnValue(true);
+    guest.emit('loading-started');
+    guest.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
+    guest.emit('document-ready');
+    expect(tab.hasDocument).not.toBe(true);
+    await eventually(() => expect(tab).toMatchObject({ isLoading: true, hasDocument: true }));
   });
 
   it('is refused when it is not the caller’s, not the workspace’s or another tab’s', () => {

@@ -214,7 +214,8 @@ it('gives the keyboard to the page that somebody waits for, also when it loads a
   expect(document.activeElement).toBe(guest());
   await load(true);
   expect(document.activeElement).toBe(document.body);
-  await load(false);
+  // What it still waits for is a part of it alone.
+  await report(snapshot({ tabs: [tab({ isLoading: true, hasDocument: true })] as never }));
   expect(document.activeElement).toBe(guest());
   element.remove();
 });

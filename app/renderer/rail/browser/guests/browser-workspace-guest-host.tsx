@@ -82,7 +82,7 @@ export function BrowserWorkspaceGuestHost({
       {workspaces.flatMap(({ workspaceId, partition, visible, tabs, activeTabId }) => {
         const isForeground = visible && shownTarget?.workspaceId === workspaceId;
         const bounds = isForeground && area?.workspaceId === workspaceId ? area.bounds : null;
-        return tabs.map(({ tabId, url, isLoading, loadErrorMessage }) => (
+        return tabs.map(({ tabId, url, isLoading, hasDocument, loadErrorMessage }) => (
           <BrowserWorkspaceWebview
             key={`${workspaceId}:${tabId}`}
             workspaceId={workspaceId}
@@ -92,7 +92,7 @@ export function BrowserWorkspaceGuestHost({
               isForeground &&
               tabId === activeTabId &&
               url.trim() !== '' &&
-              !isLoading &&
+              (!isLoading || hasDocument === true) &&
               !loadErrorMessage
             }
             isLoading={isLoading}
