@@ -163,6 +163,9 @@ it('leads whoever removes files by keyboard to the next one, and then to the tex
   expect(screen.getByRole('button', { name: /^Remove/ }).parentElement?.contains(next)).toBe(true);
   change({ attachments: [] });
   expect(document.activeElement).toBe(field());
+  // Whoever writes on there is left alone.
+  change({ attachments: attached(2) });
+  expect(document.activeElement).toBe(field());
 });
 
 const clipboard = (text: string, images: File[] = []) => ({

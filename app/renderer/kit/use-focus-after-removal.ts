@@ -6,8 +6,10 @@ export function useFocusAfterRemoval(items: unknown) {
   const focused = useRef<FocusPlace>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: one of them may have gone
   useLayoutEffect(() => {
-    if (!focused.current || focused.current.element.isConnected) return;
-    returnFocusTo(focused.current);
+    const place = focused.current;
+    if (!place || place.element.isConnected) return;
+    focused.current = null;
+    if (document.activeElement === document.body) returnFocusTo(place);
   }, [items]);
   return {
     onFocus: (event: FocusEvent) => {
