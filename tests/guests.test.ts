@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import { mkdtemp, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -50,7 +50,8 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    env: { TEST_DEBUGGING_PORT: 'yes' },
+    // As for most users, the program's folder lies among those of others.
+    env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
   await program.next('ready');
@@ -454,7 +455,10 @@ describe('the partitions of guests', () => {
     for (const profile of profiles) {
       await symlink('former-name-12', join(first.userDataFolder, profile, 'SingletonLock'));
     }
-    const second = await start(first.userDataFolder);
+    const data = first.userDataFolder;
+    const oldCaches = join(data, '.cache', basename(data));
+    await mkdir(join(oldCaches, 'window', 'Default', 'Cache'), { recursive: true });
+    const second = await start(data);
     await addGuest(second, 'persist:one');
     await second.obey({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie')).toBe('visits=1');
@@ -464,6 +468,9 @@ describe('the partitions of guests', () => {
     await new Promise((resolve) => setTimeout(resolve, 1000));
     const folders = await readdir(join(second.userDataFolder, 'guests'));
     expect(folders).not.toContain('persist%3Aone');
+    await eventually(async () =>
+      expect((await readdir(oldCaches, { recursive: true })).join()).not.toContain('Cache'),
+    );
     await addGuest(second, 'persist:one');
     await second.obey({ script: `await guests[1].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie', 1)).toBe('');

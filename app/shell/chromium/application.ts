@@ -25,12 +25,18 @@ const CLOSING_MS = 23_000;
 
 const isLink = (parameter: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(parameter);
 
-function applicationDataFolder(): string {
+export function applicationDataFolder(): string {
   const home = homedir();
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
   if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData', 'Roaming');
   return process.env.XDG_CONFIG_HOME || join(home, '.config');
 }
+
+/** Browsers keep the caches of profiles in the folder above here, unless they are told another place. */
+export const systemCacheFolder = (): string =>
+  process.platform === 'darwin'
+    ? join(homedir(), 'Library', 'Caches')
+    : process.env.XDG_CACHE_HOME || join(homedir(), '.cache');
 
 export class ChromiumApplication extends Emitter<ApplicationEvents> implements ShellApplication {
   readonly isPackaged: boolean;

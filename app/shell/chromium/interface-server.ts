@@ -77,8 +77,8 @@ export class InterfaceServer {
     // Made absolute first, so that ".." ends at the folder itself.
     const relative = normalize(`/${path}`);
     if (relative.includes('\0') || relative.endsWith('/')) return null;
-    const known = this.readAhead.get(relative);
-    this.readAhead.delete(relative);
+    const known = this.readAhead.get(path);
+    this.readAhead.delete(path);
     return known ?? readFile(join(folder, relative)).catch(() => null);
   }
 

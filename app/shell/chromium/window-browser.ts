@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, isAbsolute, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { ThemeSource } from '../system';
 import { afterLaunch, afterStart, markLaunched } from '../system/after-start';
 import type { WindowOptions } from '../window';
+import { applicationDataFolder, systemCacheFolder } from './application';
 import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
@@ -78,11 +79,19 @@ function startPageOf(
   return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
 }
 
-/** In their usual place they may still hold prompts and answers, from when the browser kept those. */
+/** Where browsers kept them before they were told another place; also those of guests that are gone. */
+function oldCachesOf(profileFolder: string): string[] {
+  const inProfile = ['Cache', 'Code Cache'].map((name) => join(profileFolder, 'Default', name));
+  const userData = relative(applicationDataFolder(), dirname(profileFolder));
+  if (!userData || userData.startsWith('..') || isAbsolute(userData)) return inProfile;
+  const apart = join(systemCacheFolder(), userData);
+  return [...inProfile, join(apart, 'window'), join(apart, 'guests')];
+}
+
+/** They may still hold prompts and answers, from when the browser kept those. */
 async function removeOldCaches(profileFolder: string): Promise<void> {
   await afterStart();
-  for (const name of ['Cache', 'Code Cache']) {
-    const folder = join(profileFolder, 'Default', name);
+  for (const folder of oldCachesOf(profileFolder)) {
     await rm(folder, { recursive: true, force: true }).catch((error) =>
       console.warn("[shell] The browser's old cache could not be removed:", error),
     );

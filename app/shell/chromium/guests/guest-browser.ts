@@ -77,6 +77,8 @@ export class GuestBrowser {
       arguments: [
         '--headless',
         '--no-startup-window',
+        // Among the system's caches it would outlast the profile.
+        `--disk-cache-dir=${profileFolder}`,
         // It would drop the second of two loads of one address, which has taken the first one's place.
         withoutFeatures('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
