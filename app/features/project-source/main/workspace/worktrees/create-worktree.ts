@@ -24,6 +24,7 @@ import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
 import { owesStarterBaseline } from '../../starters/starter-baseline';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
+import { asGitPath } from '../diffs/relative-git-path';
 import {
   canonicalFilesystemPath,
   type ProjectAdmission,
@@ -217,7 +218,7 @@ async function makeContainer(folder: string): Promise<void> {
   await mkdir(container, { recursive: true });
   const around = topLevelOf(dirname(container));
   if (!hasGitEntry(around)) return;
-  const rule = `${ignoreRuleFor(relative(around, container))}/`;
+  const rule = `${ignoreRuleFor(asGitPath(relative(around, container)))}/`;
   // Work can begin all the same.
   await excludeFromGit(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
