@@ -21,8 +21,8 @@ export interface Site {
 }
 
 /**
- * A site on localhost with the given pages; "/cookie" sets one that lasts, and "/locked" asks for a
- * password. Without a first page it answers that there is nothing new to show.
+ * A site on localhost with the given pages; "/cookie" sets one that lasts, "/locked" asks for a
+ * password, and "/call" leads to another program. Without a first page it answers that there is nothing new to show.
  */
 export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const requests: string[] = [];
@@ -30,11 +30,12 @@ export async function serveSite(pages: Record<string, string>): Promise<Site> {
     const { url = '', method, headers } = request;
     requests.push([method, url, headers['x-added']].filter(Boolean).join(' '));
     const page = pages[url];
-    const missing = { '/': 204, '/locked': 401 }[url] ?? 404;
+    const missing = { '/': 204, '/locked': 401, '/call': 302 }[url] ?? 404;
     response.writeHead(page === undefined ? missing : 200, {
       'Content-Type': `text/${url.endsWith('.js') ? 'javascript' : 'html'}; charset=utf-8`,
       ...(url === '/cookie' && { 'Set-Cookie': 'visits=1; Max-Age=10000' }),
       ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="Shop"' }),
+      ...(url === '/call' && { Location: 'tel:123' }),
       ...(url === '/file' && { 'Content-Disposition': 'attachment' }),
     });
     response.end(page);

@@ -31,7 +31,8 @@ const FORM = `<!doctype html><title>Form</title>
   onchange="document.title = value">
 <input id="files" type="file" multiple style="top: 350px">
 <button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>
-<a href="tel:123" style="top: 430px">Call</a>`;
+<a href="tel:123" style="top: 430px">Call</a>
+<a href="/call" style="top: 460px">Call by a site</a>`;
 
 const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; margin: 0; }</style>
 <button style="top: 0" onclick="navigator.clipboard.writeText(location.hostname)">Copy</button>
@@ -356,10 +357,10 @@ describe('a guest page in the window', () => {
     await program.obey({
       script: `guests[0].on('program-refused', () => { globalThis.calls = (globalThis.calls ?? 0) + 1; })`,
     });
-    for (const calls of [1, 2]) {
-      await page.mouse.click(20, 438);
+    for (const [index, y] of [438, 468, 438, 468].entries()) {
+      await page.mouse.click(20, y);
       await eventually(async () =>
-        expect(await program.obey({ script: 'return globalThis.calls' })).toBe(calls),
+        expect(await program.obey({ script: 'return globalThis.calls' })).toBe(index + 1),
       );
     }
   });

@@ -129,6 +129,13 @@ export type ViewsFrame =
 /** The page's own world says by this event what its surroundings can't see: the two share the document. */
 export const RECORDING_WANTED = 'shell-recording-wanted';
 
+/**
+ * Asked whether it may open another program, the browser would wait where nobody sees it, and let no more
+ * input through. Mail it hands on without a question.
+ */
+export const opensProgram = (url: string): boolean =>
+  !/^(https?|about|blob|data|file|mailto):/i.test(url);
+
 /** What the guest page's own surroundings say, from a world that the page cannot enter. */
 export type GuestNotice =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }

@@ -2,7 +2,7 @@
  * Surrounds the page in a guest, and each frame in it: it runs before the page's scripts, in a world that
  * shares only the document with them, and tells what a picture of the page cannot show.
  */
-import { type GuestLink, RECORDING_WANTED } from '../guest-frames';
+import { type GuestLink, opensProgram, RECORDING_WANTED } from '../guest-frames';
 import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
@@ -34,10 +34,8 @@ if (window === window.top) {
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
 window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
 
-// Asked whether it may open another program, the browser would wait where nobody sees it, and let no more
-// input through. Mail it hands on without a question.
 navigation.addEventListener('navigate', (event) => {
-  if (/^(https?|about|blob|data|file|mailto):/.test(event.destination.url)) return;
+  if (!opensProgram(event.destination.url)) return;
   event.preventDefault();
   connection.notify({ kind: 'program' });
 });

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { NewWindowRequest } from '../../contents';
 import type { Unsubscribe } from '../../events';
+import { opensProgram } from '../../guest-frames';
 import { BrowserProcess, withoutFeatures } from '../browser-process';
 import { ProtocolError } from '../protocol';
 import { ProtocolSession } from '../protocol-session';
@@ -20,6 +21,8 @@ export interface GuestPage {
   refuseWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
   /** A file that the page wanted to save, and that nobody gets. */
   refuseDownload(url: string): void;
+  /** Another program that an answer wanted to open an address. */
+  refuseProgram(): void;
 }
 
 /** All that would leave goes to a port where nobody can listen. */
@@ -215,7 +218,22 @@ export class GuestBrowser {
   private pageOf = (frameId: string): GuestPage | undefined =>
     this.pages.get(frameId) ?? [...this.pages.values()].find((each) => each.ownsFrame(frameId));
 
+  private async judgeAnswer({
+    requestId,
+    frameId,
+    responseHeaders = [],
+  }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const isPlace = ({ name }: Protocol.Fetch.HeaderEntry) => name.toLowerCase() === 'location';
+    const place = responseHeaders.find(isPlace)?.value ?? '';
+    if (URL.canParse(place) && opensProgram(place)) {
+      this.pageOf(frameId)?.refuseProgram();
+      return this.refuse(requestId, 'Aborted');
+    }
+    await this.connection.send('Fetch.continueRequest', { requestId });
+  }
+
   private async route(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    if (event.responseStatusCode || event.responseErrorReason) return this.judgeAnswer(event);
     const { requestId, request, resourceType, frameId } = event;
     const { connection } = this;
     const isDocument = resourceType === 'Document';
@@ -255,6 +273,7 @@ export class GuestBrowser {
     const headers = await sessions[0]?.headersFor(request);
     await connection.send('Fetch.continueRequest', {
       requestId,
+      interceptResponse: isDocument,
       ...(headers && { headers: headerList(headers) }),
     });
   }

@@ -404,6 +404,10 @@ export class ChromiumGuest
     this.emit('download-refused', url);
   }
 
+  refuseProgram(): void {
+    this.emit('program-refused');
+  }
+
   close(): void {
     if (this.isDestroyed()) return;
     const { target } = this;
@@ -522,7 +526,7 @@ export class ChromiumGuest
     // The browser has given the page another size.
     if (notice.kind === 'full-screen') this.arrange().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
-    if (notice.kind === 'program') this.emit('program-refused');
+    if (notice.kind === 'program') this.refuseProgram();
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);
     if (notice.kind === 'select-box') surroundings.emit('select-box', notice.box);
