@@ -110,6 +110,7 @@ it('leaves a chat’s title its room in a narrow window', async () => {
 });
 
 it('begins a title on the right where its letters do', async () => {
+  await isListening(totals);
   await window.call('PATCH', `/chat/conversations/${totals}`, { title: 'תקן את app.ts' });
   const shown = page.getByText('תקן את app.ts', { exact: true });
   await eventually(async () => expect(await shown.count()).toBe(2));
