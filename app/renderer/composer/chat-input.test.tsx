@@ -154,6 +154,12 @@ it('has the keyboard in its text again once files are chosen', async () => {
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
+it('leaves the keyboard in the text while files are removed by mouse', () => {
+  composer({ attachments: attached(2), onRemoveAttachment: () => {} });
+  const [remove] = screen.getAllByRole('button', { name: /^Remove/ });
+  expect(remove && fireEvent.mouseDown(remove)).toBe(false);
+});
+
 it('leads whoever removes files by keyboard to the next one, and then to the text', () => {
   const { change } = composer({ attachments: attached(2), onRemoveAttachment: () => {} });
   const [remove] = screen.getAllByRole('button', { name: /^Remove/ });

@@ -27,7 +27,15 @@ export function ComposerChips({
     pill.kind === 'browser_annotation' ? pill.attachmentLocalId : undefined,
   );
   return (
-    <div className="u-prompt__chips" {...focusAfterRemoval}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus in place
+    <div
+      className="u-prompt__chips"
+      {...focusAfterRemoval}
+      // Whoever clicks on a button here goes on writing: the space key would press it again, or the next one.
+      onMouseDown={(event) => {
+        if ((event.target as Element).closest('button')) event.preventDefault();
+      }}
+    >
       {pills.length > 0 && (
         <ComposerContextChips
           pills={pills}
