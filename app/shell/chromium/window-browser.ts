@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
-import { dirname, isAbsolute, join, relative } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { ThemeSource } from '../system';
-import { afterLaunch, afterStart, markLaunched } from '../system/after-start';
+import { afterLaunch, markLaunched } from '../system/after-start';
 import type { WindowOptions } from '../window';
-import { applicationDataFolder, systemCacheFolder } from './application';
 import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
+import { removeOldCaches } from './old-caches';
 import { ProtocolSession } from './protocol-session';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
@@ -77,25 +76,6 @@ function startPageOf(
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
   // Until the page is there, the browser names the window after what stands before the question mark.
   return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
-}
-
-/** Where browsers kept them before they were told another place; also those of guests that are gone. */
-function oldCachesOf(profileFolder: string): string[] {
-  const inProfile = ['Cache', 'Code Cache'].map((name) => join(profileFolder, 'Default', name));
-  const userData = relative(applicationDataFolder(), dirname(profileFolder));
-  if (!userData || userData.startsWith('..') || isAbsolute(userData)) return inProfile;
-  const apart = join(systemCacheFolder(), userData);
-  return [...inProfile, join(apart, 'window'), join(apart, 'guests')];
-}
-
-/** They may still hold prompts and answers, from when the browser kept those. */
-async function removeOldCaches(profileFolder: string): Promise<void> {
-  await afterStart();
-  for (const folder of oldCachesOf(profileFolder)) {
-    await rm(folder, { recursive: true, force: true }).catch((error) =>
-      console.warn("[shell] The browser's old cache could not be removed:", error),
-    );
-  }
 }
 
 /**

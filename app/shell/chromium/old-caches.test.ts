@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { markStartEnded } from '../system/after-start';
+import { removeOldCaches } from './old-caches';
+
+it.each([
+  ['apart', 'cache'],
+  ['where the profiles are, too', 'config'],
+])('removes old caches, and no profile, of a system that keeps them %s', async (_place, caches) => {
+  const home = await mkdtemp(join(tmpdir(), 'caches-'));
+  onTestFinished(() => removeFolder(home));
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));
+  vi.stubEnv('XDG_CACHE_HOME', join(home, caches));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const cookies = join(home, 'config/shop/guests/one/Default/Cookies');
+  const old = join(home, caches, 'shop/window/Default/Cache');
+  for (const folder of [cookies, old]) await mkdir(folder, { recursive: true });
+  markStartEnded();
+  await removeOldCaches(join(home, 'config/shop/window'));
+  expect([cookies, old].map(existsSync)).toEqual([true, false]);
+});
