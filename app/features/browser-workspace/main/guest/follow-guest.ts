@@ -92,6 +92,8 @@ export function followGuest(
         tab.title = guest.title() || defaultTabTitle(tab);
       } else {
         cancelScan();
+        clearTimeout(lateness);
+        tab.hasDocument = false;
         tab.faviconUrl = null;
         // The title is still that of the page before.
         tab.title = guest.url();
@@ -99,7 +101,8 @@ export function followGuest(
       refresh();
     }),
     guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
-      if (!isMainFrame || isSameDocument) return;
+      // A page that still loads stays until the next one comes: a download or a mail brings none.
+      if (!isMainFrame || isSameDocument || guest.isLoading()) return;
       clearTimeout(lateness);
       noteDocument(false);
     }),

@@ -83,6 +83,12 @@ describe('a guest that the window registers', () => {
     guest.emit('document-ready');
     expect(tab.hasDocument).not.toBe(true);
     await eventually(() => expect(tab).toMatchObject({ isLoading: true, hasDocument: true }));
+    // Nothing comes in its place.
+    const download = { url: `${url}.zip`, isMainFrame: true, isSameDocument: false };
+    guest.emit('navigation-started', download);
+    expect(tab.hasDocument).toBe(true);
+    guest.emit('navigated', { url, isSameDocument: false });
+    expect(tab.hasDocument).toBe(false);
   });
 
   it('is refused when it is not the caller’s, not the workspace’s or another tab’s', () => {
