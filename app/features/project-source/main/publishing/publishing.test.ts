@@ -219,6 +219,11 @@ describe('a push', () => {
       expect(await pushGitBranch(project)).toEqual({ success: true, upstreamSet: false });
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
+
+      // Nor does it go to a place that the user does not see as this branch's own.
+      await git('branch', '-m', 'mine');
+      await expect(pushGitBranch(project)).rejects.toThrow('does not match');
+      await expect(remoteHead('mine')).rejects.toThrow();
     },
   );
 

@@ -174,12 +174,10 @@ async function onlyThisBranch(
 
 /** It follows the trunk where it began, as git has it when told no better, and must not go there. */
 async function followsTrunk(git: Git, branch: string): Promise<boolean> {
+  if (TRUNKS.includes(branch)) return false;
   const format = '--format=%(push:remotename) %(upstream:remotename) %(upstream:remoteref)';
   const followed = await git(['for-each-ref', format, `refs/heads/${branch}`]);
-  return (
-    !TRUNKS.includes(branch) &&
-    TRUNKS.some((trunk) => followed === `origin origin refs/heads/${trunk}`)
-  );
+  return TRUNKS.some((trunk) => followed === `origin origin refs/heads/${trunk}`);
 }
 
 /**
