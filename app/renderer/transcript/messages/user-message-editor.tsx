@@ -24,10 +24,7 @@ export function UserMessageEditor({
   const isBlank = !text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (!takesFocus) return;
-    const end = field.current?.value.length ?? 0;
-    field.current?.focus();
-    field.current?.setSelectionRange(end, end);
+    if (takesFocus) field.current?.focus();
   }, [takesFocus]);
 
   function submit(event?: FormEvent) {
