@@ -64,12 +64,13 @@ export class CommandCredentials {
     const { saved, app, appCredential } = this.options;
     if (!saved.accountKey()) return null;
     const account = saved.begin();
+    const status = await app.read();
+    // Only now: to ask is how this computer learns of a change on another one.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
       if (!isUnchanged()) throw new Error('GitHub connection changed. Choose the folder again.');
     };
-    const status = await app.read();
     check();
     if (!status.connected) return null;
     const scope = { repository, purpose: 'read' as const };

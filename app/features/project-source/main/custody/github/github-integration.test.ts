@@ -136,6 +136,8 @@ it('needs nothing but a signed-in gh', async () => {
 
 it('uses the App once the user has let it in, until he disconnects it', async () => {
   const { integration } = open();
+  const elsewhere = open().integration;
+  expect(await elsewhere.repositoryLookupToken('ada/shop')).toBeNull();
   expect(await integration.connect()).toMatchObject({
     app: { connected: true, login: 'ada', avatarUrl: 'data:image/png;base64,' },
     selected: 'app',
@@ -153,6 +155,7 @@ it('uses the App once the user has let it in, until he disconnects it', async ()
   expect(await integration.repositoryLookupToken('ada/shop')).toBe(credential.token);
 
   // Another start, and another computer, know it from the cloud service.
+  expect(await elsewhere.repositoryLookupToken('ada/shop')).toBe(credential.token);
   expect(await open().integration.commandCredential(SHOP)).toMatchObject({ managed: true });
 
   expect(await integration.disconnect()).toMatchObject({
