@@ -74,6 +74,15 @@ describe('a prompt', () => {
     expect(screen.getByText(/Write/).textContent).toBe('Write &lt; in HTML');
   });
 
+  it('says how long ago it was sent when somebody looks, not when it was drawn', () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    render(row({ ...prompt, createdAt: Date.now() }));
+    vi.setSystemTime(Date.now() + 120_000);
+    fireEvent.pointerEnter(screen.getByText('Just now'));
+    expect(screen.queryByText('Just now')).toBeNull();
+    vi.useRealTimers();
+  });
+
   it('opens the files to which it links', () => {
     const onOpenFile = vi.fn();
     render(row({ ...prompt, content: 'Read [the notes](docs/notes.txt)' }, { onOpenFile }));

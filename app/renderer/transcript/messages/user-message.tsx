@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react';
-import { type MouseEvent, useRef } from 'react';
+import { type MouseEvent, useReducer, useRef } from 'react';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
@@ -53,9 +53,11 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
   const isEditing = editing.text !== null && onResubmitMessage !== undefined;
   const author = resolvePromptAuthor?.(row.authorId);
   const edit = onResubmitMessage && (() => editing.open(content));
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   const state = classNames(author && 'is-attributed', isEditing && 'is-editing');
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: whoever looks reads how long ago it was now
     <div
       ref={group}
       className={classNames(
@@ -63,6 +65,8 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
         author && 'chat-user-message-group--attributed',
         state,
       )}
+      onPointerEnter={drawAgain}
+      onFocus={drawAgain}
     >
       <UserMessagePills pills={contextPills ?? []} />
       <UserMessageAttachments references={attachmentFilenames ?? []} pills={contextPills ?? []} />
