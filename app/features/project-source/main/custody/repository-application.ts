@@ -37,11 +37,14 @@ const REUSED_FOR_MS = 120_000;
 /** The sessions that have to end with the account, whoever still holds them. */
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
+/** Whoever asks next gets a new session, or learns that there is none any more. */
+export const doubtRepositoryApplications = (): void => lasting.clear();
+
 /** Waits until all are closed, in whatever way. */
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
   open.clear();
-  lasting.clear();
+  doubtRepositoryApplications();
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 

@@ -5,6 +5,8 @@ import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import {
   closeRepositoryApplications,
+  repositoryApplication,
+  setRepositoryApplicationResolver,
   withRepositoryApplicationRequest,
 } from './repository-application';
 import {
@@ -108,6 +110,22 @@ it('ends a session after five minutes, whoever holds it', async () => {
   expect(close).not.toHaveBeenCalled();
   vi.advanceTimersByTime(1);
   expect(close).toHaveBeenCalledTimes(1);
+});
+
+it('opens another session once it was refused something: the App may be gone', async () => {
+  const connectRepositoryApplication: RepositorySessionOptions['connectRepositoryApplication'] =
+    async ({ backend }) => {
+      await backend('prepare');
+      return { close, environment: () => backend('credential') } as unknown as RepositoryClient;
+    };
+  const uninstall = setRepositoryApplicationResolver(
+    resolverWith({ connectRepositoryApplication }),
+  );
+  const session = await repositoryApplication('/shop');
+  answer = () => Response.json({ detail: { code: 'GITHUB_CONNECTION_REQUIRED' } }, { status: 409 });
+  await expect(session?.environment()).rejects.toThrow('Reconnect the Vostrel GitHub App');
+  await expect(repositoryApplication('/shop')).rejects.toThrow('Reconnect the Vostrel GitHub App');
+  uninstall();
 });
 
 it.each<[number, object | null, string]>([

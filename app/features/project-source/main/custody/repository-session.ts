@@ -8,6 +8,7 @@ import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout'
 import { runGitCommand } from '../../../../../base/node/git';
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
+  doubtRepositoryApplications,
   openRepositoryApplications,
   type RepositoryApplicationResolver,
   type RepositoryApplicationScope,
@@ -102,6 +103,9 @@ export function desktopRepositoryApplicationResolver(
             method: 'POST',
             body: { target, phase, ...fields },
             ...{ signal, proof: proof.proof },
+          }).catch((error) => {
+            doubtRepositoryApplications();
+            throw error;
           }),
       }),
     );

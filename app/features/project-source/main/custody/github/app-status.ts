@@ -41,6 +41,11 @@ export class AppStatus {
   lastOf = (key: string): AppConnectionStatus | null =>
     this.last?.key === key ? this.last.status : null;
 
+  /** The next command asks the cloud service again. */
+  doubt(): void {
+    if (this.last) this.last.validUntil = 0;
+  }
+
   /** What is saved. A damaged file keeps nobody from GitHub once the cloud service has answered. */
   async record(account: CurrentAccount): Promise<GitHubConnectionRecord> {
     const { saved } = this.options;
@@ -66,7 +71,7 @@ export class AppStatus {
 
   private async ask(account: CurrentAccount, last: Snapshot | null): Promise<AppConnectionStatus> {
     const { saved, connection } = this.options;
-    if (last) last.validUntil = 0;
+    this.doubt();
     const isUnchanged = createFence(saved.generation);
     const told = await connection.status();
     account.check();

@@ -107,7 +107,13 @@ export class CommandCredentials {
     }
     check();
     if (status?.connected) {
-      const credential = await appCredential(scope, accountOf(status), saved.generation());
+      const credential = await appCredential(scope, accountOf(status), saved.generation()).catch(
+        (error) => {
+          // It may have been disconnected on another computer.
+          app.doubt();
+          throw error;
+        },
+      );
       check();
       return credential;
     }

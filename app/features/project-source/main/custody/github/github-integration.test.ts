@@ -71,12 +71,12 @@ afterAll(async () => {
   await github.stop();
 });
 
-function open() {
+function open(computer = home) {
   const lockable = (text: string) => {
     if (isLocked) throw new Error('The key store is locked.');
     return Buffer.from(text).toString('base64');
   };
-  const store = new GitHubConnectionStore(home, {
+  const store = new GitHubConnectionStore(computer, {
     seal: async (secret) => lockable(secret),
     open: async (sealed) => lockable(sealed) && Buffer.from(sealed, 'base64').toString(),
   });
@@ -136,7 +136,7 @@ it('needs nothing but a signed-in gh', async () => {
 
 it('uses the App once the user has let it in, until he disconnects it', async () => {
   const { integration } = open();
-  const elsewhere = open().integration;
+  const elsewhere = open(join(home, 'laptop')).integration;
   expect(await elsewhere.repositoryLookupToken('ada/shop')).toBeNull();
   expect(await integration.connect()).toMatchObject({
     app: { connected: true, login: 'ada', avatarUrl: 'data:image/png;base64,' },
@@ -163,6 +163,8 @@ it('uses the App once the user has let it in, until he disconnects it', async ()
     selected: 'cli',
   });
   expect(await integration.commandCredential(SHOP)).toEqual({ token: null });
+  await expect(elsewhere.commandCredential(SHOP)).rejects.toThrow('Reconnect the Vostrel');
+  expect(await elsewhere.commandCredential(SHOP)).toEqual({ token: null });
 });
 
 it('blocks a gh that is signed in as somebody else', async () => {
