@@ -29,6 +29,7 @@ beforeAll(async () => {
   await git('worktree', 'add', '--quiet', '-b', 'chat', chat, first);
 });
 beforeEach(async () => {
+  await git('rebase', '--quit').catch(() => {});
   await git('checkout', '--quiet', '--force', 'main');
   await git('reset', '--quiet', '--hard', first);
 });
@@ -55,6 +56,14 @@ it.each<[string, () => Promise<unknown>, string]>([
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
     'it is on the branch other. Switch it to main, then run git merge origin/main.',
+  ],
+  [
+    'an open rebase',
+    async () => {
+      await project.commit('a.txt', 'own');
+      await git('rebase', merged).catch(() => {});
+    },
+    'a rebase there waits to be finished. Switch it to main, then run git merge origin/main.',
   ],
 ])('stays as it is with %s, and says how to go on', async (_name, change, told) => {
   await change();

@@ -1,7 +1,13 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { indexLockOf, lockHolder, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import {
+  assertNoGitOperationInProgress,
+  indexLockOf,
+  lockHolder,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import { isAboutFullDisk } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/inner-repository';
@@ -57,7 +63,10 @@ export async function updateProjectFolder(
         // Else git would find nothing to merge.
         await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
-        const reason = current ? `it is on the branch ${current}.` : 'it is on no branch.';
+        const isRebasing =
+          !current && !(await succeeds(assertNoGitOperationInProgress(repoRoot, '')));
+        const place = current ? `the branch ${current}` : 'no branch';
+        const reason = isRebasing ? 'a rebase there waits to be finished.' : `it is on ${place}.`;
         return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
       }
       let replaced = '';

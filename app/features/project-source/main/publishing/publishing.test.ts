@@ -243,6 +243,10 @@ describe('a push', () => {
     const push = pushGitBranch(project).catch(explainBranchPush('better-name'));
     await expect(push).rejects.toThrow('better-name follows work on the remote. Ask the agent');
     expect(await remoteHead('work')).toBe(sent);
+
+    await git('checkout', '-qb', 'work/more');
+    const inWay = pushGitBranch(project).catch(explainBranchPush('work/more'));
+    await expect(inWay).rejects.toThrow('a branch work, which leaves no room for work/more');
   });
 
   it('is remembered in a clone of a single branch', async () => {

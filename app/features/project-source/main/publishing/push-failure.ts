@@ -27,6 +27,9 @@ const NEEDS_SIGN_IN = /could not read (?:Username|Password) for '(.+)'/;
 /** A branch that was renamed since, or that began at another: git leaves open where it belongs. */
 const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
+/** How git says which branch, such as "a", leaves no room for one named "a/b". */
+export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create/;
+
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
@@ -46,6 +49,12 @@ export const explainBranchPush = (branch: string) => (error: unknown) => {
   if (followed) {
     throw new Error(
       `${branch} follows ${followed} on the remote. Ask the agent to push it there, or under its own name.`,
+    );
+  }
+  const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(words) ?? [];
+  if (taken) {
+    throw new Error(
+      `The remote has a branch ${taken}, which leaves no room for ${branch}. Rename or delete it there, then try again.`,
     );
   }
   if (!HAS_NEWER_COMMITS.test(words)) throw error;

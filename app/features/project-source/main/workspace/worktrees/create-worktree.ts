@@ -21,6 +21,7 @@ import type { GitContext } from '../../../contract/git-context';
 import { followDueMerges } from '../../merged-work/follow-due-merges';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
+import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
 import { owesStarterBaseline } from '../../starters/starter-baseline';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
@@ -144,7 +145,14 @@ async function addWithNewBranch(
       Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
       return;
     } catch (error) {
-      if (/branch.*already exists|already registered worktree/is.test(messageOf(error))) continue;
+      const words = messageOf(error);
+      if (/branch.*already exists|already registered worktree/is.test(words)) continue;
+      const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(words) ?? [];
+      if (taken) {
+        throw new Error(
+          `Your branch ${taken} is in the way: chats have branches such as ${branch}. Rename it with git branch -m ${taken} NEW-NAME, then try again.`,
+        );
+      }
       // Nobody loses anything by a branch that is still where it began.
       const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
       made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
@@ -215,7 +223,12 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
 /** A project inside another repository, such as a submodule, has its worktrees there as well: git overlooks them. */
 async function makeContainer(folder: string): Promise<void> {
   const container = worktreeContainer(folder);
-  await mkdir(container, { recursive: true });
+  await mkdir(container, { recursive: true }).catch((error) => {
+    if (isAboutFullDisk(messageOf(error))) throw error;
+    throw new Error(
+      `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,
+    );
+  });
   const around = topLevelOf(dirname(container));
   if (!hasGitEntry(around)) return;
   const rule = `${ignoreRuleFor(asGitPath(relative(around, container)))}/`;

@@ -102,6 +102,16 @@ it('has the submodules of the project, and none of the repositories that only li
   expect(await statusOf(newest)).toBe('');
 });
 
+it('says what is in the way of its folder or its branch', async () => {
+  await git('branch', 'vostrel');
+  await expect(begin()).rejects.toThrow('git branch -m vostrel NEW-NAME, then try again.');
+  await git('branch', '-m', 'vostrel', 'own');
+  const container = `${project}-vostrel-worktrees`;
+  await rm(container, { recursive: true });
+  await writeFile(container, '');
+  await expect(begin()).rejects.toThrow(`${container}, which Vostrel can't create`);
+});
+
 it('works in a submodule that is opened by itself', async () => {
   const library = join(folder, 'library');
   await git('clone', '--quiet', project, library);
