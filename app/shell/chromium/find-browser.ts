@@ -31,18 +31,19 @@ async function firstExecutable(paths: string[]): Promise<string | null> {
 export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise<string> {
   const chosen = env[BROWSER_SETTING];
   const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute);
-  const inPath = (names: string[]) =>
-    names.flatMap((name) => folders.map((folder) => join(folder, name)));
+  const findInPath = (name: string) => firstExecutable(folders.map((folder) => join(folder, name)));
 
   if (chosen) {
-    const path = await firstExecutable(isAbsolute(chosen) ? [chosen] : inPath([chosen]));
+    const path = await (isAbsolute(chosen) ? firstExecutable([chosen]) : findInPath(chosen));
     if (!path) throw new Error(`There is no browser at "${chosen}". ${HOW_TO}`);
     return path;
   }
-  const path = await firstExecutable([
-    ...inPath(NAMES),
-    ...(process.platform === 'darwin' ? MAC_PATHS : []),
-  ]);
+  // One name after the other: every start waits for this, and the first is there as a rule.
+  for (const name of NAMES) {
+    const path = await findInPath(name);
+    if (path) return path;
+  }
+  const path = process.platform === 'darwin' ? await firstExecutable(MAC_PATHS) : null;
   if (!path) throw new Error(`No browser was found to show the window in. ${HOW_TO}`);
   return path;
 }
