@@ -131,7 +131,7 @@ async function startApplication(home, onRunning = async () => {}) {
 async function startBrowser(switches, profile, address) {
   await rm(join(profile, 'DevToolsActivePort'), { force: true });
   const own = switches
-    .filter((part) => !/^(--(user-data-dir|app=|remote-debugging-pipe)|data:)/.test(part))
+    .filter((part) => !/^(--(user-data-dir|app=|remote-debugging-pipe)|https:)/.test(part))
     .concat(`--user-data-dir=${profile}`);
   const isHeadless = own.includes('--headless');
   const begun = Date.now();

@@ -168,7 +168,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       whenScripted: scripted,
       isNavigationHeldBack: (url) => {
         this.isNavigating = false;
-        return !this.expected.has(url) && this.isHeldBack('will-navigate', url);
+        if (url === startPage || this.expected.has(url)) return false;
+        return this.isHeldBack('will-navigate', url);
       },
     });
     const subscriptions = [

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
@@ -8,6 +9,7 @@ import type { WindowOptions } from '../window';
 import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
 import { refuseOldBrowser } from './find-browser';
+import { INTERFACE_ORIGIN } from './interface-server';
 import { removeOldCaches } from './old-caches';
 import { ProtocolSession } from './protocol-session';
 import { removeStaleProfileLock } from './stale-profile-lock';
@@ -78,6 +80,23 @@ function startPageOf(
   return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
 }
 
+/** Whoever asks here waits in vain. */
+async function listenInSilence(): Promise<Server> {
+  const server = createServer((socket) => socket.on('error', () => {}).resume());
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  return server.unref();
+}
+
+/**
+ * A page that never comes, on the interface's own site. The browser starts a process for each site, and so
+ * has the one for the interface ready when the window is sent there.
+ */
+const silentPageOf = (server: Server, token: string): string =>
+  `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
+
 /**
  * The browser that shows the application's windows. Each window is a start of the browser on the
  * one profile: the first stays, later ones hand their window over to it and end.
@@ -103,7 +122,7 @@ export class WindowBrowser {
 
   /** Opens the window that `open` will answer first. Settles once the browser runs, or can't. */
   async openFirst(request: WindowRequest): Promise<void> {
-    this.first = this.openNew(request);
+    this.first = this.openNew(request, true);
     // Whoever takes the window hears of a failure.
     const opened = this.first.then(
       () => {},
@@ -118,15 +137,16 @@ export class WindowBrowser {
     return first ?? this.openNew(request);
   }
 
-  private async openNew(request: WindowRequest): Promise<OpenedWindow> {
+  private async openNew(request: WindowRequest, isFirst = false): Promise<OpenedWindow> {
     const token = randomUUID();
     const arrival = new Promise<OpenedWindow>((resolve) => this.arrivals.set(token, resolve));
-    const [executable, theme] = await Promise.all([
+    const [executable, theme, silence] = await Promise.all([
       this.options.executable(),
       this.options.theme(),
+      isFirst ? listenInSilence() : null,
     ]);
     if (this.browsers.size === 0) this.theme = theme;
-    const startPage = startPageOf(request, theme, token);
+    const startPage = silence ? silentPageOf(silence, token) : startPageOf(request, theme, token);
     const deadline = Date.now() + PATIENCE_MS;
     try {
       while (Date.now() < deadline && !this.isClosing) {
@@ -147,6 +167,7 @@ export class WindowBrowser {
       }
     } finally {
       this.arrivals.delete(token);
+      silence?.close();
     }
     throw new Error('The browser did not open a window.');
   }
