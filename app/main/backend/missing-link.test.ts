@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import { firstMissingLink, type LinkFacts, processFailure } from './missing-link';
 
 const WHOLE: LinkFacts = {
@@ -24,6 +25,10 @@ it.each<[Partial<LinkFacts>, [name: string, hasFailed: boolean, reason: string |
     ['cloud-service', true, null],
   ],
   [{ hostActions: { available: false, lastError: 'No.' } }, ['host-operations', true, 'No.']],
+  [
+    { hostActions: { available: false, lastError: ALREADY_EXPIRED } },
+    ['host-operations', true, 'The clock of this computer is ahead. Set it to the right time.'],
+  ],
 ])('tells what is missing first: %j', (change, expected) => {
   const missing = firstMissingLink({ ...WHOLE, ...change });
   expect(missing && [missing.name, missing.hasFailed, missing.reason]).toEqual(expected);

@@ -2,6 +2,7 @@ import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/side
 import type { SidecarStatusSnapshot } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
 import type { MissingLink } from '../../shared/channels/backend';
 import { DISK_FULL, isAboutFullDisk } from '../../shared/ipc-failure';
+import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import type { HostActionResponderStatus } from './host-actions/host-action-nats-supervisor';
 
 const LONGEST_WORDS = 200;
@@ -18,6 +19,12 @@ export function processFailure(lastError: string): string {
   const words = (written ?? lastError).trim().split('\n').at(-1);
   return words?.slice(0, LONGEST_WORDS) || `It ended with code ${code}.`;
 }
+
+/** Credentials are new when they come: only a wrong clock takes them for old ones. */
+const operationsFailure = (lastError: string | null) =>
+  lastError === ALREADY_EXPIRED
+    ? 'The clock of this computer is ahead. Set it to the right time.'
+    : lastError;
 
 export interface LinkFacts {
   process: Pick<SidecarStatusSnapshot, 'status' | 'lastError'>;
@@ -41,6 +48,8 @@ export function firstMissingLink(facts: LinkFacts): MissingLink | null {
     const hasFailed = Boolean(report && (report.attempt > 1 || report.reasonCode));
     return missing('cloud-service', null, hasFailed);
   }
-  if (hostActions?.available === false) return missing('host-operations', hostActions.lastError);
+  if (hostActions?.available === false) {
+    return missing('host-operations', operationsFailure(hostActions.lastError));
+  }
   return null;
 }

@@ -20,6 +20,8 @@ export interface NatsEndpoints {
   tls?: { handshakeFirst: boolean };
 }
 
+export const ALREADY_EXPIRED = 'Host-action NATS credentials have already expired.';
+
 const MOST_SERVERS = 8;
 const REFRESH_LEAD_MS = 34_000;
 const SHORTEST_REFRESH_MS = 1000;
@@ -83,7 +85,7 @@ export function credentialExpiryTime(expiresAt: unknown, now = Date.now()): numb
   if (expiresAt === undefined) return null;
   const time = isText(expiresAt) ? Date.parse(expiresAt) : Number.NaN;
   if (Number.isNaN(time)) throw included('an invalid expiration time');
-  if (time <= now) throw new Error('Host-action NATS credentials have already expired.');
+  if (time <= now) throw new Error(ALREADY_EXPIRED);
   return time;
 }
 
