@@ -256,6 +256,33 @@ describe('conversation actors', () => {
     expect(await repeated('bob', 'own')).toEqual(['bob', 'Again', again('own')]);
   });
 
+  it('take for a guest’s what his agent has the host say by a press', async () => {
+    const service = await start();
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    const run = async (user: string, id: string, data?: object, content = id) => {
+      await postCommand(service, user, 'c1', command(id, { content }));
+      const { command: begun } = await runtime.next('turn.start');
+      const units = data ? [{ type: 'any', data }] : [];
+      const report = { conversation_id: 'c1', command_id: id, revision: 1, units, metadata: {} };
+      runtime.send({
+        type: 'turn.report',
+        report: { ...report, status: 'completed', error: null },
+      });
+      await runtime.next('turn.stored');
+      return begun.author_id;
+    };
+    const asking = { tool_name: 'request_env_values' };
+    const suggesting = { actions: [{ label: 'Test it', prompt: 'Say "yes"' }] };
+    await run('ann', 'one', { ...asking, ...suggesting });
+    expect(await run('ann', 'env-resumption:1')).toBe('ann');
+    expect(await run('ann', 'two', undefined, 'Say "yes"')).toBe('ann');
+
+    await run('bob', 'three', { ...asking, ...suggesting });
+    expect(await run('ann', 'four', undefined, 'Say "yes"')).toBe('bob');
+    expect(await run('ann', 'five')).toBe('ann');
+    expect(await run('ann', 'env-resumption:2')).toBe('bob');
+  });
+
   it('refuse a desktop that does not host the chat until it has recovered it', async () => {
     const service = await start();
     const post = () =>

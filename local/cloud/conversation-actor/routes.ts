@@ -7,6 +7,7 @@ import { readBody } from '../request-body';
 import type { ActorState } from './actor';
 import { type ActorStore, toRecord } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
+import { hostSpeaksFor } from './host-speaks-for';
 import { answerJson, readCount, readLimit } from './pages';
 import { checkpoint, END, scopedCheckpoint } from './projections';
 import type { CommandRecord } from './records';
@@ -89,8 +90,8 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
       throw new CloudError(403, 'command_author_mismatch', 'Messages are sent in one’s own name.');
     }
     const sender = c.req.header(ORIGIN_RUNTIME_HEADER);
-    const hostId = sender && directory.host(id)?.originRuntimeId;
-    if (hostId && hostId !== sender) {
+    const hostRuntimeId = sender && directory.host(id)?.originRuntimeId;
+    if (hostRuntimeId && hostRuntimeId !== sender) {
       throw new CloudError(
         409,
         'conversation_actor_host_mismatch',
@@ -107,8 +108,11 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
       created_at: command.created_at ?? new Date(context.now()).toISOString(),
     });
     const former = formerTurn(id, metadata.retry_of_command_id);
+    const hostId = directory.host(id)?.userId ?? userId;
     const { duplicate, record } = await services.accept(
-      former ? repeatedTurn(given, former, directory.host(id)?.userId ?? userId) : given,
+      former
+        ? repeatedTurn(given, former, hostId)
+        : { ...given, author_id: userId === hostId ? hostSpeaksFor(store, given, hostId) : userId },
     );
     const { snapshot, promotion_applied, ...stored } = record;
     return c.json({

@@ -58,6 +58,10 @@ export function createTranscript(database: Database.Database) {
     `SELECT json_extract(record, '$.command.author_id') author_id FROM conversation_commands
      WHERE conversation_id = ?1 AND (command_id = ?2 OR delivered_to = ?2) ORDER BY execution_sequence`,
   );
+  const lastWithTool = one<{ command_id: string }>(
+    `SELECT command_id FROM conversation_commands
+     WHERE conversation_id = ? AND instr(snapshot, ?) > 0 ORDER BY execution_sequence DESC LIMIT 1`,
+  );
   const byMessage = one<StoredCommand>(
     `SELECT ${STORED_COMMAND} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
@@ -84,6 +88,10 @@ export function createTranscript(database: Database.Database) {
     /** Whoever began a turn, then whoever steered it. */
     authorsOf: (conversationId: string, turnId: string) =>
       authorsOf(conversationId, turnId).map(({ author_id }) => author_id),
+
+    /** The last turn in which the agent has used a tool. */
+    lastTurnWith: (conversationId: string, toolName: string) =>
+      lastWithTool(conversationId, `"tool_name":"${toolName}"`)?.command_id ?? null,
 
     byMessage: (conversationId: string, messageId: string) =>
       byMessage(conversationId, messageId, messageId),
