@@ -54,3 +54,23 @@ it('shows the focus on every stop of the keyboard', async () => {
   expect(stops).toBeGreaterThan(60);
   await page.context().close();
 });
+
+it('keeps marks without words visible in high contrast', async () => {
+  const page = await kit.open({ reducedMotion: 'reduce' });
+  const visibleMarks = () =>
+    page.evaluate<string[]>(`(() => {
+      const ground = (element) => {
+        const { backgroundColor } = getComputedStyle(element);
+        return backgroundColor === 'rgba(0, 0, 0, 0)' ? ground(element.parentElement) : backgroundColor;
+      };
+      return [...document.querySelectorAll('main :empty:is(span, i, div)')]
+        .filter((mark) => mark.checkVisibility() && ground(mark) !== ground(mark.parentElement))
+        .map((mark) => mark.className + ' ' + mark.parentElement.className);
+    })()`);
+  const marks = await visibleMarks();
+  await page.emulateMedia({ forcedColors: 'active' });
+  const kept = await visibleMarks();
+  expect(marks.filter((mark) => !kept.includes(mark))).toEqual([]);
+  expect(marks.length).toBeGreaterThan(10);
+  await page.context().close();
+});
