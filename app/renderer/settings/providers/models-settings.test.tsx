@@ -65,6 +65,17 @@ it('goes back to what is saved when a choice could not be', async () => {
   expect(states(switches)).toEqual(['checked', 'checked']);
 });
 
+it('saves nothing over choices that the service was too slow to tell', async () => {
+  const savePreferences = vi.fn();
+  const refreshPreferences = async () => ({
+    ...{ preferences: defaultUserPreferences, is_persisted: true, isSavedCopy: true },
+  });
+  show(['gpt', 'mini'], { savePreferences, refreshPreferences });
+  await userEvent.click(screen.getByRole('switch', { name: 'mini' }));
+  await screen.findByText('Could not save models. Try again.');
+  expect(savePreferences).not.toHaveBeenCalled();
+});
+
 it.each([
   ['a service without such choices', undefined, {}, 'Model choices need an updated'],
   ['unread preferences', ['gpt'], { isUsingFallback: true, error: 'Away' }, 'Could not load'],

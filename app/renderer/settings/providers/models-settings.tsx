@@ -28,7 +28,8 @@ export function ModelsSettings({
     setHasFailed(false);
     try {
       // All choices are saved as one: what was chosen elsewhere meanwhile must be among them.
-      const { preferences: saved } = await refreshPreferences({ background: true });
+      const { preferences: saved, isSavedCopy } = await refreshPreferences({ background: true });
+      if (isSavedCopy) throw new Error('The service did not say what is chosen by now.');
       await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });
     } catch {
       setHasFailed(true);
