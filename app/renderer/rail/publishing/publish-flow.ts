@@ -78,6 +78,8 @@ export class PublishFlow {
   /** Each attempt, and each project, has its own. */
   private attempt = {};
   private isUnderWay = false;
+  /** The newest one when the last attempt began: any other says how that one stands. */
+  runBefore: string | undefined;
 
   constructor(private readonly inputs: PublishFlowInputs) {}
 
@@ -112,6 +114,7 @@ export class PublishFlow {
         this.fail(new Error(MOVED));
         return;
       }
+      this.runBefore = inputs.deployments.latest()?.id;
       this.state.publish({ ...IDLE, isPublishing: true });
       await this.send(place, isCurrent);
     } finally {

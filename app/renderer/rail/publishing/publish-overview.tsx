@@ -128,7 +128,9 @@ export function PublishOverview({
           context={context}
           publisher={publisher}
           isKnown={!isStale}
-          isQueuing={isPublishing && !runs.some(isDeploymentActive)}
+          isQueuing={
+            isPublishing && !runs.some(isDeploymentActive) && runs[0]?.id === flow.runBefore
+          }
           {...handlers}
         />
       </section>

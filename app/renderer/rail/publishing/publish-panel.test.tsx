@@ -52,7 +52,7 @@ async function show(answer: (path: string) => unknown = () => null, isOwner = tr
   return { ...service, ...inputs, flow: publishing.flow, turnTo };
 }
 
-it('says why a publish failed until that is put away, and again for another reason', async () => {
+it('says why a publish failed until that is put away, and again for another reason, and begins anew with the next', async () => {
   runs = [run('r1', { status: 'failed', failure_stage: 'building', error: 'No such module' })];
   const { deployments, flow, send } = await show();
   await screen.findByText('No such module');
@@ -74,6 +74,13 @@ it('says why a publish failed until that is put away, and again for another reas
   });
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
+
+  // One that is live before the window hears that it was begun stands there once.
+  expect(screen.getByText('New version')).toBeTruthy();
+  runs = [run('r3', { status: 'live', deployed: true }), ...runs];
+  await deployments.refresh();
+  await screen.findByText('Success');
+  expect(screen.queryByText('New version')).toBeNull();
 });
 
 it('keeps a value that is being typed when an agent’s publish turns the panel', async () => {
