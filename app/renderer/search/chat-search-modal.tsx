@@ -12,7 +12,7 @@ import {
 import { AppModal, classNames, Icon, IconButton } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
-import type { Project } from '../services/cloud/projects/project';
+import { nameAmong, type Project } from '../services/cloud/projects/project';
 import { setSearchTarget } from '../services/navigation/search-target';
 import { type FoundChat, foundItems, SHORTEST_QUERY } from './found-items';
 import {
@@ -163,6 +163,10 @@ function ChatSearch(props: ChatSearchProps) {
     onFocus: () => setActiveIndex(index),
     onClick: () => chooseItem(index),
   });
+  const projectName = (projectId: string | null) => {
+    const project = allProjects.find(({ id }) => id === projectId);
+    return project && nameAmong(project, allProjects);
+  };
   const drawChats = (label: string, shown: FoundChat[], offset: number) =>
     shown.length > 0 && (
       <Section label={label}>
@@ -172,7 +176,7 @@ function ChatSearch(props: ChatSearchProps) {
             chat={chat}
             query={query}
             isRunning={running[chat.conversation.id] ?? false}
-            projectName={allProjects.find(({ id }) => id === chat.conversation.project_id)?.name}
+            projectName={projectName(chat.conversation.project_id)}
             {...rowOf(offset + index)}
           />
         ))}
@@ -202,6 +206,7 @@ function ChatSearch(props: ChatSearchProps) {
               <ProjectSearchResultRow
                 key={project.id}
                 project={project}
+                name={nameAmong(project, allProjects)}
                 query={query}
                 {...rowOf(index)}
               />

@@ -49,11 +49,11 @@ function Result({ isActive, icon, shortcut, children, ...attributes }: ResultPro
 type RowAttributes = Omit<ResultProps, 'icon' | 'shortcut'>;
 
 export function ProjectSearchResultRow({
-  project,
+  project: { conversation_count: count },
+  name,
   query,
   ...row
-}: RowAttributes & { project: Project; query: string }) {
-  const { name, conversation_count: count } = project;
+}: RowAttributes & { project: Project; name: string; query: string }) {
   return (
     <Result aria-label={`Open project ${name}`} icon={<Icon icon={Folder} size={16} />} {...row}>
       <span className="chat-search-modal__text">

@@ -4,7 +4,7 @@ import { useEffect, useId, useRef, useState } from 'react';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
 import { isFailing } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import type { Project } from '../../services/cloud/projects/project';
+import { nameAmong, type Project } from '../../services/cloud/projects/project';
 import './project-tab-picker.css';
 
 /** The modal takes the focus first. */
@@ -71,7 +71,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
                   onClose();
                 }}
               >
-                <b>{project.name}</b>
+                <b>{nameAmong(project, projects ?? [])}</b>
                 <span>Open this project in a new tab</span>
               </button>
             </li>

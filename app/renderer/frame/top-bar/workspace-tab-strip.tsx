@@ -8,11 +8,11 @@ import {
   RightRailTabStrip,
   ShortcutTooltip,
 } from '../../kit';
-import type { Project } from '../../services/cloud/projects/project';
+import { nameAmong, type Project } from '../../services/cloud/projects/project';
 import { ProjectTabPicker } from './project-tab-picker';
 
 export interface WorkspaceTabStripProps {
-  workspaceTabs: readonly { id: string; label: string }[];
+  workspaceTabs: readonly { id: string; label: string; project: Project | null }[];
   activeWorkspaceTabId: string | null;
   onSelectWorkspaceTab(id: string): void;
   onCloseWorkspaceTab(id: string): void;
@@ -31,6 +31,7 @@ export function WorkspaceTabStrip({
   onReorderWorkspaceTabs,
 }: WorkspaceTabStripProps) {
   const [isPicking, setIsPicking] = useState(false);
+  const projects = workspaceTabs.map(({ project }) => project);
   return (
     <div className="workspace-tabs" data-close-tab-scope="workspace">
       <RightRailTabStrip
@@ -53,7 +54,8 @@ export function WorkspaceTabStrip({
           </ShortcutTooltip>
         }
       >
-        {workspaceTabs.map(({ id, label }) => {
+        {workspaceTabs.map(({ id, label: name, project }) => {
+          const label = project ? nameAmong(project, projects) : name;
           const isActive = id === activeWorkspaceTabId;
           return (
             <button

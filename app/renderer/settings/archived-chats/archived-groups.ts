@@ -1,5 +1,5 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import type { Project } from '../../services/cloud/projects/project';
+import { nameAmong, type Project } from '../../services/cloud/projects/project';
 
 export interface ArchivedGroup {
   /** Null for chats without a project. */
@@ -17,7 +17,7 @@ export function archivedGroups(
   conversations: readonly Conversation[],
   projects: readonly Project[],
 ): ArchivedGroup[] {
-  const names = new Map(projects.map(({ id, name }) => [id, name]));
+  const names = new Map(projects.map((project) => [project.id, nameAmong(project, projects)]));
   const groups = new Map<string | null, ArchivedGroup>();
   for (const chat of conversations) {
     const projectId = chat.project_id;

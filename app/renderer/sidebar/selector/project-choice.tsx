@@ -7,6 +7,8 @@ import { QuestionMark } from './question-mark';
 
 interface ProjectChoiceProps {
   project: Project;
+  /** Tells it from all others. */
+  name: string;
   isActive: boolean;
   isAsking: boolean;
   isMenuOpen: boolean;
@@ -22,6 +24,7 @@ const chats = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 /** An entry of the selector. Its functions stay the same: there may be hundreds of entries. */
 export const ProjectChoice = memo(function ProjectChoice({
   project,
+  name,
   isActive,
   isAsking,
   isMenuOpen,
@@ -30,11 +33,12 @@ export const ProjectChoice = memo(function ProjectChoice({
   onOpenTab,
   onToggleMenu,
 }: ProjectChoiceProps) {
-  const { name, conversation_count: count } = project;
+  const { path, conversation_count: count } = project;
   return (
     <PickerItem
       role={role}
       selected={isActive}
+      title={path || name}
       icon={<ProjectArtwork project={project} />}
       trailingContent={
         <>

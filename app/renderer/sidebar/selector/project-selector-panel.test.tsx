@@ -13,12 +13,12 @@ const projects = Array.from({ length: 40 }, (_, place) => ({
 
 const ignore = () => {};
 
-function Selector() {
+function Selector({ listed = projects }: { listed?: Project[] }) {
   return (
     <ProjectSelectorPanel
       isOpen
       anchor={document.body}
-      projects={projects}
+      projects={listed}
       activeProjectId={null}
       asking={new Set()}
       menus={useSidebarMenus()}
@@ -42,4 +42,11 @@ it('finds every project at once, and soon lists them all', async () => {
   fireEvent.change(search, { target: { value: '' } });
   await screen.findByText('Project 39');
   expect(screen.getAllByText(/^Project \d+$/)).toHaveLength(projects.length);
+});
+
+it('tells projects of one name apart by the folders around them', () => {
+  const shop = { id: 'a', name: 'Shop', path: '/home/ada/north/shop' } as Project;
+  const other = { ...shop, id: 'b', path: 'C:\\work\\south\\shop' };
+  render(<Selector listed={[shop, other, { ...shop, id: 'c', name: 'Notes' }]} />);
+  for (const name of ['Shop (north)', 'Shop (south)', 'Notes']) screen.getByText(name);
 });

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { PickerPanel, PickerSearchField } from '../../kit';
-import type { Project } from '../../services/cloud/projects/project';
+import { nameAmong, type Project } from '../../services/cloud/projects/project';
 import { ProjectBeginningItems, type ProjectBeginnings } from '../action-list';
 import { ActionMenu } from '../action-menu';
 import type { SidebarMenus } from '../open-menu';
@@ -103,6 +103,7 @@ function Choices({
         <ProjectChoice
           key={project.id}
           project={project}
+          name={nameAmong(project, projects)}
           isActive={project.id === activeProjectId}
           isAsking={asking.has(project.id)}
           isMenuOpen={isMenuOpen('listed-project', project.id)}

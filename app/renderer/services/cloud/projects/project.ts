@@ -35,3 +35,16 @@ export function normalizeProject(project: ReceivedProject): Project {
     shareable: project.shareable === true,
   };
 }
+
+/** How a list names it: with the folder around its own where another project has the same name. */
+export function nameAmong(
+  { id, name, path }: Project,
+  projects: Iterable<Project | null | undefined>,
+): string {
+  for (const other of projects) {
+    if (!other || other.id === id || other.name !== name) continue;
+    const folder = path?.split(/[\\/]/).at(-2);
+    return folder ? `${name} (${folder})` : name;
+  }
+  return name;
+}
