@@ -62,6 +62,17 @@ describe('a chat', () => {
     expect(folderOf(await ensure())).toBe(folder);
   });
 
+  it('goes on with its pull request where its folder is broken', async () => {
+    const branch = await inChat('branch', '--show-current');
+    await rm(join(folder, '.git'));
+    const next = await ensure();
+    expect(next.git).toMatchObject({ branch });
+    folder = folderOf(next);
+    expect(folderOf(await ensure())).toBe(folder);
+    await merge();
+    expect(folderOf(await ensure())).not.toBe(folder);
+  });
+
   it('goes on from the merge, in one new worktree', async () => {
     await merge();
     const { conversations } = services;

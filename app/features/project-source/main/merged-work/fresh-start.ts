@@ -22,13 +22,13 @@ interface FreshStart {
 
 /** The pull request of a checkout, as far as the conversation knows. */
 function linkOf(
-  { branch, path, repoRoot }: Checkout,
+  { branch, repoRoot }: Checkout,
   { metadata }: ConversationRecord,
 ): PullRequestMetadata | null {
   const items = (metadata?.worktrees?.items ?? []).filter(
     (item) => item.repo_root === repoRoot && item.branch === branch,
   );
-  if (items.some((item) => item.path !== path)) {
+  if (new Set(items.map((item) => item.path)).size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
   const links = [metadata?.pull_request, ...items.map((item) => item.pull_request)];
