@@ -29,6 +29,7 @@ export async function startGitServer(
   folder: string,
   mayUse: (request: GitRequest) => boolean,
   answerApi: RequestListener,
+  answerInstead: (request: string) => Promise<Response | undefined>,
 ) {
   const names = ['github.com', API_HOST].map((value) => ({ type: 2 as const, value }));
   const made = await generate([{ name: 'commonName', value: 'github.com' }], {
@@ -38,12 +39,18 @@ export async function startGitServer(
   const certificate = join(folder, 'certificate.pem');
   await writeFile(certificate, made.cert);
 
-  function answer(request: IncomingMessage, response: ServerResponse): void {
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.headers.host === API_HOST) {
       answerApi(request, response);
       return;
     }
     const { pathname, searchParams } = new URL(request.url ?? '', 'https://github.com');
+    const instead = await answerInstead(`${request.method} ${request.url}`);
+    if (instead) {
+      if (instead.type === 'error') request.socket.destroy();
+      else response.writeHead(instead.status).end(await instead.text());
+      return;
+    }
     const [, fullName = '', place] = /^\/([^/]+\/[^/]+?)(?:\.git)?\/(.+)$/.exec(pathname) ?? [];
     const service = (place === 'info/refs' ? searchParams.get('service') : place) ?? '';
     const login = Buffer.from(request.headers.authorization?.split(' ')[1] ?? '', 'base64');

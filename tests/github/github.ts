@@ -1,12 +1,12 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, mkdtemp, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createAdaptorServer, getRequestListener } from '@hono/node-server';
-import { Hono, type MiddlewareHandler } from 'hono';
+import { createAdaptorServer, getRequestListener, type HttpBindings } from '@hono/node-server';
+import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
@@ -41,6 +41,15 @@ export interface Token {
 const ADA: User = { id: 7, login: 'ada' };
 const GRACE: User = { id: 8, login: 'grace' };
 
+type Requested = { Bindings: HttpBindings };
+
+/** A network error in place of an answer breaks the connection. */
+function sendInstead(c: Context<Requested>, answer: Response): Response {
+  if (answer.type !== 'error') return answer;
+  c.env.incoming.socket.destroy();
+  return c.body(null);
+}
+
 /**
  * GitHub on this computer, for the real `gh` and the real git: its API, its sign-in of devices, and
  * repositories. The product's own addresses stay; `signIn` leads the programs of a user here.
@@ -59,7 +68,7 @@ export class GitHub {
   readonly withheld = new Set<string>();
   /** By the codes that people type on GitHub's page. */
   readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
-  /** What was asked, such as "POST /graphql". */
+  /** What was asked, also by git, such as "POST /graphql". */
   readonly requests: string[] = [];
   /** Comes before each usual answer, and may replace it. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
@@ -76,14 +85,14 @@ export class GitHub {
 
   static async start(): Promise<GitHub> {
     const github = new GitHub(await mkdtemp(join(tmpdir(), 'github-')));
-    const note: MiddlewareHandler = async (c, next) => {
+    const note: MiddlewareHandler<Requested> = async (c, next) => {
       const request = `${c.req.method} ${c.req.path.replace(/^\/api/, '')}`;
       github.requests.push(request);
       const answer = await github.onRequest(request);
-      if (answer) return answer;
+      if (answer) return sendInstead(c, answer);
       await next();
       const hiding = github.afterRequest(request);
-      if (hiding) c.res = hiding;
+      if (hiding) c.res = sendInstead(c, hiding);
     };
     const api = apiRoutes(github);
     const pages = new Hono().use(note).route('/api', api).route('/', loginRoutes(github));
@@ -92,8 +101,12 @@ export class GitHub {
       github.folder,
       (request) => github.mayUse(request),
       getRequestListener(forGh.fetch),
+      async (request) => {
+        github.requests.push(request);
+        return github.onRequest(request);
+      },
     );
-    const serve = ({ fetch }: Hono) => createAdaptorServer({ fetch }) as Server;
+    const serve = ({ fetch }: Hono<Requested>) => createAdaptorServer({ fetch }) as Server;
     const loopback = serve(pages).listen(0, '127.0.0.1');
     github.servers = [loopback, serve(forGh).listen(github.socket)];
     await Promise.all(github.servers.map((server) => once(server, 'listening')));
@@ -170,6 +183,19 @@ export class GitHub {
     this.repositories.set(key, repository);
     await runGit(['init', '--bare', '-q', '-b', 'main', this.pathOf(fullName)], this.folder);
     return repository;
+  }
+
+  /** It is found by its earlier name, too. */
+  async rename(earlier: string, fullName: string): Promise<void> {
+    const repository = this.repositories.get(earlier.toLowerCase());
+    if (!repository) throw new Error(`There is no ${earlier}.`);
+    repository.full_name = fullName;
+    this.repositories.set(fullName.toLowerCase(), repository);
+    for (const pr of this.pullRequests) {
+      if (pr.repository === earlier.toLowerCase()) pr.repository = fullName.toLowerCase();
+    }
+    await rename(this.pathOf(earlier), this.pathOf(fullName));
+    await symlink(this.pathOf(fullName), this.pathOf(earlier));
   }
 
   pathOf = (fullName: string) => join(this.folder, `${fullName.toLowerCase()}.git`);

@@ -179,15 +179,20 @@ export async function pushToGitHub(
     commands,
     gitPath,
     repositoryId,
+    hasTrunk,
+    isSeenLater,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
+    /** The project's own branch was just seen there. */
+    hasTrunk?: boolean;
+    isSeenLater?: boolean;
   },
 ): Promise<void> {
   const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
   const env = await networkOf(root, url, { commands, repositoryId });
-  await pushTrunkFirst(root, state, env, gitPath);
+  if (!hasTrunk) await pushTrunkFirst(root, state, env, gitPath);
   const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
-  const result = await pushGitBranch(root, { env, gitPath, target });
+  const result = await pushGitBranch(root, { env, gitPath, target, isSeenLater });
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }
 

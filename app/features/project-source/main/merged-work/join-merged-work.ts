@@ -19,11 +19,13 @@ interface MergedWork {
   merged: Pick<PullRequestInfo, 'number' | 'headSha'>;
   remote: PinnedRemote;
   trunk: string;
+  /** What the trunk was just seen to have there. */
+  trunkCommit?: string;
 }
 
 async function join(
   root: string,
-  { merged: pullRequest, remote, trunk: name }: MergedWork,
+  { merged: pullRequest, remote, trunk: name, trunkCommit = '' }: MergedWork,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
@@ -32,7 +34,8 @@ async function join(
   const tip = await git('rev-parse', 'HEAD');
   const known = await headOfMerged(root, remote, pullRequest);
   if (!known || (await contains(known, tip))) return;
-  const trunk = await freshlyFetchedTrunkCommit(root, remote, name);
+  const isHere = trunkCommit && (await succeeds(git('cat-file', '-e', trunkCommit)));
+  const trunk = isHere ? trunkCommit : await freshlyFetchedTrunkCommit(root, remote, name);
   if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
 
   const [commits, repository] = [{ base: trunk, head: tip, known }, await repositoryOf(root)];

@@ -11,6 +11,7 @@ import {
 import { isAboutFullDisk } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/inner-repository';
+import { explainTrouble } from '../publishing/push-failure';
 import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { settleDueUpdate } from './due-updates';
@@ -94,6 +95,10 @@ export async function updateProjectFolder(
     if (isAboutFullDisk(words)) {
       wayOn = 'Free some space, and it follows when your next chat begins.';
       return { isUpdated: false, reason: 'the disk is full.', wayOn };
+    }
+    if (explainTrouble(words)) {
+      wayOn = 'It follows when your next chat begins.';
+      return { isUpdated: false, reason: 'the remote could not be read.', wayOn };
     }
     const lock = repoRoot && indexLockOf(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: words, wayOn };

@@ -35,8 +35,12 @@ export async function publishPrWithDraft<Result>({
 
   const head = await readHead(sent);
   if (!head) throw new Error('Commit and push this branch before opening the PR.');
-  const write = await prepareWrite(await draft(), head);
-  if ((await readHead(readRemoteHead(git, remote, branch))) !== head) {
+  const text = await draft();
+  const [write, now] = await Promise.all([
+    prepareWrite(text, head),
+    readHead(readRemoteHead(git, remote, branch)),
+  ]);
+  if (now !== head) {
     throw new Error('The branch moved while PR text was drafted. Refresh Git state and try again.');
   }
   return write();

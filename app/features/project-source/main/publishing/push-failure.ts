@@ -10,12 +10,28 @@ export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
 /**
- * How git says that the connection to a remote broke, or that there was none. Vostrel Git gives no
+ * How git and `gh` say that the connection to a remote broke, or that there was none. Vostrel Git gives no
  * credential until the agent runtime is back at the cloud service.
  */
-export const IS_CUT_OFF =
-  /no credential for this repository: AUTHENTICATION_REQUIRED|(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
-export const CUT_OFF = 'The remote could not be reached. Check your connection, then try again.';
+const IS_CUT_OFF =
+  /no credential for this repository: AUTHENTICATION_REQUIRED|error connecting to api|(?:Get|Post) "https:\/\/api\.|(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
+
+/** What may pass by itself; the first that fits counts. */
+const TROUBLES: [pattern: RegExp, text: string][] = [
+  [IS_CUT_OFF, 'The remote could not be reached. Check your connection, then try again.'],
+  [
+    /(?:API|secondary) rate limit|returned error: 429|^HTTP 429|\(HTTP 429\)$/,
+    'The remote takes no more requests from you for now. Try again in a few minutes.',
+  ],
+  [
+    /returned error: 5\d\d|^HTTP 5\d\d|\(HTTP 5\d\d\)$/,
+    'The remote has trouble answering. Try again in a few minutes.',
+  ],
+];
+
+/** In the user's words, what keeps a remote from answering; null where git or `gh` say something else. */
+export const explainTrouble = (words: string): string | null =>
+  TROUBLES.find(([pattern]) => pattern.test(words))?.[1] ?? null;
 
 /** Git itself says no more when a hook has ended the push; what the hook has said stands before. */
 export const IS_REFUSED_BY_HOOK =
@@ -23,6 +39,11 @@ export const IS_REFUSED_BY_HOOK =
 
 /** Git would ask for it, where there was a terminal. */
 const NEEDS_SIGN_IN = /could not read (?:Username|Password) for '(.+)'/;
+
+/** GitHub says before what its rules want instead. */
+const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
+
+const MAY_NOT_PUSH = /Permission to (\S+?)(?:\.git)? denied to (\S+?)\.?\s/;
 
 /** A branch that was renamed since, or that began at another: git leaves open where it belongs. */
 const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
@@ -33,7 +54,8 @@ export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot cre
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
-  if (IS_CUT_OFF.test(words)) throw new Error(CUT_OFF);
+  const trouble = explainTrouble(words);
+  if (trouble) throw new Error(trouble);
   const hook = IS_REFUSED_BY_HOOK.exec(words);
   if (hook) {
     const reason = hook[1]?.trim() || 'Push in a terminal to see why.';
@@ -44,6 +66,16 @@ export const explainBranchPush = (branch: string) => (error: unknown) => {
     throw new Error(
       `Git has no sign-in for ${address} that it can use here. Run git push in a terminal once, with a credential helper of git that remembers it.`,
     );
+  }
+  const [, repository, user] = MAY_NOT_PUSH.exec(words) ?? [];
+  if (repository) {
+    throw new Error(
+      `${user} may not push to ${repository}. Ask its owner for write access, or let origin lead to a fork of your own.`,
+    );
+  }
+  if (IS_PROTECTED.test(words)) {
+    const wanted = [...words.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
+    throw new Error(['The rules of the repository refuse this push.', ...wanted].join(' '));
   }
   const [, followed] = FOLLOWS_ANOTHER.exec(words) ?? [];
   if (followed) {

@@ -38,6 +38,8 @@ interface GitPushOptions extends GitRunOptions {
   /** Refuses to go wherever git's settings would send the push instead. */
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
+  /** The caller looks by himself whether the target has arrived. */
+  isSeenLater?: boolean;
   /** Signs git in to a strict target; without it the user's own sign-in serves. */
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
@@ -97,10 +99,14 @@ async function verifyArrival(
   git: Git,
   env: NodeJS.ProcessEnv,
   pinned: string,
-  { target, strictRemoteUrl }: { target: GitPushTarget; strictRemoteUrl: boolean },
+  { branch, remote, sha }: GitPushTarget,
+  { strictRemoteUrl, isSeenLater }: GitPushOptions,
 ): Promise<void> {
-  const { branch, remote, sha } = target;
   const tracking = `refs/remotes/${remote}/${branch}`;
+  if (isSeenLater) {
+    await git(['update-ref', tracking, sha]);
+    return;
+  }
   await git(['fetch', '--no-tags', '--', pinned, `+refs/heads/${branch}:${tracking}`], { env });
   if ((await git(['rev-parse', tracking], { env })) !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
@@ -147,7 +153,7 @@ async function pushToTarget(
     });
     const upstreamSet = !state.hasUpstream && setUpstream;
     try {
-      await verifyArrival(git, env, pinned, { target, strictRemoteUrl });
+      await verifyArrival(git, env, pinned, target, options);
       if (upstreamSet) {
         await git(['config', `branch.${localBranch}.remote`, remote]);
         await git(['config', `branch.${localBranch}.merge`, `refs/heads/${branch}`]);

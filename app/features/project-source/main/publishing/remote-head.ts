@@ -1,14 +1,22 @@
 import type { GitRunner } from './legacy-hooks';
 
-/** The commit that a branch has on a remote; empty while it isn't there. */
+/** The commits that branches have on a remote; empty where one isn't there. */
+export async function readRemoteHeads(
+  git: GitRunner,
+  remote: string,
+  branches: readonly string[],
+): Promise<string[]> {
+  const refs = branches.map((branch) => `refs/heads/${branch}`);
+  const listed = (await git(['ls-remote', '--heads', remote, ...refs])).split('\n');
+  // Git also lists longer names that end alike.
+  return refs.map((ref) => listed.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '');
+}
+
 export async function readRemoteHead(
   git: GitRunner,
   remote: string,
   branch: string,
 ): Promise<string> {
-  const ref = `refs/heads/${branch}`;
-  const listed = await git(['ls-remote', '--heads', remote, ref]);
-  // Git also lists longer names that end alike.
-  const [head = '', name, ...more] = listed.trim().split(/\s+/);
-  return name === ref && more.length === 0 ? head : '';
+  const [head = ''] = await readRemoteHeads(git, remote, [branch]);
+  return head;
 }

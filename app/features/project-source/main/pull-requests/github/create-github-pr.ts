@@ -8,7 +8,7 @@ import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { explainBranchPush } from '../../publishing/push-failure';
-import { readRemoteHead } from '../../publishing/remote-head';
+import { readRemoteHeads } from '../../publishing/remote-head';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import type {
@@ -18,8 +18,9 @@ import type {
 import { commitForPr, type PullRequestWriting, readStateForPr } from '../commit-for-pr';
 import { COMMIT_FIRST } from '../prepare-managed-pr';
 import { draftPrText, nothingToPropose } from '../pull-request-drafts';
+import { explainGitHubFailure } from './github-failure';
 import type { GitHubHost } from './github-host';
-import { findMerged, infoOf, type ListedPullRequest } from './github-pull-request';
+import { findMerged, infoOf, type ListedPullRequest, repositoryOf } from './github-pull-request';
 
 const REMOTE_TIMEOUT_MS = 30_000;
 
@@ -44,12 +45,18 @@ export async function createGitHubPr(
     root,
     "Can't create this PR until file conflicts are resolved.",
   );
-  await host.assertSignedIn();
   const env = await host.gitEnvironment();
   const git = (args: readonly string[]) =>
     runGit(args, root, { env, timeoutMs: REMOTE_TIMEOUT_MS });
 
   const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
+    const current = repositoryOf(pr);
+    if (!isSameName(current, repository)) {
+      const address = host.url.replace(repository, current);
+      throw new Error(
+        `GitHub has this repository as ${current} now. Run git remote set-url origin ${address}, then try again.`,
+      );
+    }
     if (!isSameName(pr.repository ?? repository, repository)) {
       throw new Error(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
@@ -63,11 +70,19 @@ export async function createGitHubPr(
 
   const state = await readStateForPr(root);
   assertBound(state, branch);
-  let sent = await readRemoteHead(git, 'origin', branch);
+  const listing = requireAlreadyPushed ? Promise.resolve([]) : host.list(branch);
+  const [[head = '', trunk = ''], listed] = await Promise.all([
+    readRemoteHeads(git, 'origin', [branch, base]),
+    listing,
+  ]).catch(async (error) => {
+    // Where both fail, `gh` says more clearly why.
+    await listing;
+    throw explainGitHubFailure(error);
+  });
+  let sent = head;
   if (requireAlreadyPushed) {
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
   } else {
-    const listed = await host.list(branch);
     const open = listed.find(isOpen);
     // Nothing is committed for one that could not take it.
     if (open) assertReusable(open);
@@ -76,7 +91,8 @@ export async function createGitHubPr(
     if (merged) {
       const isNews = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
       if (!isNews && !open) throw nothingToPropose(request);
-      const work = { merged, remote: { name: 'origin', url: host.url }, trunk: base };
+      const remote = { name: 'origin', url: host.url };
+      const work = { merged, remote, trunk: base, trunkCommit: trunk };
       await joinMergedWork(root, work, writing.resolveIdentity);
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
@@ -86,7 +102,10 @@ export async function createGitHubPr(
       replaces: await findReplacedCommit(root, branch, sent),
     };
     if (expectedSha !== sent) {
-      await pushToGitHub(root, target, host.options).catch(explainBranchPush(branch));
+      const seen = { hasTrunk: trunk !== '', isSeenLater: true };
+      await pushToGitHub(root, target, { ...host.options, ...seen }).catch(
+        explainBranchPush(branch),
+      );
     }
     sent = expectedSha;
   }
@@ -105,11 +124,20 @@ export async function createGitHubPr(
     return { success: true, pr, existing: true, metadataUpdated };
   };
 
+  /** It may be there though the answer was lost. */
+  const findMade = async (error: unknown): Promise<ListedPullRequest> => {
+    const made = (await host.list(branch).catch(() => [])).find(isOpen);
+    if (made) return assertReusable(made);
+    const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
+    if (there) throw error;
+    throw new Error(`GitHub has no branch ${base}. Run git push origin ${base}, then try again.`);
+  };
+
   return publishPrWithDraft<CreatedPullRequest>({
     ...{ branch, git, sent },
     readCheckout: () => readGitPublishState(root),
     draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),
-    async prepareWrite(text) {
+    async prepareWrite(text, headSha) {
       const { branch_diff_summary, changed_files, commits } = await readChanges();
       if (!branch_diff_summary && changed_files.length === 0 && commits.length === 0) {
         throw nothingToPropose(request);
@@ -129,14 +157,24 @@ export async function createGitHubPr(
         });
       }
       return async () => {
-        await host.create(branch, base, text, request.draft === true);
-        const after = await host.list(branch);
-        const made = after.find(isOpen) ?? after[0];
-        if (!made) throw new Error('PR was created but could not be read from gh.');
+        const draft = request.draft === true;
+        const made = await host.create(branch, base, text, draft).then(
+          (url): ListedPullRequest => ({
+            ...{ number: numberIn(url), url, state: 'OPEN', title: text.title, body: text.body },
+            ...{ draft, baseBranch: base, headBranch: branch, headSha, headSync: 'unknown' },
+          }),
+          findMade,
+        );
         return { success: true, pr: infoOf(made, repository), existing: false };
       };
     },
   });
+}
+
+function numberIn(url: string): number {
+  const [, number] = /\/pull\/(\d+)$/.exec(url) ?? [];
+  if (number) return Number(number);
+  throw new Error('PR was created but could not be read from gh.');
 }
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {

@@ -4,13 +4,12 @@ import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/reposi
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { normalizeSharedProjectRepositoryFullName } from '../../../../../../base/common/repository-name';
-import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import {
-  atGitHub,
-  type GitHubCommands,
-  runGithubCommand,
-} from '../../custody/github/github-commands';
+  isSameName,
+  normalizeSharedProjectRepositoryFullName,
+} from '../../../../../../base/common/repository-name';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
+import { type GitHubCommands, runGithubCommand } from '../../custody/github/github-commands';
 import type { GitHubCommandPurpose } from '../../custody/github/github-integration';
 import { withGhSignIn } from '../../custody/github/token-environment';
 import {
@@ -19,7 +18,8 @@ import {
 } from '../../custody/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
 import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
-import { type ListedPullRequest, readListed } from './github-pull-request';
+import { explainGitHubFailure } from './github-failure';
+import { type ListedPullRequest, readListed, repositoryOf } from './github-pull-request';
 
 export interface GitHubHostOptions {
   commands: GitHubCommands;
@@ -80,19 +80,6 @@ export class GitHubHost {
     return new GitHubHost(root, repository, url, options);
   }
 
-  /** Fails where nobody is signed in who could open a pull request. */
-  async assertSignedIn(): Promise<void> {
-    const client = await repositoryApplicationFor(this.root, this.repository);
-    if (client) return client.close();
-    const env = await this.environment('read');
-    if (env.VOSTREL_GITHUB_MANAGED === '1') return;
-    await runGithubCommand(['auth', 'status', ...atGitHub()], this.root, { env }).catch(() => {
-      throw new Error(
-        'GitHub PR actions require the authenticated gh CLI. Run gh auth login, then try again.',
-      );
-    });
-  }
-
   /** For commands of git that reach the repository. */
   readonly gitEnvironment = async () => withGhSignIn(await this.environment('write'));
 
@@ -104,11 +91,13 @@ export class GitHubHost {
       async (gh) =>
         JSON.parse(await gh('pr', 'list', '--head', branch, '--state', 'all', ...this.fields())),
     );
-    const [owner = ''] = this.repository.toLowerCase().split('/');
     return (Array.isArray(found) ? found : [])
       .map(readListed)
       .filter((pr) => pr !== null)
-      .filter(({ headOwner }) => !headOwner || headOwner.toLowerCase() === owner);
+      .filter((pr) => {
+        const [owner = ''] = repositoryOf(pr).split('/');
+        return isSameName(pr.headOwner ?? owner, owner);
+      });
   }
 
   async view(number: number): Promise<ListedPullRequest | null> {
@@ -121,16 +110,18 @@ export class GitHubHost {
     return pr?.number === number ? pr : null;
   }
 
+  /** Answers its address. */
   create(
     branch: string,
     base: string,
     { title, body }: PullRequestText,
     draft: boolean,
-  ): Promise<unknown> {
+  ): Promise<string> {
     const text = ['--title', title, '--body', body, ...(draft ? ['--draft'] : [])];
-    return this.ask<unknown>(
+    return this.ask(
       'write',
-      (client) => client.createPullRequest({ head: branch, base, title, body, draft }),
+      async (client) =>
+        (await client.createPullRequest({ head: branch, base, title, body, draft })).url,
       (gh) => gh('pr', 'create', '--head', branch, '--base', base, ...text, ...this.here()),
     );
   }
@@ -202,6 +193,9 @@ export class GitHubHost {
     if (client) return byClient(client).finally(() => client.close());
     const env = await this.environment(purpose);
     const limits = { env, signal, maxOutputBytes: LONGEST_ANSWER };
-    return byGh((...args) => runGithubCommand(args, this.root, limits));
+    const gh: Gh = (...args) => runGithubCommand(args, this.root, limits);
+    return byGh(gh).catch((error) => {
+      throw explainGitHubFailure(error);
+    });
   }
 }

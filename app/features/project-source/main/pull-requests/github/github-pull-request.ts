@@ -37,6 +37,13 @@ export function readListed(found: unknown): ListedPullRequest | null {
   };
 }
 
+/**
+ * Owner and name of the repository that has the pull request. GitHub still finds one by an earlier name, and
+ * then answers the new.
+ */
+export const repositoryOf = ({ url }: Pick<PullRequestInfo, 'url'>): string =>
+  new URL(url).pathname.split('/').slice(1, 3).join('/');
+
 /** The newest of a branch's own that was merged into the base. */
 export const findMerged = (
   listed: readonly ListedPullRequest[],

@@ -43,7 +43,11 @@ it('brings changes into one pull request, and merges what was looked at', async 
     ...{ success: true, observation: 'none', prs: [] },
   });
   await change('new');
+  github.requests.length = 0;
   const created = await create();
+  // Before the push, and once the text is written.
+  const looks = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
+  expect(looks).toHaveLength(2);
   expect(created).toMatchObject({
     ...{ success: true, existing: false },
     pr: { state: 'OPEN', title: 'A change', headBranch: branch, repository: 'ada/shop' },
@@ -90,6 +94,47 @@ it('brings changes into one pull request, and merges what was looked at', async 
   // The same line as in the one that was merged.
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
+  });
+});
+
+it('says what is wrong with GitHub, and takes for done what it did before the connection broke', async () => {
+  await change('new');
+  const refuse =
+    (status: number, message: string, headers = {}) =>
+    () =>
+      Response.json({ message }, { status, headers });
+  const page = 'https://github.com/orgs/acme/sso';
+  const faults: [sentence: string, answer: () => Response][] = [
+    ['could not be reached', () => Response.error()],
+    ['has trouble answering', refuse(502, 'Server Error')],
+    ['no more requests', refuse(403, 'You have exceeded a secondary rate limit.')],
+    ['Run gh auth login', refuse(401, 'Bad credentials')],
+    [
+      `Open ${page},`,
+      refuse(403, 'SAML enforcement.', { 'X-GitHub-SSO': `required; url=${page}` }),
+    ],
+  ];
+  for (const [sentence, answer] of faults) {
+    github.onRequest = answer;
+    expect(await create()).toMatchObject({ error: expect.stringContaining(sentence) });
+  }
+  github.onRequest = () => undefined;
+  expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
+
+  const breakAfter = (isDone: () => boolean) => {
+    github.afterRequest = () => {
+      if (!isDone()) return;
+      github.afterRequest = () => undefined;
+      return Response.error();
+    };
+  };
+  const find = () => github.pullRequests.find(({ head }) => head === branch);
+  breakAfter(() => find() !== undefined);
+  const number = numberOf(await create());
+  expect(number).toBe(find()?.number);
+  breakAfter(() => find()?.merge !== undefined);
+  expect(await pullRequests.merge(folder, { number, method: 'squash' })).toMatchObject({
+    message: `Merged PR #${number}.`,
   });
 });
 
@@ -180,4 +225,20 @@ it('changes nothing where no pull request could come of it', async () => {
   expect(await merge({ authorizedRepository: '' })).toMatchObject({
     error: 'The authorized project repository is invalid.',
   });
+});
+
+it('says where the repository is now, or that the base is missing there', async () => {
+  await git('branch', 'gone');
+  await change('new');
+  expect(await create({ baseBranch: 'gone' })).toMatchObject({
+    error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
+  });
+  await create();
+  await github.rename('ada/shop', 'ada/store');
+  await change('newer');
+  expect(await create()).toMatchObject({
+    error: expect.stringContaining('git remote set-url origin https://github.com/ada/store.git'),
+  });
+  await git('remote', 'set-url', 'origin', 'https://github.com/ada/store.git');
+  expect(await create()).toMatchObject({ success: true, existing: true });
 });

@@ -65,13 +65,14 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
       return found ? infoOf(found, host.repository) : null;
     },
 
-    async readMergeState(checkout, { number }) {
+    async readMergeState(checkout, { number, seen }) {
       try {
         const host = await open(checkout);
-        const pr = await host.view(number);
+        const found = seen ? null : await host.view(number);
+        const pr = found ? infoOf(found, host.repository) : seen;
         if (!pr) return refuse('Could not read PR merge state from gh.');
         const reason = findMergeObstacle(pr, host.repository);
-        return { success: true, canMerge: !reason, reason, pr: infoOf(pr, host.repository) };
+        return { success: true, canMerge: !reason, reason, pr };
       } catch (error) {
         return failure(error);
       }

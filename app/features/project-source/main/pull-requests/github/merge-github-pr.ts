@@ -6,16 +6,16 @@ import { noteDueUpdate } from '../../merged-work/due-updates';
 import type { MergePullRequest } from '../../workspace/observation/pull-requests';
 import { NEW_COMMITS } from '../merge-managed-pr';
 import type { GitHubHost } from './github-host';
-import { infoOf, type ListedPullRequest } from './github-pull-request';
+import { infoOf } from './github-pull-request';
 
 /** Why the pull request can't be merged; null where only GitHub itself could object. */
 export function findMergeObstacle(
-  { headSha, number, url }: ListedPullRequest,
+  { headSha, number, url }: PullRequestInfo,
   repository: string,
 ): string | null {
   const expected = `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
   if (url.toLowerCase() !== expected.toLowerCase()) {
-    return 'The PR does not belong to the current repository.';
+    return `The PR does not belong to the current repository. Merge it at ${url}.`;
   }
   return isCommitId(headSha) ? null : 'The PR head could not be verified.';
 }
@@ -31,14 +31,18 @@ export async function mergeGitHubPr(
   const obstacle = findMergeObstacle(seen, repository);
   if (obstacle) throw new Error(obstacle);
   const { headSha = '', state } = seen;
+  let refusal: unknown;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
     await noteDueUpdate(host.root, seen.baseBranch ?? '');
-    await host.merge(number, method, headSha);
+    await host.merge(number, method, headSha).catch((error) => {
+      refusal = error;
+    });
   }
-  // It may wait there for checks, or for others.
+  // It may wait there for checks, or for others, or be merged though the answer was lost.
   const after = await host.view(number).catch(() => null);
   const isMerged = after?.state === 'MERGED';
+  if (refusal && !isMerged) throw refusal;
   return {
     success: true,
     ...(after && { pr: infoOf(after, repository) }),

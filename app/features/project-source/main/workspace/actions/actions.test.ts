@@ -117,6 +117,30 @@ describe('an action', () => {
     });
   });
 
+  it('says who may not push, and what the rules of a repository want', async () => {
+    const host = createServer((_request, response) => {
+      response.writeHead(403, { 'Content-Type': 'text/plain' });
+      response.end('Permission to ada/shop.git denied to grace.\n');
+    });
+    await once(host.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void host.close());
+    const { port } = host.address() as AddressInfo;
+    await git('remote', 'add', 'origin', `http://127.0.0.1:${port}/ada/shop.git`);
+    expect(await act('push')).toMatchObject({
+      error: expect.stringContaining('grace may not push to ada/shop. Ask its owner'),
+    });
+
+    const remote = join(folder, 'ruled.git');
+    await runGit(['init', '-q', '--bare', remote], folder);
+    const rules = ['error: GH013: Repository rule violations found.', '- Sign your commits.'];
+    const hook = `#!/bin/sh\nprintf '%s\\n' '${rules.join("' '")}' >&2\nexit 1\n`;
+    await writeFile(join(remote, 'hooks/pre-receive'), hook, { mode: 0o755 });
+    await git('remote', 'set-url', 'origin', remote);
+    expect(await act('push')).toMatchObject({
+      error: 'The rules of the repository refuse this push. Sign your commits.',
+    });
+  });
+
   it('says that the disk is full, whoever found out', async () => {
     await write('new.txt');
     const hook = join(project, '.git/hooks/pre-commit');

@@ -27,7 +27,7 @@ import type { GuestView } from '../../publishing/guest-view';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
-import { CUT_OFF, explainBranchPush, IS_CUT_OFF } from '../../publishing/push-failure';
+import { explainBranchPush, explainTrouble } from '../../publishing/push-failure';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
@@ -123,9 +123,8 @@ class GitActionRun {
 
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
-    if (IS_CUT_OFF.test(refusal)) return CUT_OFF;
     if (isAboutFullDisk(refusal)) return DISK_FULL;
-    if (!FOUND_NOTHING.test(refusal)) return refusal;
+    if (!FOUND_NOTHING.test(refusal)) return explainTrouble(refusal) ?? refusal;
     return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
   }
 

@@ -88,7 +88,7 @@ async function findPullRequest(
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
   const unpushedBase = await findUnpushedBase(checkout, git, prLookup);
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
-  const request = { number: pr.number, branch, baseBranch };
+  const request = { number: pr.number, branch, baseBranch, seen: pr };
   // Whoever merges it asks its host anyway.
   const mergeState = await soon(() => pullRequests.readMergeState(checkout, request), null);
   return { pr, prLookup, mergeState, unpushedBase };

@@ -71,7 +71,13 @@ export interface PullRequests {
   ): Promise<PullRequestInfo | null>;
   readMergeState(
     checkout: string,
-    request: { number: number; branch: string; baseBranch: string | null },
+    request: {
+      number: number;
+      branch: string;
+      baseBranch: string | null;
+      /** As it was just looked up: a host that knows no more isn't asked again. */
+      seen?: PullRequestInfo;
+    },
   ): Promise<PullRequestMergeState>;
   create(checkout: string, request: CreatePullRequest): Promise<CreatedPullRequest>;
   merge(

@@ -1,0 +1,33 @@
+import { messageOf } from '../../../../../../base/common/message-of';
+import { GhError } from '../../custody/github/github-commands';
+import { explainTrouble } from '../../publishing/push-failure';
+
+const NEEDS_SIGN_IN = /gh auth login|could not read (?:Username|Password)|Authentication failed/;
+const SIGN_IN =
+  'GitHub PR actions require the authenticated gh CLI. Run gh auth login, then try again.';
+
+/** An organization can ask more of its members than GitHub itself. */
+const NEEDS_ORGANIZATION = /SAML enforcement[\s\S]*web browser:\s*(https:\S+)/;
+
+const IS_GONE = /Could not resolve to a Repository with the name '(.+)'/;
+
+/** Why `gh` or git failed at GitHub, in words that the user can act on. */
+export function explainGitHubFailure(error: unknown): unknown {
+  const words = messageOf(error);
+  const isMissing = error instanceof GhError && error.isMissing;
+  if (isMissing || NEEDS_SIGN_IN.test(words)) return new Error(SIGN_IN);
+  const [, page] = NEEDS_ORGANIZATION.exec(words) ?? [];
+  if (page) {
+    return new Error(
+      `This organization asks for a sign-in of its own. Open ${page}, then try again.`,
+    );
+  }
+  const [, repository] = IS_GONE.exec(words) ?? [];
+  if (repository) {
+    return new Error(
+      `GitHub shows you no repository ${repository}. If it has moved, run git remote set-url origin with its new address.`,
+    );
+  }
+  const trouble = explainTrouble(words);
+  return trouble ? new Error(trouble) : error;
+}
