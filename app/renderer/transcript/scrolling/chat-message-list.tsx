@@ -82,6 +82,18 @@ interface Aim {
   distance: number;
 }
 
+/**
+ * The last row that is drawn stands in the text's flow and gives the list its height. Thus an answer that
+ * grows there is laid out once, not a second time for the list.
+ */
+function holdRoomForOthers(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
+  const last = virtualizer.getVirtualItems().at(-1);
+  if (!list || !last) return;
+  const above = last.start - virtualizer.options.scrollMargin;
+  const padding = `${above}px 0px ${virtualizer.getTotalSize() - above - last.size}px`;
+  if (list.style.padding !== padding) list.style.padding = padding;
+}
+
 function scrolledRows(
   virtualizer: RowVirtualizer,
   aim: Aim,
@@ -154,6 +166,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
   const isRestDue = useRestDue();
 
+  // Before the virtualizer, which then scrolls to where new rows are.
+  useLayoutEffect(() => holdRoomForOthers(list.current, virtualizer));
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement, string>({
     count: keys.length,
     getItemKey: useCallback((index: number) => keys[index] ?? '', [keys]),
@@ -177,7 +191,10 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     // An answer that grows moves rows, but has none drawn anew.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
-    onChange: viewport.update,
+    onChange(changed) {
+      holdRoomForOthers(list.current, changed);
+      viewport.update();
+    },
   });
 
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = heights.movesTranscript;
@@ -192,7 +209,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const holdList = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      containerRef(element);
+      // It only places rows inside one, whose height it sets: that of the list comes from its last row.
+      containerRef(element && document.createElement('div'));
     },
     [containerRef],
   );
