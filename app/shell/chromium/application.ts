@@ -32,7 +32,7 @@ export function applicationDataFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config');
 }
 
-/** Browsers keep the caches of profiles in the folder above here, unless they are told another place. */
+/** Browsers keep the caches of profiles in `applicationDataFolder` here, unless they are told another place. */
 export const systemCacheFolder = (): string =>
   process.platform === 'darwin'
     ? join(homedir(), 'Library', 'Caches')

@@ -47,7 +47,7 @@ type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'faile
  * the way.
  */
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
-/** So it begins where the server ended instead. */
+/** How the reason begins where the server has ended instead. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 
 /** What becomes of a workspace's dev server. */

@@ -69,7 +69,7 @@ function useKeptBehindSettings(activePage: AppRoute['page']) {
   return { isSettings, isHome, kept };
 }
 
-/** What the sidebar has while it is there. */
+/** What stands in the sidebar's header, as long as the sidebar is folded away. */
 function WhileFolded({ children }: { children(shell: ShellContext): ReactNode }) {
   const shell = use(ShellState);
   return shell?.collapsed && children(shell);
