@@ -41,6 +41,10 @@ export interface BrowserTab {
   conversationId: string | null;
 }
 
+/** Whoever waits for a picture that never comes sees the page, and can leave it. */
+export const isPageThere = ({ isLoading, hasDocument }: BrowserTab): boolean =>
+  !isLoading || hasDocument === true;
+
 export interface BrowserWorkspaceStateSnapshot {
   workspaceId: string;
   workspaceKey: string;

@@ -1,5 +1,6 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { GuestContents, Unsubscribe } from '../../../../shell';
+import { isPageThere } from '../../contract/browser-workspace';
 import { loadBrowserFaviconCandidates } from '../browser-favicons';
 import { type BrowserTabRecord, NEW_TAB_TITLE } from '../browser-workspace-types';
 import type { GuestOwner } from '../guest-contract';
@@ -31,7 +32,7 @@ export function followGuest(
     // Every guest begins with an empty page, which must not take the place of the tab's own.
     if (['', 'about:blank'].includes(guest.url()) && tab.url && !tab.viewReady) return;
     tab.isLoading = guest.isLoading();
-    if (!tab.isLoading) {
+    if (isPageThere(tab)) {
       tab.canGoBack = guest.canGoBack();
       tab.canGoForward = guest.canGoForward();
       // A page that failed to load leaves the address before it in the guest.
@@ -42,14 +43,12 @@ export function followGuest(
     owner.emitStateChanged(workspaceId);
   };
 
-  const noteDocument = (isThere: boolean) => {
-    const found = find();
-    if (!found || Boolean(found.tab.hasDocument) === isThere) return;
-    found.tab.hasDocument = isThere;
-    owner.emitStateChanged(workspaceId);
-  };
-
   let lateness: NodeJS.Timeout | undefined;
+  const noteDocument = (isThere: boolean) => {
+    clearTimeout(lateness);
+    const { tab } = find() ?? {};
+    if (tab) tab.hasDocument = isThere;
+  };
 
   let scan: AbortController | null = null;
   const cancelScan = () => {
@@ -92,8 +91,7 @@ export function followGuest(
         tab.title = guest.title() || defaultTabTitle(tab);
       } else {
         cancelScan();
-        clearTimeout(lateness);
-        tab.hasDocument = false;
+        noteDocument(false);
         tab.faviconUrl = null;
         // The title is still that of the page before.
         tab.title = guest.url();
@@ -103,13 +101,19 @@ export function followGuest(
     guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       // A page that still loads stays until the next one comes: a download or a mail brings none.
       if (!isMainFrame || isSameDocument || guest.isLoading()) return;
-      clearTimeout(lateness);
       noteDocument(false);
     }),
     guest.on('document-ready', () => {
       clearTimeout(lateness);
       if (guest.url() === 'about:blank') return;
-      lateness = setTimeout(() => noteDocument(true), HALF_LOADED_MS).unref();
+      const address = find()?.tab.url;
+      lateness = setTimeout(() => {
+        const { tab } = find() ?? {};
+        // Somebody has asked for another address meanwhile.
+        if (!tab || (tab.isLoading && tab.url !== address)) return;
+        noteDocument(true);
+        refresh();
+      }, HALF_LOADED_MS).unref();
     }),
     guest.on('title-changed', refresh),
     guest.on('loading-started', refresh),

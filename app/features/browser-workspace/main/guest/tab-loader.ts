@@ -51,6 +51,7 @@ export class TabLoader {
     tab.url = url;
     tab.title = url;
     tab.isLoading = true;
+    tab.hasDocument = false;
     this.tell(workspace);
 
     let result: BrowserLoadResult;

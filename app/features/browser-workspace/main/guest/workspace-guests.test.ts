@@ -78,11 +78,14 @@ describe('a guest that the window registers', () => {
     // A picture of the next page never comes.
     const url = 'https://example.com/slow';
     vi.spyOn(guest, 'isLoading').mockReturnValue(true);
+    vi.spyOn(guest, 'title').mockReturnValue('Slow');
+    vi.spyOn(guest, 'canGoForward').mockReturnValue(true);
     guest.emit('loading-started');
     guest.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
     guest.emit('document-ready');
     expect(tab.hasDocument).not.toBe(true);
-    await eventually(() => expect(tab).toMatchObject({ isLoading: true, hasDocument: true }));
+    const shown = { isLoading: true, hasDocument: true, title: 'Slow', canGoForward: true };
+    await eventually(() => expect(tab).toMatchObject(shown));
     // Nothing comes in its place.
     const download = { url: `${url}.zip`, isMainFrame: true, isSameDocument: false };
     guest.emit('navigation-started', download);

@@ -1,5 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
-import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
+import {
+  type BrowserWorkspaceStateSnapshot,
+  isPageThere,
+} from '../../../../features/browser-workspace/contract/browser-workspace';
 import { browserWorkspaces } from '../../../services/platform/main-process';
 import { BrowserWorkspaceWebview } from './browser-workspace-webview';
 import { type ForegroundTarget, type GuestHost, GuestHostContext } from './guest-host-context';
@@ -82,20 +85,20 @@ export function BrowserWorkspaceGuestHost({
       {workspaces.flatMap(({ workspaceId, partition, visible, tabs, activeTabId }) => {
         const isForeground = visible && shownTarget?.workspaceId === workspaceId;
         const bounds = isForeground && area?.workspaceId === workspaceId ? area.bounds : null;
-        return tabs.map(({ tabId, url, isLoading, hasDocument, loadErrorMessage }) => (
+        return tabs.map((tab) => (
           <BrowserWorkspaceWebview
-            key={`${workspaceId}:${tabId}`}
+            key={`${workspaceId}:${tab.tabId}`}
             workspaceId={workspaceId}
-            tabId={tabId}
+            tabId={tab.tabId}
             partition={partition}
             active={
               isForeground &&
-              tabId === activeTabId &&
-              url.trim() !== '' &&
-              (!isLoading || hasDocument === true) &&
-              !loadErrorMessage
+              tab.tabId === activeTabId &&
+              tab.url.trim() !== '' &&
+              isPageThere(tab) &&
+              !tab.loadErrorMessage
             }
-            isLoading={isLoading}
+            isLoading={tab.isLoading}
             mountTarget={place}
             foregroundBounds={bounds}
             backgroundViewport={sizes[workspaceId] ?? DEFAULT_SIZE}
