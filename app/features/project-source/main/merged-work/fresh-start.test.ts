@@ -62,6 +62,13 @@ describe('a chat', () => {
     expect(folderOf(await ensure())).toBe(folder);
   });
 
+  it('goes on with the branch to which it has switched after its pull request', async () => {
+    await inChat('switch', '-qc', `next-${count}`);
+    expect(await ensure()).toMatchObject({
+      git: { resolved_project_path: folder, branch: `next-${count}` },
+    });
+  });
+
   it('goes on with its pull request where its folder is broken', async () => {
     const branch = await inChat('branch', '--show-current');
     await rm(join(folder, '.git'));

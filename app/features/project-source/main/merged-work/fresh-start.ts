@@ -31,8 +31,11 @@ function linkOf(
   if (new Set(items.map((item) => item.path)).size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
+  // One whose branch was left for another in the same folder says nothing of the work there now.
   const links = [metadata?.pull_request, ...items.map((item) => item.pull_request)];
-  const [first, ...others] = links.filter((link) => link != null);
+  const [first, ...others] = links.flatMap((link) =>
+    link && (link.branch ?? branch) === branch ? [link] : [],
+  );
   if (!first) return null;
   if (others.some(({ number, url }) => number !== first.number || url !== first.url)) {
     throw new Error('The selected checkout has conflicting PR history.');
