@@ -259,7 +259,7 @@ describe('conversation actors', () => {
   it('take for a guest’s what his agent has the host say by a press', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
-    const run = async (user: string, id: string, data?: object, content = id) => {
+    const run = async (user: string, id: string, data?: Record<string, unknown>, content = id) => {
       await postCommand(service, user, 'c1', command(id, { content }));
       const { command: begun } = await runtime.next('turn.start');
       const units = data ? [{ type: 'any', data }] : [];
