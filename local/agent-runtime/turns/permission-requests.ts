@@ -35,6 +35,8 @@ export type PermissionAnswer = { allowed: true } | { allowed: false; reason: str
 interface OpenQuestion {
   question: PermissionQuestion;
   event: RuntimeEventRecord;
+  /** Its guest has left since: if he comes back, he is asked for anew. */
+  countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
 }
 
@@ -102,12 +104,15 @@ export class PermissionRequests {
     return this.#modes.get(conversationId) ?? 'ask_first';
   }
 
-  forgetGuest(userId: string): void {
-    for (const grant of this.#grants) if (guestIn(grant) === userId) this.#grants.delete(grant);
-  }
+  forgetGuest = (userId: string): void => this.#forget((id) => id === userId);
 
-  forgetGuests(): void {
-    for (const grant of this.#grants) if (guestIn(grant) !== null) this.#grants.delete(grant);
+  forgetGuests = (): void => this.#forget((id) => id !== null);
+
+  #forget(isMeant: (guestId: string | null) => boolean): void {
+    for (const grant of this.#grants) if (isMeant(guestIn(grant))) this.#grants.delete(grant);
+    for (const open of this.#open.values()) {
+      if (isMeant(open.question.guest?.id ?? null)) open.countsOnce = true;
+    }
   }
 
   async ask(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
@@ -174,6 +179,7 @@ export class PermissionRequests {
       this.#open.set(requestId, {
         question,
         event,
+        countsOnce: false,
         settle: (answer) => {
           signal.removeEventListener('abort', abort);
           resolve(answer);
@@ -195,7 +201,7 @@ export class PermissionRequests {
       this.#settle(requestId, { allowed: false, reason });
       return;
     }
-    if (scope !== 'once') this.#grants.add(grantKey(scope, open.question));
+    if (scope !== 'once' && !open.countsOnce) this.#grants.add(grantKey(scope, open.question));
     this.#settle(requestId, { allowed: true });
   }
 
