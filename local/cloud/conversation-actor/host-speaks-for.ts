@@ -17,14 +17,15 @@ export function hostSpeaksFor(
   { conversation_id: id, command_id, content }: ConversationCommand,
   hostId: string,
 ): string {
-  const isSuggested = () => {
+  const turnOfSuggestion = () => {
     const words = `"prompt":${JSON.stringify(content)}`;
     const turns = store.turnsBefore(id, END, TURNS_IN_SIGHT);
     const turn = turns.findLast(({ snapshot }) => snapshot?.includes(words));
     return turn ? toRecord(turn).command.command_id : null;
   };
+  // An agent that works for another one asks in that one's chat.
   const turnId = VALUES_GIVEN.test(command_id)
-    ? store.lastTurnWith(id, 'request_env_values')
-    : isSuggested();
+    ? store.lastTurnWith(id, 'request_env_values', 'delegate_task')
+    : turnOfSuggestion();
   return turnId ? whoseTurn(store.authorsOf(id, turnId), hostId) : hostId;
 }

@@ -60,7 +60,7 @@ export function createTranscript(database: Database.Database) {
   );
   const lastWithTool = one<{ command_id: string }>(
     `SELECT command_id FROM conversation_commands
-     WHERE conversation_id = ? AND instr(snapshot, ?) > 0 ORDER BY execution_sequence DESC LIMIT 1`,
+     WHERE conversation_id = ? AND (instr(snapshot, ?) > 0 OR instr(snapshot, ?) > 0) ORDER BY execution_sequence DESC LIMIT 1`,
   );
   const byMessage = one<StoredCommand>(
     `SELECT ${STORED_COMMAND} FROM conversation_commands
@@ -89,9 +89,10 @@ export function createTranscript(database: Database.Database) {
     authorsOf: (conversationId: string, turnId: string) =>
       authorsOf(conversationId, turnId).map(({ author_id }) => author_id),
 
-    /** The last turn in which the agent has used a tool. */
-    lastTurnWith: (conversationId: string, toolName: string) =>
-      lastWithTool(conversationId, `"tool_name":"${toolName}"`)?.command_id ?? null,
+    /** The last turn in which the agent has used one of two tools. */
+    lastTurnWith: (conversationId: string, ...toolNames: [string, string]) =>
+      lastWithTool(conversationId, ...toolNames.map((name) => `"tool_name":"${name}"`))
+        ?.command_id ?? null,
 
     byMessage: (conversationId: string, messageId: string) =>
       byMessage(conversationId, messageId, messageId),
