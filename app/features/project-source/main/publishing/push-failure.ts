@@ -38,7 +38,18 @@ export const IS_REFUSED_BY_HOOK =
   /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
 
 /** Git would ask for it, where there was a terminal. */
-const NEEDS_SIGN_IN = /could not read (?:Username|Password) for '(.+)'/;
+const NEEDS_SIGN_IN = /(?:could not read (?:Username|Password)|Authentication failed) for '(.+)'/;
+
+const IS_GONE = /repository '(.+)' not found|Repository with the name '(.+)'/;
+
+/** Hosts say the same of a repository that nobody has, and of one that is not for this user. */
+export function explainMissingRepository(words: string): string | null {
+  const [, address, name] = IS_GONE.exec(words) ?? [];
+  const missing = address ?? name;
+  return missing
+    ? `There is no repository ${missing} that you can see. If it has moved, run git remote set-url origin with its new address.`
+    : null;
+}
 
 /** GitHub says before what its rules want instead. */
 const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
@@ -54,8 +65,8 @@ export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot cre
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
-  const trouble = explainTrouble(words);
-  if (trouble) throw new Error(trouble);
+  const known = explainTrouble(words) ?? explainMissingRepository(words);
+  if (known) throw new Error(known);
   const hook = IS_REFUSED_BY_HOOK.exec(words);
   if (hook) {
     const reason = hook[1]?.trim() || 'Push in a terminal to see why.';

@@ -49,6 +49,12 @@ export async function createGitHubPr(
   const git = (args: readonly string[]) =>
     runGit(args, root, { env, timeoutMs: REMOTE_TIMEOUT_MS });
 
+  /** A branch can have one for each base. */
+  const findOpen = (listed: ListedPullRequest[]): ListedPullRequest | undefined => {
+    const open = listed.filter(isOpen);
+    return open.find(({ baseBranch }) => baseBranch === base) ?? open[0];
+  };
+
   const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
     const current = repositoryOf(pr);
     if (!isSameName(current, repository)) {
@@ -62,7 +68,8 @@ export async function createGitHubPr(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );
     }
-    if (pr.baseBranch === base) return pr;
+    // When a base is gone, GitHub gives its pull requests another.
+    if (pr.baseBranch === base || !trunk) return pr;
     throw new Error(
       'The existing PR targets a different base branch. Choose the matching base before refreshing it.',
     );
@@ -83,7 +90,7 @@ export async function createGitHubPr(
   if (requireAlreadyPushed) {
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
   } else {
-    const open = listed.find(isOpen);
+    const open = findOpen(listed);
     // Nothing is committed for one that could not take it.
     if (open) assertReusable(open);
     if (state.hasChanges) await commitForPr(root, state, request, writing);
@@ -126,11 +133,13 @@ export async function createGitHubPr(
 
   /** It may be there though the answer was lost. */
   const findMade = async (error: unknown): Promise<ListedPullRequest> => {
-    const made = (await host.list(branch).catch(() => [])).find(isOpen);
+    const made = findOpen(await host.list(branch).catch(() => []));
     if (made) return assertReusable(made);
     const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
     if (there) throw error;
-    throw new Error(`GitHub has no branch ${base}. Run git push origin ${base}, then try again.`);
+    throw new Error(
+      `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
+    );
   };
 
   return publishPrWithDraft<CreatedPullRequest>({
@@ -143,7 +152,7 @@ export async function createGitHubPr(
         throw nothingToPropose(request);
       }
       const listed = await host.list(branch);
-      const open = listed.find(isOpen);
+      const open = findOpen(listed);
       if (open) {
         assertReusable(open);
         return () => refresh(open.number, text);

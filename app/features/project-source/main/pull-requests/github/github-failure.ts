@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
-import { explainTrouble } from '../../publishing/push-failure';
+import { explainMissingRepository, explainTrouble } from '../../publishing/push-failure';
 
 const NEEDS_SIGN_IN = /gh auth login|could not read (?:Username|Password)|Authentication failed/;
 const SIGN_IN =
@@ -8,8 +8,6 @@ const SIGN_IN =
 
 /** An organization can ask more of its members than GitHub itself. */
 const NEEDS_ORGANIZATION = /SAML enforcement[\s\S]*web browser:\s*(https:\S+)/;
-
-const IS_GONE = /Could not resolve to a Repository with the name '(.+)'/;
 
 /** Why `gh` or git failed at GitHub, in words that the user can act on. */
 export function explainGitHubFailure(error: unknown): unknown {
@@ -22,12 +20,6 @@ export function explainGitHubFailure(error: unknown): unknown {
       `This organization asks for a sign-in of its own. Open ${page}, then try again.`,
     );
   }
-  const [, repository] = IS_GONE.exec(words) ?? [];
-  if (repository) {
-    return new Error(
-      `GitHub shows you no repository ${repository}. If it has moved, run git remote set-url origin with its new address.`,
-    );
-  }
-  const trouble = explainTrouble(words);
-  return trouble ? new Error(trouble) : error;
+  const known = explainTrouble(words) ?? explainMissingRepository(words);
+  return known ? new Error(known) : error;
 }

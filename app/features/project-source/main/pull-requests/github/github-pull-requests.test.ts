@@ -227,7 +227,17 @@ it('changes nothing where no pull request could come of it', async () => {
   });
 });
 
-it('says where the repository is now, or that the base is missing there', async () => {
+it('goes on with the pull request into the base where a branch has two', async () => {
+  await change('new');
+  const number = numberOf(await create());
+  const [made] = github.pullRequests.slice(-1);
+  if (made) github.pullRequests.push({ ...made, number: number + 1, base: 'next' });
+  await git('push', '-q', 'origin', 'origin/main:refs/heads/next');
+  await change('newer');
+  expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
+});
+
+it('says where the repository is now, or that the base or all of it is missing there', async () => {
   await git('branch', 'gone');
   await change('new');
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
@@ -241,4 +251,11 @@ it('says where the repository is now, or that the base is missing there', async 
   });
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/store.git');
   expect(await create()).toMatchObject({ success: true, existing: true });
+
+  github.repositories.clear();
+  await change('newest');
+  expect(await create()).toMatchObject({
+    error: expect.stringContaining('There is no repository ada/store that you can see.'),
+  });
+  expect(await git('status', '--porcelain')).toBe(`M ${branch}.txt`);
 });
