@@ -43,6 +43,8 @@ function transact<Value>(
         transaction.onabort = end;
         transaction.onerror = end;
         const request = run(transaction.objectStore(STORE));
+        // Else it waits until the page has heard of each request, behind all that the page is drawing.
+        transaction.commit();
         request.onsuccess = () => {
           value = request.result;
         };
