@@ -89,3 +89,10 @@ it('leaves whoever has gone on to another persona while one is saved', async () 
   await screen.findByText('Saved');
   screen.getByRole('article', { name: 'Persona a' });
 });
+
+it('calls no list empty that could not be read', async () => {
+  vi.spyOn(personasClient, 'listPersonas').mockRejectedValue(new Error('Away'));
+  render(<AgentsPage />);
+  await screen.findByText('Failed to load personas');
+  expect(screen.queryByText('No personas match the filter.')).toBeNull();
+});

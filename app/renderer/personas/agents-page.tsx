@@ -87,7 +87,7 @@ export function AgentsPage() {
               onToggle={() => void desk.toggle(persona)}
             />
           ))}
-          {shown.length === 0 && <li>No personas match the filter.</li>}
+          {shown.length === 0 && personas.length > 0 && <li>No personas match the filter.</li>}
         </ul>
         <div className="agents-page__detail">
           {form && (

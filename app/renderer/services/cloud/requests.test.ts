@@ -1,4 +1,5 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { offlineReadCache } from '../session/read-store';
 import type { ActorCommand } from './actors/actor-records';
 import { cloudApi } from './cloud-api';
 import { reply, type SentRequest, stubService } from './service-fixture';
@@ -82,6 +83,15 @@ describe('archived conversations', () => {
     await expect(cloudApi.listArchivedConversations()).rejects.toThrow(
       'Archived chats changed while loading. Please try again.',
     );
+  });
+
+  it('are told by no saved copy, from before some of them were archived', async () => {
+    const copy = vi
+      .spyOn(offlineReadCache, 'read')
+      .mockResolvedValue(JSON.stringify(page('', 0, 0)));
+    onTestFinished(() => copy.mockRestore());
+    stubService(() => reply({}, 503));
+    await expect(cloudApi.listArchivedConversations()).rejects.toThrow();
   });
 });
 

@@ -60,11 +60,13 @@ const listConversations = ({
   offset = 0,
   status,
   projectId,
+  requireFresh,
 }: {
   limit?: number;
   offset?: number;
   status?: ConversationStatus | '';
   projectId?: string | null;
+  requireFresh?: boolean;
 } = {}): Promise<ConversationPage> =>
   read(
     withQuery('/chat/conversations', [
@@ -74,6 +76,7 @@ const listConversations = ({
       ['project_id', projectId],
     ]),
     withStatus('Failed to list conversations'),
+    { requireFresh },
   );
 
 export const conversationRequests = {
@@ -145,6 +148,8 @@ export const conversationRequests = {
         status: 'archived',
         limit: ARCHIVED_PAGE,
         offset: loaded,
+        // A saved copy doesn't know what was archived since.
+        requireFresh: true,
       });
       for (const conversation of page.conversations) found.set(conversation.id, conversation);
       loaded += page.conversations.length;
