@@ -23,8 +23,10 @@ function PathPreview({ path }: { path: string }) {
   return (
     <p className="start-project__path">
       <Icon icon={Folder} size={14} />
-      <span>{path.slice(0, nameStart)}</span>
-      {path.slice(nameStart)}
+      <span>
+        <span>{path.slice(0, nameStart)}</span>
+        {path.slice(nameStart)}
+      </span>
     </p>
   );
 }
