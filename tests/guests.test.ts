@@ -32,7 +32,13 @@ const FORM = `<!doctype html><title>Form</title>
 <input id="files" type="file" multiple style="top: 350px">
 <button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>
 <a href="tel:123" style="top: 430px">Call</a>
-<a href="/call" style="top: 460px">Call by a site</a>`;
+<a href="/call" style="top: 460px">Call by a site</a>
+<button style="top: 490px"
+  onclick="this.insertAdjacentHTML('afterend', '<iframe src=tel:123 width=0 height=0></iframe>')">
+  Call by a frame</button>
+<button style="top: 520px"
+  onclick="this.insertAdjacentHTML('afterend', '<embed src=tel:123 width=0 height=0>')">
+  Call by an embedded document</button>`;
 
 const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; margin: 0; }</style>
 <button style="top: 0" onclick="navigator.clipboard.writeText(location.hostname)">Copy</button>
@@ -357,7 +363,8 @@ describe('a guest page in the window', () => {
     await program.obey({
       script: `guests[0].on('program-refused', () => { globalThis.calls = (globalThis.calls ?? 0) + 1; })`,
     });
-    for (const [index, y] of [438, 468, 438, 468].entries()) {
+    const ways = [438, 468, 498, 528];
+    for (const [index, y] of [...ways, ...ways].entries()) {
       await page.mouse.click(20, y);
       await eventually(async () =>
         expect(await program.obey({ script: 'return globalThis.calls' })).toBe(index + 1),

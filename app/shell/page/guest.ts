@@ -7,6 +7,7 @@ import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
 import { watchHead } from './guest-head';
+import { forbidProgramsInFrames } from './guest-programs';
 import { watchSelectBoxes } from './guest-select-boxes';
 import type { GuestEndpoint } from './guest-transport';
 import { watchValueBoxes } from './guest-value-boxes';
@@ -34,11 +35,13 @@ if (window === window.top) {
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
 window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
 
+const refuseProgram = () => connection.notify({ kind: 'program' });
 navigation.addEventListener('navigate', (event) => {
   if (!opensProgram(event.destination.url)) return;
   event.preventDefault();
-  connection.notify({ kind: 'program' });
+  refuseProgram();
 });
+forbidProgramsInFrames(refuseProgram);
 
 let cursor = '';
 window.addEventListener(
