@@ -1,5 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { extname } from 'node:path';
 import { buildTestProgram } from './test-program';
 
 export const buildGuestProgram = () =>
@@ -31,8 +32,9 @@ export async function serveSite(pages: Record<string, string>): Promise<Site> {
     requests.push([method, url, headers['x-added']].filter(Boolean).join(' '));
     const page = pages[url];
     const missing = { '/': 204, '/locked': 401, '/call': 302 }[url] ?? 404;
+    const type = { '.js': 'text/javascript', '.svg': 'image/svg+xml' }[extname(url)] ?? 'text/html';
     response.writeHead(page === undefined ? missing : 200, {
-      'Content-Type': `text/${url.endsWith('.js') ? 'javascript' : 'html'}; charset=utf-8`,
+      'Content-Type': `${type}; charset=utf-8`,
       ...(url === '/cookie' && { 'Set-Cookie': 'visits=1; Max-Age=10000' }),
       ...(url === '/locked' && { 'WWW-Authenticate': 'Basic realm="Shop"' }),
       ...(url === '/call' && { Location: 'tel:123' }),

@@ -9,12 +9,12 @@ import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-const TELL_MARKING = `<script>
+const TELL_MARKING = `<script>//<![CDATA[
   const marking = () => document.querySelector('[data-vostrel-browser-annotation=""]');
   new MutationObserver((changes) => {
     if (changes.some(({ addedNodes }) => [...addedNodes].includes(marking()))) fetch('/marking');
   }).observe(document.documentElement, { childList: true, subtree: true });
-</script>`;
+//]]></script>`;
 
 const ORDER = `<!doctype html><title>Order</title>
 <style>
@@ -43,13 +43,21 @@ const TERMS = `<!doctype html><title>Terms</title>${TELL_MARKING}
   document.addEventListener('focusin', ({ target }) => target === field || field.focus());
 </script>`;
 
+const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg"><title>Drawing</title>
+${TELL_MARKING}<circle cx="100" cy="100" r="50"/></svg>`;
+
 let closeDisplay: () => void;
 let site: Site;
 let working: WorkingApplication;
 
 beforeEach(async () => {
   closeDisplay = await openDisplay();
-  site = await serveSite({ '/order': ORDER, '/price': 'The price', '/terms': TERMS });
+  site = await serveSite({
+    '/order': ORDER,
+    '/price': 'The price',
+    '/terms': TERMS,
+    '/tea.svg': DRAWING,
+  });
   working = await WorkingApplication.start(makeRepository, { DISPLAY: process.env.DISPLAY ?? '' });
 });
 afterEach(async () => {
@@ -131,10 +139,18 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   await isMarking(6);
   await panel.getByRole('button', { name: 'Stop annotating' }).press('Enter', WAIT);
 
+  await open('/tea.svg', 'Drawing');
+  await annotate.press('Enter', WAIT);
+  await isMarking(7);
+  await mouse.click(...(await at(100, 100)));
+  await comment('Fill the cup', 2);
+  await isMarking(8);
+  await panel.getByRole('button', { name: 'Stop annotating' }).press('Enter', WAIT);
+
   // Whoever is in the middle of a comment has it again after a crash.
   await open('/order', 'Order');
   await annotate.press('Enter', WAIT);
-  await isMarking(7);
+  await isMarking(9);
   await mouse.click(...(await at(100, 140)));
   await keyboard.type('Half a wish');
   await eventually(async () => {

@@ -1,10 +1,13 @@
 import type { BrowserAnnotationRect } from '../../contract/annotations';
 
+const HTML = 'http://www.w3.org/1999/xhtml';
+
+/** Also where the page is a drawing, whose own elements are others. */
 export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className = '',
 ): HTMLElementTagNameMap[Tag] {
-  const element = document.createElement(tag);
+  const element = document.createElementNS(HTML, tag) as HTMLElementTagNameMap[Tag];
   element.className = className;
   return element;
 }
