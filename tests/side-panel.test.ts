@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
@@ -60,6 +60,18 @@ const panel = () => page.locator('.right-rail__slot');
 const openFiles = () => panel().getByRole('group', { name: 'Open files' });
 const link = (name: string) => page.locator('.answer-stream a', { hasText: name }).first();
 
+/** Shortcuts work wherever the keyboard is. */
+async function searchFrom(place: Locator) {
+  const search = page.getByRole('dialog');
+  await eventually(async () => {
+    await place.click({ timeout: 1000 });
+    await page.keyboard.press('Control+g');
+    await search.waitFor({ timeout: 1000 });
+  });
+  await page.keyboard.press('Escape');
+  await search.waitFor({ state: 'detached', ...WAIT });
+}
+
 const openChat = (id: string) => showChat(page, id);
 
 it('shows what an answer names, as it is on disk, and has it there again', async () => {
@@ -91,7 +103,7 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   expect(await page.evaluate('window.isHarmed')).toBeUndefined();
 
   await link('plan.pdf').press('Enter');
-  await panel().getByTitle('PDF preview of plan.pdf').waitFor(WAIT);
+  await searchFrom(panel().getByTitle('PDF preview of plan.pdf'));
 
   await link('guide.md').press('Enter');
   await panel().getByRole('link', { name: 'the code' }).press('Enter', WAIT);
@@ -102,6 +114,7 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await panel()
     .getByText('Loading wireframe preview...')
     .waitFor({ state: 'detached', ...WAIT });
+  await searchFrom(page.locator('guest-page-view'));
   expect(calls).toEqual([]);
   const opened = ['app.ts', 'logo.svg', 'plan.pdf', 'guide.md', 'Home'];
   const hasAllOpen = () =>

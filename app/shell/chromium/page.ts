@@ -15,6 +15,7 @@ import type { PageRoad } from './byte-road';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents, documentAddress } from './contents';
 import { DocumentLink } from './document-link';
+import { followFrameKeys } from './frame-keys';
 import type { HostPage, PageStream } from './guest-service';
 import type { ProtocolSession } from './protocol-session';
 import { watchResponsiveness } from './responsiveness';
@@ -161,6 +162,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         includeCommandLineAPI: true,
       }),
     ]);
+    followFrameKeys(session, (key) => void this.takeFrameKey(key));
     scripted.catch(() => {});
     this.scripted = scripted;
     const releaseRequests = governRequests(session, {
@@ -236,6 +238,16 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   private judgeKey(key: PageKey): boolean {
     return this.isHeldBack('key-input', { type: 'keyDown', ...key });
+  }
+
+  /** The document hears it as if it had been pressed beside the frame. */
+  private async takeFrameKey(key: PageKey): Promise<void> {
+    if (this.judgeKey(key)) return;
+    const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;
+    const modifiers = { ctrlKey, shiftKey, altKey, metaKey };
+    const options = JSON.stringify({ ...press, ...modifiers, bubbles: true, cancelable: true });
+    const event = `new KeyboardEvent('keydown', ${options})`;
+    await this.evaluate(`void document.activeElement.dispatchEvent(${event})`).catch(() => {});
   }
 
   /** As the keys do it: the page gets all that the clipboard holds. */

@@ -3,6 +3,7 @@ import type { CopiedContent, ElementFrame, GuestFrame, PageDialog } from '../gue
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
 import { forwardTyping } from './guest-keyboard';
+import { isForGuest } from './guest-keys';
 import { forwardPointer } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
 import { GuestValuePicker } from './guest-value-picker';
@@ -141,8 +142,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** What is typed here is the guest's alone; false leaves the event to the window's page. */
   takeEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // Everywhere the way out of a page, whose own keys all others are.
-    if (event instanceof KeyboardEvent && event.key === 'F6') return false;
+    // F6 is everywhere the way out of a page.
+    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isForGuest(event))) return false;
     if (this.list.isOpen && event instanceof KeyboardEvent) this.list.takeKey(event);
     else this.takeTyping(event);
     return true;

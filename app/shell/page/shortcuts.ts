@@ -1,12 +1,8 @@
-import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { PageKey } from '../page-frames';
 import { isBrowserKey, isReload } from './browser-keys';
 import type { PageConnection } from './connection';
+import { isForGuest } from './guest-keys';
 import { listenLast } from './last-listener';
-
-/** Keys pressed in a guest are judged on their way to it. */
-const isForGuest = ({ target }: Event) =>
-  target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
@@ -51,6 +47,7 @@ export function guardShortcuts(connection: PageConnection, road: string): void {
   window.addEventListener(
     'keydown',
     (event) => {
+      // Those of a guest are judged on their way to it.
       if (!event.isTrusted || isForGuest(event)) return;
       if (!mayBeShortcut(event) || !isHeldBack(event)) return;
       event.preventDefault();

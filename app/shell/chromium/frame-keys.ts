@@ -1,0 +1,41 @@
+import type { PageKey } from '../page-frames';
+import { EmbeddedPages } from './guests/embedded-pages';
+import type { ProtocolSession } from './protocol-session';
+
+const BINDING = '__applicationKey';
+
+/** All but what a document needs itself: to write, to copy, to search, to print and to enlarge. */
+const SCRIPT = `(() => {
+  const tell = globalThis.${BINDING};
+  delete globalThis.${BINDING};
+  addEventListener('keydown', (event) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+    if (!event.isTrusted) return;
+    const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpvxyz0+=-]$/i.test(key);
+    if (!isCommand && !/^F(1|5|12)$/.test(key)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    tell(JSON.stringify({
+      key, code, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
+    }));
+  }, true);
+})();`;
+
+/**
+ * Tells the shortcuts that are pressed in a frame with a process of its own, such as a PDF file's: by
+ * them the browser would open windows that nobody expects.
+ */
+export function followFrameKeys(page: ProtocolSession, onKey: (key: PageKey) => void): void {
+  const frames = new EmbeddedPages(page, (session) => {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === BINDING) onKey(JSON.parse(payload) as PageKey);
+    });
+    return Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: SCRIPT }),
+    ]);
+  });
+  frames.follow().catch(() => {});
+}
