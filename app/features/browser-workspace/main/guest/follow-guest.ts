@@ -103,7 +103,9 @@ export function followGuest(
       if (!isMainFrame || isSameDocument || guest.isLoading()) return;
       noteDocument(false);
     }),
-    guest.on('document-ready', () => {
+    // Its end may never come: some pages tell for ever what their server does.
+    guest.on('navigated', ({ isSameDocument }) => {
+      if (isSameDocument) return;
       clearTimeout(lateness);
       if (guest.url() === 'about:blank') return;
       const address = find()?.tab.url;

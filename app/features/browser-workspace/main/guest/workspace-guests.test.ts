@@ -75,14 +75,14 @@ describe('a guest that the window registers', () => {
     await guest.navigate('https://example.com/next');
     expect(tab).toMatchObject({ url: 'https://example.com/next', canGoBack: true });
 
-    // A picture of the next page never comes.
+    // The end of the next page never comes.
     const url = 'https://example.com/slow';
     vi.spyOn(guest, 'isLoading').mockReturnValue(true);
     vi.spyOn(guest, 'title').mockReturnValue('Slow');
     vi.spyOn(guest, 'canGoForward').mockReturnValue(true);
     guest.emit('loading-started');
     guest.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
-    guest.emit('document-ready');
+    guest.emit('navigated', { url, isSameDocument: false });
     expect(tab.hasDocument).not.toBe(true);
     const shown = { isLoading: true, hasDocument: true, title: 'Slow', canGoForward: true };
     await eventually(() => expect(tab).toMatchObject(shown));
