@@ -48,6 +48,8 @@ const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; mar
   <option>one</option><option>two</option><option>three</option>
 </select>`;
 
+const ENDLESS = '<title>Endless</title><p>It goes on.';
+
 let folder: string;
 let site: Site;
 const started: ShellProgram[] = [];
@@ -689,13 +691,18 @@ describe('the main process and its guests', () => {
 
   it('go elsewhere while a server keeps its answer to itself', async () => {
     const asked: (string | undefined)[] = [];
-    const server = createServer(({ url }) => asked.push(url)).listen(0, '127.0.0.1');
+    const server = createServer(({ url }, response) => {
+      asked.push(url);
+      if (url === '/endless') response.setHeader('Content-Type', 'text/html').write(ENDLESS);
+    }).listen(0, '127.0.0.1');
     await once(server, 'listening');
     const silent = `http://localhost:${(server.address() as AddressInfo).port}`;
     for (const path of ['/one', '/two']) {
       await program.obey({ script: `guests[0].load('${silent}${path}').catch(() => {})` });
       await eventually(() => expect(asked).toContain(path));
     }
+    await program.obey({ script: `guests[0].load('${silent}/endless').catch(() => {})` });
+    await eventually(async () => expect(await run('return guests[0].title()')).toBe('Endless'));
     await program.obey({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(program, 'document.title')).toBe('Next');
     server.close();

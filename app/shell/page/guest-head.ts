@@ -11,6 +11,9 @@ interface HeadListeners {
   onFavicons(urls: string[]): void;
 }
 
+/** The end of some pages never comes, long after their head. */
+const SLOW_MS = 500;
+
 /** Tells the page's title and icons once it is read, and again when they change. */
 export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
   let title: string | null = null;
@@ -25,7 +28,10 @@ export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
     favicons = urls.join('\n');
     onFavicons(urls);
   };
-  document.addEventListener('DOMContentLoaded', () => {
+  let isWatching = false;
+  const watch = () => {
+    if (isWatching) return;
+    isWatching = true;
     tell();
     new MutationObserver(tell).observe(document.head ?? document.documentElement, {
       childList: true,
@@ -33,5 +39,7 @@ export function watchHead({ onTitle, onFavicons }: HeadListeners): void {
       subtree: true,
       attributeFilter: ['href', 'rel'],
     });
-  });
+  };
+  document.addEventListener('DOMContentLoaded', watch);
+  setTimeout(() => document.body && watch(), SLOW_MS);
 }
