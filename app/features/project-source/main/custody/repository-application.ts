@@ -37,14 +37,14 @@ const REUSED_FOR_MS = 120_000;
 /** The sessions that have to end with the account, whoever still holds them. */
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
-/** Whoever asks next gets a new session, or learns that there is none any more. */
-export const doubtRepositoryApplications = (): void => lasting.clear();
+/** Whoever asks next for this checkout gets a new session, or learns that there is none any more. */
+export const doubtRepositoryApplication = (root: string): void => void lasting.delete(root);
 
 /** Waits until all are closed, in whatever way. */
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
   open.clear();
-  doubtRepositoryApplications();
+  lasting.clear();
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 

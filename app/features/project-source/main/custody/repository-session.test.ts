@@ -122,6 +122,10 @@ it('opens another session once it was refused something: the App may be gone', a
     resolverWith({ connectRepositoryApplication }),
   );
   const session = await repositoryApplication('/shop');
+  // What is refused for another repository says nothing of this one.
+  answer = () => Response.json({ detail: { code: 'REPOSITORY_UNAVAILABLE' } }, { status: 404 });
+  expect(await repositoryApplication('/notes')).toBeNull();
+  expect(await repositoryApplication('/shop')).not.toBeNull();
   answer = () => Response.json({ detail: { code: 'GITHUB_CONNECTION_REQUIRED' } }, { status: 409 });
   await expect(session?.environment()).rejects.toThrow('Reconnect the Vostrel GitHub App');
   await expect(repositoryApplication('/shop')).rejects.toThrow('Reconnect the Vostrel GitHub App');

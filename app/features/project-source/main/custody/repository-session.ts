@@ -8,7 +8,7 @@ import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout'
 import { runGitCommand } from '../../../../../base/node/git';
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
-  doubtRepositoryApplications,
+  doubtRepositoryApplication,
   openRepositoryApplications,
   type RepositoryApplicationResolver,
   type RepositoryApplicationScope,
@@ -104,7 +104,7 @@ export function desktopRepositoryApplicationResolver(
             body: { target, phase, ...fields },
             ...{ signal, proof: proof.proof },
           }).catch((error) => {
-            doubtRepositoryApplications();
+            doubtRepositoryApplication(root);
             throw error;
           }),
       }),
