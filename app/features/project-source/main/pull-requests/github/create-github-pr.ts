@@ -24,6 +24,9 @@ import { findMerged, infoOf, type ListedPullRequest, repositoryOf } from './gith
 
 const REMOTE_TIMEOUT_MS = 30_000;
 
+/** Some people have a token in their remote's address. */
+const SIGN_IN = /^(https?:\/\/)[^/]*@/i;
+
 /** Others than the host leave the text as it is; their work is in the pull request all the same. */
 function notHis(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
@@ -58,7 +61,7 @@ export async function createGitHubPr(
   const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
     const current = repositoryOf(pr);
     if (!isSameName(current, repository)) {
-      const address = host.url.replace(repository, current);
+      const address = host.url.replace(repository, current).replace(SIGN_IN, '$1');
       throw new Error(
         `GitHub has this repository as ${current} now. Run git remote set-url origin ${address}, then try again.`,
       );

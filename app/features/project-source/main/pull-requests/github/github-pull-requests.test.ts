@@ -245,6 +245,8 @@ it('says where the repository is now, or that the base or all of it is missing t
   });
   await create();
   await github.rename('ada/shop', 'ada/store');
+  // A token in the address is nobody else's to see.
+  await git('remote', 'set-url', 'origin', 'https://ada:ghp_ofGhada@github.com/ada/shop.git');
   await change('newer');
   expect(await create()).toMatchObject({
     error: expect.stringContaining('git remote set-url origin https://github.com/ada/store.git'),
