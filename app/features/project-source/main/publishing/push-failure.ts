@@ -65,13 +65,14 @@ export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot cre
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
-  const known = explainTrouble(words) ?? explainMissingRepository(words);
-  if (known) throw new Error(known);
+  // First: its words can be about anything.
   const hook = IS_REFUSED_BY_HOOK.exec(words);
   if (hook) {
     const reason = hook[1]?.trim() || 'Push in a terminal to see why.';
     throw new Error(`A hook of this project refused the push. ${reason}`);
   }
+  const known = explainTrouble(words) ?? explainMissingRepository(words);
+  if (known) throw new Error(known);
   const [, address] = NEEDS_SIGN_IN.exec(words) ?? [];
   if (address) {
     throw new Error(

@@ -276,6 +276,8 @@ describe('creating', () => {
   it.each([
     ['echo "3 tests failed." >&2', '3 tests failed.'],
     ['true', 'Push in a terminal to see why.'],
+    // What it runs can speak of anything.
+    ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],
   ])('says that a hook refused the push, after "%s"', async (command, reason) => {
     const hook = join(project.work, '.git/hooks/pre-push');
     await writeFile(hook, `#!/bin/sh\n${command}\nexit 1\n`, { mode: 0o755 });

@@ -136,9 +136,11 @@ describe('an action', () => {
     const hook = `#!/bin/sh\nprintf '%s\\n' '${rules.join("' '")}' >&2\nexit 1\n`;
     await writeFile(join(remote, 'hooks/pre-receive'), hook, { mode: 0o755 });
     await git('remote', 'set-url', 'origin', remote);
-    expect(await act('push')).toMatchObject({
-      error: 'The rules of the repository refuse this push. Sign your commits.',
-    });
+    for (const operation of ['push', 'push-base'] as const) {
+      expect(await act(operation)).toMatchObject({
+        error: 'The rules of the repository refuse this push. Sign your commits.',
+      });
+    }
   });
 
   it('says that the disk is full, whoever found out', async () => {
@@ -235,6 +237,10 @@ describe('an action', () => {
     await write('new.txt');
     expect(await act('commit')).toMatchObject({
       error: 'Nothing was committed. Run the formatter first.',
+    });
+    await writeFile(hook, '#!/bin/sh\necho "FAIL: GET / returned error: 500"\nexit 1\n');
+    expect(await act('commit')).toMatchObject({
+      error: 'Nothing was committed. FAIL: GET / returned error: 500',
     });
     await rm(hook);
     await write('new.txt', 'formatted');

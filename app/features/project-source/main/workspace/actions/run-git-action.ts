@@ -75,6 +75,9 @@ const sentences = (...parts: string[]): string => parts.filter(Boolean).join(' '
 /** How an action refuses that has found nothing to do. */
 const FOUND_NOTHING = /^(?:There are no local|No staged|No branch) changes/;
 
+/** So begins what a hook has said, which can be about anything. */
+const IS_OF_HOOK = /^(?:Nothing was committed|A hook of this project refused)/;
+
 /** How a pull request fails whose branch has new work since it was committed. */
 const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved while)/;
 const STILL_AT_WORK =
@@ -124,6 +127,7 @@ class GitActionRun {
   /** Who finds nothing to be done may wonder about a file that never counts. */
   private async explain(refusal: string): Promise<string> {
     if (isAboutFullDisk(refusal)) return DISK_FULL;
+    if (IS_OF_HOOK.test(refusal)) return refusal;
     if (!FOUND_NOTHING.test(refusal)) return explainTrouble(refusal) ?? refusal;
     return sentences(refusal, await tellOfAllSecrets(this.checkout).catch(() => ''));
   }
@@ -206,7 +210,9 @@ class GitActionRun {
         timeoutMs: GIT_HOOK_TIMEOUT_MS,
       });
     } catch (error) {
-      if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) throw error;
+      if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) {
+        return explainBranchPush(branch)(error);
+      }
       const wayOn = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
       return refuse(`Others have pushed to ${branch}, too. ${wayOn}`);
     }
