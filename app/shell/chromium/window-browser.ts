@@ -37,6 +37,8 @@ export interface OpenedWindow {
   session: ProtocolSession;
   browser: BrowserProcess;
   startPage: string;
+  /** Its user has closed it, or its browser has ended. */
+  isGone: boolean;
 }
 
 const PATIENCE_MS = 30_000;
@@ -80,7 +82,10 @@ function startPageOf(
   return `data:${BLANK}text/html;${BLANK}?${token},${encodeURIComponent(html)}`;
 }
 
-/** Whoever asks here waits in vain. */
+/**
+ * Whoever asks here waits in vain, for as long as the application runs: the browser may ask long after the
+ * window is there, and would show that nobody answers.
+ */
 async function listenInSilence(): Promise<Server> {
   const server = createServer((socket) => socket.on('error', () => {}).resume());
   await new Promise<void>((resolve, reject) => {
@@ -167,7 +172,6 @@ export class WindowBrowser {
       }
     } finally {
       this.arrivals.delete(token);
-      silence?.close();
     }
     throw new Error('The browser did not open a window.');
   }
@@ -259,7 +263,15 @@ export class WindowBrowser {
     for (const [token, welcome] of this.arrivals) {
       if (!targetInfo.url.includes(token)) continue;
       const session = new ProtocolSession(connection, sessionId, targetInfo.targetId);
-      welcome({ session, browser, startPage: targetInfo.url });
+      const window = { session, browser, startPage: targetInfo.url, isGone: false };
+      const leave = () => {
+        window.isGone = true;
+      };
+      connection.onClose(leave);
+      connection.on('Target.detachedFromTarget', (event) => {
+        if (event.sessionId === sessionId) leave();
+      });
+      welcome(window);
       return;
     }
     // A window that a page opened in spite of its guards; everything else is a tool of the user's.

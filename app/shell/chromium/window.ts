@@ -202,6 +202,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       closeTarget(session);
       throw new Error('The window is closed.');
     }
+    // The first one stands there before anybody follows what becomes of it.
+    if (opened.isGone) return this.open();
     const subscriptions = [
       this.contents.adopt(session, startPage, script),
       session.on('Page.javascriptDialogOpening', (dialog) => this.answerDialog(session, dialog)),
