@@ -131,3 +131,31 @@ it('goes where an early answer comes when it is asked for again', async () => {
   await inSight('It works now.');
   await inSight(`Prompt ${FAILED}`);
 });
+
+it('leaves its reader where he is when a long answer before the last is folded', async () => {
+  const { page } = window;
+  await openChat();
+  // Thus all of it is there, and only what is in sight is drawn.
+  await find('zebras', '1 / 1');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Scroll to bottom' }).click();
+  await shown(`Prompt ${TURNS - 1}`).waitFor();
+
+  const row = (turn: number) => `[data-row-key="command:turn-${turn}:assistant"]`;
+  const enlarge = (turn: number) =>
+    page.addStyleTag({ content: `${row(turn)} { min-height: 2000px }` });
+  const [read, latest] = [page.locator(row(TURNS - 2)), page.locator(row(TURNS - 1))];
+  await enlarge(TURNS - 1);
+  const unfolded = await enlarge(TURNS - 2);
+  // Above what is drawn until then.
+  const top = async () => ((await read.count()) ? (await read.boundingBox())?.y : null) ?? -2000;
+  await page.getByRole('region', { name: 'Conversation' }).hover();
+  await eventually(async () => {
+    await page.mouse.wheel(0, (await top()) - 100);
+    await page.waitForTimeout(300);
+    expect([await top(), await latest.count()]).toEqual([100, 0]);
+  });
+  await unfolded.evaluate((style) => (style as unknown as { remove(): void }).remove());
+  await latest.waitFor();
+  expect(await top()).toBe(100);
+});

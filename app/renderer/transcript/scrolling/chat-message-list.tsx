@@ -87,10 +87,13 @@ interface Aim {
  * grows there is laid out once, not a second time for the list.
  */
 function holdRoomForOthers(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
-  const last = virtualizer.getVirtualItems().at(-1);
+  const height = virtualizer.getTotalSize();
+  // Rows that have just come into sight are drawn a moment later.
+  const drawn = list?.lastElementChild as HTMLElement | null | undefined;
+  const last = drawn && virtualizer.measurementsCache[virtualizer.indexFromElement(drawn)];
   if (!list || !last) return;
   const above = last.start - virtualizer.options.scrollMargin;
-  const padding = `${above}px 0px ${virtualizer.getTotalSize() - above - last.size}px`;
+  const padding = `${above}px 0px ${height - above - last.size}px`;
   if (list.style.padding !== padding) list.style.padding = padding;
 }
 
