@@ -72,6 +72,18 @@ async function searchFrom(place: Locator) {
   await search.waitFor({ state: 'detached', ...WAIT });
 }
 
+/** By a keyboard that writes no Latin letters. */
+async function copyAll(): Promise<string> {
+  const session = await page.context().newCDPSession(page);
+  for (const [key, letter] of ['фA', 'сC']) {
+    const press = { key, code: `Key${letter}`, windowsVirtualKeyCode: letter?.charCodeAt(0) };
+    await session.send('Input.dispatchKeyEvent', { ...press, type: 'rawKeyDown', modifiers: 2 });
+    await session.send('Input.dispatchKeyEvent', { ...press, type: 'keyUp', modifiers: 2 });
+  }
+  await session.detach();
+  return page.evaluate<string>('navigator.clipboard.readText()');
+}
+
 const openChat = (id: string) => showChat(page, id);
 
 it('shows what an answer names, as it is on disk, and has it there again', async () => {
@@ -115,6 +127,8 @@ it('shows what an answer names, as it is on disk, and has it there again', async
     .getByText('Loading wireframe preview...')
     .waitFor({ state: 'detached', ...WAIT });
   await searchFrom(page.locator('guest-page-view'));
+  await page.locator('guest-page-view').click();
+  await eventually(async () => expect(await copyAll()).toBe('Home\n'));
   expect(calls).toEqual([]);
   const opened = ['app.ts', 'logo.svg', 'plan.pdf', 'guide.md', 'Home'];
   const hasAllOpen = () =>

@@ -9,9 +9,11 @@ const SCRIPT = `(() => {
   const tell = globalThis.${BINDING};
   delete globalThis.${BINDING};
   addEventListener('keydown', (event) => {
-    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
     if (!event.isTrusted) return;
-    const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpvxyz0+=-]$/i.test(key);
+    // Not every keyboard writes Latin letters.
+    const letter = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
+    const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpvxyz0+=-]$/i.test(letter);
     if (!isCommand && !/^F(1|5|12)$/.test(key)) return;
     event.preventDefault();
     event.stopImmediatePropagation();

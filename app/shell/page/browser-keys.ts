@@ -19,7 +19,7 @@ const BROWSER_LETTERS = new Set(['D', 'E', 'F', 'shift+A', 'shift+B', 'shift+I',
 const INSPECTION = new Set(['F12', 'shift+C', 'shift+I', 'shift+J']);
 
 /** The letter by which shortcuts go, also where the keyboard writes no Latin ones. */
-function letterOf({ key, keyCode }: Key): string {
+export function letterOf({ key, keyCode }: Key): string {
   return /[A-Z0-9]/.test(String.fromCharCode(keyCode)) ? String.fromCharCode(keyCode) : key;
 }
 
