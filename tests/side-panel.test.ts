@@ -20,8 +20,13 @@ const documentsThatCall = (url: string) => ({
 1 0 obj << /Type /Catalog /Pages 2 0 R
 /OpenAction << /S /JavaScript /JS (app.launchURL\\('${url}/pdf'\\)) >> >> endobj
 2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
-3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] >> endobj
-trailer << /Root 1 0 R /Size 4 >>
+3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300]
+/Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >> endobj
+4 0 obj << /Length 36 >> stream
+BT /F 24 Tf 20 200 Td (Plan) Tj ET
+endstream endobj
+5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> endobj
+trailer << /Root 1 0 R /Size 6 >>
 %%EOF
 `,
   guide: `# Guide\n\nSee [the code](app.ts). ![](${url}/md) <img src="${url}/md">\n`,
@@ -72,10 +77,10 @@ async function searchFrom(place: Locator) {
   await search.waitFor({ state: 'detached', ...WAIT });
 }
 
-/** By a keyboard that writes no Latin letters. */
+/** Selects all, and copies it by a keyboard that writes no Latin letters. */
 async function copyAll(): Promise<string> {
   const session = await page.context().newCDPSession(page);
-  for (const [key, letter] of ['фA', 'сC']) {
+  for (const [key, letter] of ['aA', 'сC']) {
     const press = { key, code: `Key${letter}`, windowsVirtualKeyCode: letter?.charCodeAt(0) };
     await session.send('Input.dispatchKeyEvent', { ...press, type: 'rawKeyDown', modifiers: 2 });
     await session.send('Input.dispatchKeyEvent', { ...press, type: 'keyUp', modifiers: 2 });
@@ -116,6 +121,10 @@ it('shows what an answer names, as it is on disk, and has it there again', async
 
   await link('plan.pdf').press('Enter');
   await searchFrom(panel().getByTitle('PDF preview of plan.pdf'));
+  await eventually(async () => {
+    await panel().getByTitle('PDF preview of plan.pdf').click();
+    expect(await copyAll()).toBe('Plan');
+  });
 
   await link('guide.md').press('Enter');
   await panel().getByRole('link', { name: 'the code' }).press('Enter', WAIT);
