@@ -49,6 +49,18 @@ export function followGuest(
     const { tab } = find() ?? {};
     if (tab) tab.hasDocument = isThere;
   };
+  /** A page's end may never come: some tell for ever what their server does. */
+  const awaitDocument = () => {
+    if (guest.url() === 'about:blank') return;
+    const address = find()?.tab.url;
+    lateness = setTimeout(() => {
+      const { tab } = find() ?? {};
+      // Somebody has asked for another address meanwhile.
+      if (!tab || (tab.isLoading && tab.url !== address)) return;
+      noteDocument(true);
+      refresh();
+    }, HALF_LOADED_MS).unref();
+  };
 
   let scan: AbortController | null = null;
   const cancelScan = () => {
@@ -97,25 +109,12 @@ export function followGuest(
         tab.title = guest.url();
       }
       refresh();
+      if (!isSameDocument) awaitDocument();
     }),
     guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       // A page that still loads stays until the next one comes: a download or a mail brings none.
       if (!isMainFrame || isSameDocument || guest.isLoading()) return;
       noteDocument(false);
-    }),
-    // Its end may never come: some pages tell for ever what their server does.
-    guest.on('navigated', ({ isSameDocument }) => {
-      if (isSameDocument) return;
-      clearTimeout(lateness);
-      if (guest.url() === 'about:blank') return;
-      const address = find()?.tab.url;
-      lateness = setTimeout(() => {
-        const { tab } = find() ?? {};
-        // Somebody has asked for another address meanwhile.
-        if (!tab || (tab.isLoading && tab.url !== address)) return;
-        noteDocument(true);
-        refresh();
-      }, HALF_LOADED_MS).unref();
     }),
     guest.on('title-changed', refresh),
     guest.on('loading-started', refresh),
