@@ -1,13 +1,8 @@
 import { useComposedRefs } from 'radix-ui/internal';
-import {
-  type CSSProperties,
-  type Ref,
-  type TextareaHTMLAttributes,
-  useLayoutEffect,
-  useRef,
-} from 'react';
+import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
 import { isHeld, refusingAttributes } from './refusing-attributes';
+import { useCaretAtEnd } from './use-caret-at-end';
 
 /** Grows with its text, from `rows` lines on. */
 export function Textarea({
@@ -18,11 +13,7 @@ export function Textarea({
   ...attributes
 }: TextareaHTMLAttributes<HTMLTextAreaElement> & { ref?: Ref<HTMLTextAreaElement> }) {
   const field = useRef<HTMLTextAreaElement>(null);
-  // Else the browser would put what is typed next before the text that stands there already.
-  useLayoutEffect(() => {
-    const end = field.current?.value.length;
-    if (end) field.current?.setSelectionRange(end, end);
-  }, []);
+  useCaretAtEnd(field);
   return (
     <textarea
       ref={useComposedRefs(field, ref)}

@@ -1,5 +1,6 @@
-import { useImperativeHandle, useLayoutEffect, useRef } from 'react';
+import { useImperativeHandle, useRef } from 'react';
 import { isComposing } from '../../kit/is-composing';
+import { useCaretAtEnd } from '../../kit/use-caret-at-end';
 import type { PromptFieldProps } from './prompt-field';
 
 /** Takes the text while the editor is being loaded, and for good when it can't be. */
@@ -21,11 +22,7 @@ export function PlainPromptField(props: PromptFieldProps) {
       open: write,
     };
   }, [defaultText, onBlankChange]);
-  // Else the browser would put what is typed next before a draft.
-  useLayoutEffect(() => {
-    const end = field.current?.value.length;
-    if (end) field.current?.setSelectionRange(end, end);
-  }, []);
+  useCaretAtEnd(field);
 
   return (
     <textarea

@@ -87,6 +87,7 @@ interface Aim {
  * grows there is laid out once, not a second time for the list.
  */
 function holdRoomForOthers(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
+  // Asked first: this brings the measurements up to date.
   const height = virtualizer.getTotalSize();
   // Rows that have just come into sight are drawn a moment later.
   const drawn = list?.lastElementChild as HTMLElement | null | undefined;
