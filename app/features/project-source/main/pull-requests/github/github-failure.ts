@@ -2,7 +2,9 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
 import { explainMissingRepository, explainTrouble } from '../../publishing/push-failure';
 
-const NEEDS_SIGN_IN = /gh auth login|could not read (?:Username|Password)|Authentication failed/;
+// Where the variable CI is set, `gh` asks for a token in place of a sign-in.
+const NEEDS_SIGN_IN =
+  /gh auth login|GH_TOKEN environment|could not read (?:Username|Password)|Authentication failed/;
 const SIGN_IN =
   'GitHub PR actions require the authenticated gh CLI. Run gh auth login, then try again.';
 
