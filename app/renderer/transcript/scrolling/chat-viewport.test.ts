@@ -101,12 +101,15 @@ describe('opening', () => {
     expect(rows.moves).toEqual(['auto to end', 'auto to end']);
   });
 
-  it('returns to the line that was read last', () => {
+  it.each([
+    ['', runFrame],
+    [' right before the chat was left', () => {}],
+  ])('returns to the line that was read last%s', (_when, wait) => {
     const leave = open();
     viewport.read();
     rows.top = 730;
     viewport.update();
-    runFrame();
+    wait();
     leave();
     expect(remembered).toEqual({
       anchorRowKey: '7',

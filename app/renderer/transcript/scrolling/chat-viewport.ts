@@ -121,8 +121,10 @@ export class ChatViewport {
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      if (this.#place) {
-        const { key, top } = this.#place;
+      // Whoever leaves right after a scroll does so before its frame.
+      const place = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
+      if (place) {
+        const { key, top } = place;
         const isEnd = this.following.getSnapshot() && !rows.isGrowing();
         this.#ports.memory.store({
           anchorRowKey: key,
