@@ -109,7 +109,10 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await writeFile(join(folder, 'app.ts'), 'export const answer = 43;\n');
   await panel().getByText('43').waitFor(WAIT);
 
+  // It comes before the choice of a tool, too.
+  await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await link('logo.svg').press('Enter');
+  await panel().getByAltText('logo.svg').waitFor(WAIT);
   const width = () =>
     panel()
       .locator('img[alt="logo.svg"]')

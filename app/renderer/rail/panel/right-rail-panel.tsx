@@ -36,7 +36,7 @@ export const RightRailPanel = memo(function RightRailPanel({
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
   const view = useUntilLeft(useSyncExternalStore(owner.subscribe, owner.getView));
-  const { scopeKey, rail, isFullscreen } = view;
+  const { scopeKey, rail, isFullscreen, openings } = view;
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
   const slot = useRef<HTMLDivElement>(null);
@@ -49,8 +49,8 @@ export const RightRailPanel = memo(function RightRailPanel({
   const [wantsTool, setWantsTool] = useState(false);
   const isPicking = !active || wantsTool;
 
-  // Another tab, another chat or a closed panel ends the choice of a tool.
-  const place = `${scopeKey} ${activeInstanceId} ${allCollapsed}`;
+  // Whatever else is to be seen ends the choice of a tool.
+  const place = `${scopeKey} ${activeInstanceId} ${allCollapsed} ${openings}`;
   const [lastPlace, setLastPlace] = useState(place);
   if (place !== lastPlace) {
     setLastPlace(place);

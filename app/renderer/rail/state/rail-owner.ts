@@ -30,6 +30,8 @@ export interface RightRailView {
   rail: RightRailState;
   /** The panel takes the chat's place while it is open. */
   isFullscreen: boolean;
+  /** Grows with each tab that is to be shown, also where it is the active one already. */
+  openings: number;
 }
 
 /** Holds the side panel of the chat on screen, and keeps that of every chat. */
@@ -38,6 +40,7 @@ export class RightRailOwner {
     scopeKey: '',
     rail: defaultRightRailState,
     isFullscreen: false,
+    openings: 0,
   });
   private projectScope: string | null | undefined;
   private sessionKey: string | undefined;
@@ -78,18 +81,20 @@ export class RightRailOwner {
     // Who opens another chat of a project wants to see it.
     if (projectScope === this.projectScope) this.setFullscreen(false);
     this.projectScope = projectScope;
-    this.view.publish({
+    this.view.publish((view) => ({
+      ...view,
       scopeKey,
       rail: readRightRailState(this.storage, window.innerWidth, scopeKey, projectScope),
       isFullscreen: readStored(this.storage, fullscreenKey(projectScope)) === '1',
-    });
+    }));
   }
 
   dispatch = (action: RightRailAction): void => {
     const { rail } = this.current;
     const next = rightRailReducer(rail, action, window.innerWidth);
     if (next === rail) return;
-    this.view.publish((view) => ({ ...view, rail: next }));
+    const openings = this.current.openings + Number(action.type === 'openTab');
+    this.view.publish((view) => ({ ...view, rail: next, openings }));
     clearTimeout(this.pendingWrite);
     this.pendingWrite = setTimeout(this.writeNow, WRITE_DELAY_MS);
   };
