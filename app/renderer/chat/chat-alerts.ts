@@ -15,6 +15,7 @@ export interface ChatAlert {
     | 'stop-progress'
     | 'model-change'
     | 'repeat-offer'
+    | 'prompt-removed'
     | 'attachment-error'
     | 'attachment-warning'
     | 'coding-agent-error';
@@ -49,6 +50,7 @@ export interface AlertSources {
   stopProgress: ChatAlert | null;
   modelChange: { label: string; provider: string } | null;
   repeatOffer?: ChatAlert | null;
+  removedPrompts?: ChatAlert | null;
   failedAttachments: readonly AttachmentTrouble[];
   partialAttachments: readonly AttachmentTrouble[];
   onRetryAttachment(localId: string): void;
@@ -130,6 +132,7 @@ export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
       loading: false,
     },
     sources.repeatOffer ?? null,
+    sources.removedPrompts ?? null,
     attachmentError(sources),
     partialAttachments.length === 0
       ? null

@@ -14,7 +14,7 @@ import { isSubagentConversation } from '../services/cloud/conversations/conversa
 import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
-import { type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
+import { type AlertSources, type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
 import type { ChatPageProps } from './chat-page-props';
 import { MissingProvider } from './missing-provider';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
@@ -25,6 +25,7 @@ import type { useComposerGate } from './use-composer-gate';
 import { useFocusAfterCard } from './use-focus-after-card';
 import { useFocusAfterPress } from './use-focus-after-press';
 import { useGitBar } from './use-git-bar';
+import { useRemovedPrompts } from './use-removed-prompts';
 import { useRepeatOffer } from './use-repeat-offer';
 import { suggestedNextActions } from './visible-rows';
 
@@ -43,7 +44,7 @@ const troubleOf = (attachment: ComposerAttachment): AttachmentTrouble => ({
 function alertsOf(
   { session, composer, notice, stopNotice, composing }: ChatControlsProps,
   gitBar: ReturnType<typeof useGitBar>,
-  repeatOffer: ReturnType<typeof useRepeatOffer>,
+  offers: Pick<AlertSources, 'repeatOffer' | 'removedPrompts'>,
 ) {
   const { thread, ui, parts, latestModelChange } = session;
   const { setUIState, setDismissedError } = ui;
@@ -61,7 +62,7 @@ function alertsOf(
     runtimeStatus: notice,
     stopProgress: stopNotice,
     modelChange: composer.showChatLanding ? latestModelChange : null,
-    repeatOffer,
+    ...offers,
     failedAttachments: attachments
       .filter(
         ({ status, processingStatus, error }) =>
@@ -99,6 +100,7 @@ export function ChatControls(props: ChatControlsProps) {
     composing.focusComposer();
   };
   const repeatOffer = useRepeatOffer(session, page.availableProviders, fillIn);
+  const removedPrompts = useRemovedPrompts(session, composing.focusComposer);
   return (
     <div ref={props.ref} className="chat-controls" {...focusAfterPress}>
       <SearchHistoryBar history={history} />
@@ -111,7 +113,7 @@ export function ChatControls(props: ChatControlsProps) {
       )}
       <ChatAlertList
         key={`alerts ${conversation?.id}`}
-        alerts={alertsOf(props, gitBar, repeatOffer)}
+        alerts={alertsOf(props, gitBar, { repeatOffer, removedPrompts })}
       />
       <NextActionPills
         key={`actions ${conversation?.id}`}

@@ -1,8 +1,8 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
+import { unheardPrompts } from './marked-prompts';
 import { canBeHeard, isUnheard } from './repeat-offer';
-import { unheardPrompts } from './unheard-prompts';
 import type { ChatSession } from './use-chat-session';
 import { useRepeatOffer } from './use-repeat-offer';
 
@@ -38,7 +38,7 @@ it('remembers over a restart which prompts no AI has read', async () => {
   for (let count = 0; count <= 50; count++) unheardPrompts.add(`prompt ${count}`);
   unheardPrompts.delete('prompt 7');
   vi.resetModules();
-  const { unheardPrompts: later } = await import('./unheard-prompts');
+  const { unheardPrompts: later } = await import('./marked-prompts');
   expect(['prompt 0', 'prompt 1', 'prompt 7', 'prompt 50'].map(later.has)).toEqual([
     ...[false, true, false, true],
   ]);

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
 import { latestUserRow } from './latest-user-turn';
+import { unheardPrompts } from './marked-prompts';
 import { canBeHeard, isUnheard } from './repeat-offer';
-import { unheardPrompts } from './unheard-prompts';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers the last prompt again to the first AI that is connected after it. */
