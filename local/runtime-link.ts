@@ -137,6 +137,8 @@ export type ServiceToRuntime =
        * the user is asked.
        */
       parent_conversation_id?: string;
+      /** The command's author has left the chat since: the host lets his agent go on. */
+      author_has_left?: boolean;
     }
   /** A message for the running turn: the agent reads it at its next step. */
   | {

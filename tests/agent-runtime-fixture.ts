@@ -123,7 +123,7 @@ export class LoopbackService {
   }
 
   /** The order to begin with the turn of a command. */
-  startOf(commandId: string): ServiceToRuntime {
+  startOf(commandId: string): Extract<ServiceToRuntime, { type: 'turn.start' }> {
     const index = this.commands.findIndex(({ command_id }) => command_id === commandId);
     return {
       type: 'turn.start',

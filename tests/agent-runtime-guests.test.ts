@@ -121,7 +121,7 @@ it('a turn is his from the moment that he steers it', async () => {
   expect(made('stolen')).toBe(false);
 });
 
-it('his question goes with him', async () => {
+it('his question goes with him, unless the host lets his agent go on', async () => {
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];
@@ -129,6 +129,15 @@ it('his question goes with him', async () => {
   await runtime.event('sidecar.permission_settled');
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);
+
+  // The host presses what his agent has suggested.
+  service.commands.push(guestCommand('g2', 'run touch one'));
+  service.send({ ...service.startOf('g2'), author_has_left: true });
+  const asked = await question(2);
+  expect(asked).toMatchObject({ choices: [{ choiceId: 'allow_once' }] });
+  await respond(asked, 'allow_once');
+  await service.ending('g2');
+  expect(made('one')).toBe(true);
 });
 
 it("he sees the chat's own folder alone, and no secrets of the host's there", async () => {

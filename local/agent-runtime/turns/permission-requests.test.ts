@@ -16,7 +16,7 @@ it('allows a guest nothing for good by a press that comes just after he has left
       subject: 'ls',
       reason: '',
     },
-    guest: { id: 'bob', findName: async () => 'Bob' },
+    guest: { id: 'bob', hadLeft: false, findName: async () => 'Bob' },
   };
   const allow = async (leave = () => {}) => {
     const answer = permissions.ask(question, new AbortController().signal);

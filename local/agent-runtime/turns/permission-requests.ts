@@ -50,8 +50,9 @@ const SCOPES = [
 
 type GrantScope = (typeof SCOPES)[number]['grantScope'];
 
-const scopesOf = ({ subject }: PermissionQuestion) =>
-  SCOPES.filter(({ grantScope }) => subject !== '' || grantScope === 'once');
+/** Who has left may be let in again, and is asked for anew then. */
+const scopesOf = ({ subject, guest }: PermissionQuestion) =>
+  SCOPES.filter(({ grantScope }) => grantScope === 'once' || (subject !== '' && !guest?.hadLeft));
 
 /** What was allowed to one person is not allowed to another. */
 function grantKey(scope: GrantScope, question: PermissionQuestion) {

@@ -159,7 +159,7 @@ export class RunningTurn {
     this.#start = start;
     this.#askedBy = command_id;
     this.#around = around;
-    this.#hear(start.command);
+    this.#hear(start.command, start.author_has_left);
     this.#repository = new TurnRepository({
       ...{ chatId: this.#chatId, command_id, assistant_message_id: start.assistant_message_id },
       ...{ identity: around.identity, callDesktop: around.callDesktop, log: around.log },
@@ -389,9 +389,9 @@ export class RunningTurn {
   }
 
   /** From a guest's first word on, the turn is his. */
-  #hear({ author_id, command_id }: ConversationCommand): void {
+  #hear({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isOwn(author_id)) return;
-    this.#guest = guestOf(author_id, this.#chatId, this.#around.requests);
+    this.#guest = guestOf(author_id, this.#chatId, this.#around.requests, hadLeft);
     this.#askedBy = command_id;
   }
 

@@ -281,6 +281,11 @@ describe('conversation actors', () => {
     expect(await run('ann', 'four', undefined, 'Say "yes"')).toBe('bob');
     expect(await run('ann', 'five')).toBe('ann');
     expect(await run('ann', 'env-resumption:2')).toBe('bob');
+
+    service.collaborators.clear();
+    await postCommand(service, 'ann', 'c1', command('env-resumption:3'));
+    const begun = await runtime.next('turn.start');
+    expect(begun).toMatchObject({ command: { author_id: 'bob' }, author_has_left: true });
   });
 
   it('refuse a desktop that does not host the chat until it has recovered it', async () => {

@@ -63,6 +63,7 @@ export function createConversationActors(
   const orders = createRuntimeOrders(
     store,
     directory.parent,
+    (userId, conversationId) => context.conversationRole(userId, conversationId) !== null,
     timing.stopMs,
     (conversationId, commandId) =>
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),

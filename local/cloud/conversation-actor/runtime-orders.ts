@@ -1,4 +1,4 @@
-import type { RuntimeOrder } from './actor';
+import { isUsersPrompt, type RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
 import { pastTurns } from './past-turns';
 import type { LinkedRuntime } from './runtime-sessions';
@@ -23,6 +23,7 @@ export function stopTurn(
 export function createRuntimeOrders(
   store: Pick<ActorStore, 'exchangesBefore'>,
   parentOf: (conversationId: string) => string | null,
+  takesPart: (userId: string, conversationId: string) => boolean,
   stopMs: number,
   onStopOverdue: (conversationId: string, commandId: string) => void,
 ) {
@@ -42,14 +43,17 @@ export function createRuntimeOrders(
         const { record } = order;
         const execution = record.execution_sequence ?? 0;
         const parent = parentOf(conversationId);
+        const { command } = record;
+        const hasLeft = isUsersPrompt(command) && !takesPart(command.author_id, conversationId);
         runtime.send({
           type: 'turn.start',
-          command: record.command,
+          command,
           user_message_id: record.user_message_id,
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
           ...(parent && { parent_conversation_id: parent }),
+          ...(hasLeft && { author_has_left: true }),
         });
       } else if (order.type === 'steer') {
         runtime.send({
