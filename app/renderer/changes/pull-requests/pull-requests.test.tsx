@@ -145,6 +145,7 @@ it('promises no merge that GitHub does not allow', async () => {
   open();
   await screen.findByText('Required checks or a review are missing.');
   expect(screen.queryByText(/You can squash and merge/)).toBeNull();
+  expect(screen.queryByRole('button', { name: 'Squash and merge' })).toBeNull();
 });
 
 it('stays as the reader has left it when the host gets another address', async () => {

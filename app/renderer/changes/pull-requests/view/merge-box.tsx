@@ -87,13 +87,15 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
+  // The checkout hears later than this pull request of what GitHub asks for.
+  const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">
       <Icon icon={icon} size={16} />
       <h3 className="merge-box__title">{title}</h3>
       <p className="merge-box__text">{text}</p>
       {actions && <footer className="merge-box__actions">{actions}</footer>}
-      {merge.available && (
+      {offersMerge && (
         <footer className="merge-box__actions">
           <Button
             size="sm"
@@ -107,7 +109,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
           <small>The existing branch and repository checks still apply.</small>
         </footer>
       )}
-      {details.state === 'Open' && !merge.available && !actions && (
+      {details.state === 'Open' && !offersMerge && !actions && (
         <footer className="merge-box__actions">
           <small>
             Merge is unavailable for the selected checkout. Check the branch, uncommitted changes,
