@@ -230,4 +230,12 @@ it('covers the chat where both have no room, and leads back to it', async () => 
     await page.getByRole('button', { name: 'Hide side panel' }).click(WAIT);
     await message.click(WAIT);
   }
+
+  // Whoever begins a new chat can write at once, also where its panel was left open.
+  await page.keyboard.press('Control+n');
+  await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
+  await page.getByRole('button', { name: 'Open side panel' }).click(WAIT);
+  await message.waitFor({ state: 'hidden', ...WAIT });
+  await page.keyboard.press('Control+n');
+  await message.click(WAIT);
 });

@@ -24,7 +24,7 @@ import { PanelTabs } from './panel-tabs';
 import type { PublishFlowInputs } from './publishing/publish-flow';
 import type { PublishHelp } from './publishing/remedies/use-publish-failure-remedy';
 import { useProjectPublishing } from './publishing/use-project-publishing';
-import { RightRailOwner } from './state/rail-owner';
+import { RightRailOwner, type RightRailView } from './state/rail-owner';
 
 interface WorkspaceInputs {
   projectSurface: ProjectSurface;
@@ -53,6 +53,16 @@ function useRailViewer(): RailViewer | null {
   const seed = user?.primary_email ?? undefined;
   const picture = user?.avatar_url;
   return useMemo(() => (name ? { name, seed, picture } : null), [name, seed, picture]);
+}
+
+/** As `right-rail-panel.css` has it. */
+const ROOM_FOR_BOTH = 680;
+
+/** In full screen the field for prompts floats over the panel. */
+function coversChat({ rail, isFullscreen }: RightRailView): boolean {
+  if (rail.allCollapsed || isFullscreen) return false;
+  const page = document.querySelector('.app-main');
+  return page !== null && page.clientWidth < ROOM_FOR_BOTH;
 }
 
 /** What stands beside the chat on screen, and how the two reach each other. */
@@ -96,10 +106,11 @@ export function useWorkspaceSurfaces({
     selectedProjectId ??
     rail.lastScopeOf(conversation ? null : conversationId) ??
     projectSurface.scopeKey;
-  useLayoutEffect(
-    () => rail.enter(projectScope, conversationId, chatSessionKey),
-    [rail, projectScope, conversationId, chatSessionKey],
-  );
+  useLayoutEffect(() => {
+    rail.enter(projectScope, conversationId, chatSessionKey);
+    // Whoever begins a chat wants to write.
+    if (conversationId === null && coversChat(rail.current)) rail.setAllCollapsed(true);
+  }, [rail, projectScope, conversationId, chatSessionKey]);
   const { hasProjectSurface, scopeKey } = projectSurface;
   useLayoutEffect(() => {
     const place = {
