@@ -10,6 +10,7 @@ import {
   openHostedChat,
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
+import { readCommittedGitDiff } from '../workspace/diffs/committed-range';
 
 let hosted: HostedChat;
 let project: HostedProject;
@@ -81,7 +82,10 @@ describe('a chat', () => {
   });
 
   it('goes on from the merge, in one new worktree', async () => {
+    const trunkBefore = await git('rev-parse', 'origin/main');
     await merge();
+    // As after a merge on a page of the host, of which the checkout has not heard.
+    await git('update-ref', 'refs/remotes/origin/main', trunkBefore);
     const { conversations } = services;
     const { fetchConversationForPromptContext: read, updateConversationGitMetadata: write } =
       conversations;
@@ -107,6 +111,8 @@ describe('a chat', () => {
     expect(await readFile(join(folderOf(next), `${count}.txt`), 'utf8')).toBe('new');
     const trunk = (await git('ls-remote', 'origin', 'refs/heads/main')).split('\t')[0];
     expect(await runGit(['rev-parse', 'HEAD'], folderOf(next))).toBe(trunk);
+    const ownCommits = await readCommittedGitDiff((...args) => runGit(args, folderOf(next)));
+    expect(ownCommits).toMatchObject({ commitCount: 0, diff: '' });
     expect(hosted.chat.stored.metadata).toMatchObject({
       pull_request: null,
       worktrees: { items: [{ path: folder, pull_request: { number } }] },

@@ -103,10 +103,13 @@ async function fetchBase(
   remote: MergeRemote,
   baseBranch: string,
 ): Promise<FreshStart> {
-  const start = async (branch: string) => ({
-    commit: await freshlyFetchedTrunkCommit(checkout.path, remote, branch),
-    baseBranch: branch,
-  });
+  const start = async (branch: string) => {
+    const commit = await freshlyFetchedTrunkCommit(checkout.path, remote, branch);
+    // Else what was merged on the host's page would count as the chat's own commits.
+    const known = `refs/remotes/${remote.name}/${branch}`;
+    await gitIn(checkout)('update-ref', known, commit).catch(() => {});
+    return { commit, baseBranch: branch };
+  };
   try {
     return await start(baseBranch);
   } catch (error) {
