@@ -25,7 +25,12 @@ async function runWithStore(script: string): Promise<unknown> {
     server.close();
   });
   const page = await browser.newPage();
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await page.goto(origin);
+  const browserSession = await page.context().newCDPSession(page);
+  await page.exposeFunction('setQuota', (quotaSize?: number) =>
+    browserSession.send('Storage.overrideQuotaForOrigin', { origin, quotaSize }),
+  );
   const { outputFiles } = await build({
     entryPoints: [STORE],
     bundle: true,
@@ -78,4 +83,15 @@ it('writes what it was given however long the device takes to open its database'
     other.close();
     return [before ?? null, await cache.read('chat')];`);
   expect(read).toEqual([null, 'new']);
+});
+
+it('writes a list whole again after a full device has refused it', async () => {
+  const read = await runWithStore(`
+    await setQuota(1_000_000);
+    await cache.writeList('chat', ['a', 'b']);
+    const refused = cache.writeList('chat', ['new', 'long'.repeat(1_000_000)]);
+    await cache.writeList('chat', ['new', 'b', 'c']);
+    await refused;
+    return cache.read('chat');`);
+  expect(read).toBe('new,b,c');
 });

@@ -1,3 +1,5 @@
+import { InTurn } from '../../../../base/common/in-turn';
+
 /** Texts that the device keeps for when the cloud cannot be reached. */
 export interface OfflineReadCache {
   read(key: string): Promise<string | undefined>;
@@ -15,48 +17,48 @@ const LAST_CHARACTER = '\uffff';
 const PATIENCE_MS = 1000;
 
 /**
- * Runs one transaction; whatever goes wrong, it answers what it has by then. What it writes is written
- * even if that comes later.
+ * Runs one transaction; whatever goes wrong, it answers nothing. What it writes is written even if that
+ * comes later.
  */
 function transact<Value>(
   mode: IDBTransactionMode,
   run: (store: IDBObjectStore) => IDBRequest<Value>,
 ): Promise<Value | undefined> {
   return new Promise((resolve) => {
-    let value: Value | undefined;
     let database: IDBDatabase | undefined;
-    const end = () => {
+    const end = (value?: Value) => {
       clearTimeout(timer);
       database?.close();
       resolve(value);
     };
-    const timer = setTimeout(end, PATIENCE_MS);
+    const giveUp = () => end();
+    const timer = setTimeout(giveUp, PATIENCE_MS);
     try {
       const opening = indexedDB.open(DATABASE, 1);
       opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
-      opening.onerror = end;
-      opening.onblocked = end;
+      opening.onerror = giveUp;
+      opening.onblocked = giveUp;
       opening.onsuccess = () => {
         database = opening.result;
         const transaction = database.transaction(STORE, mode);
-        transaction.oncomplete = end;
-        transaction.onabort = end;
-        transaction.onerror = end;
         const request = run(transaction.objectStore(STORE));
         // Else it waits until the page has heard of each request, behind all that the page is drawing.
         transaction.commit();
-        request.onsuccess = () => {
-          value = request.result;
-        };
+        // A full device refuses only now what each request has taken for written.
+        transaction.onabort = giveUp;
+        transaction.oncomplete = () => end(request.result);
       };
     } catch {
-      end();
+      giveUp();
     }
   });
 }
 
 /** The list that was written last, which is the one that grows. */
 let written: { key: string; items: readonly string[] } | null = null;
+
+/** Each list is compared with the one before, which must have been written by then, or refused. */
+const turns = new InTurn();
 
 const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index).padStart(8, '0')}`;
 
@@ -71,25 +73,25 @@ export const offlineReadCache: OfflineReadCache = {
     if (typeof held === 'number') return readList(key, held);
     return typeof held === 'string' ? held : undefined;
   },
-  async writeList(key, items) {
-    const before = written?.key === key ? written.items : [];
-    const list = { key, items };
-    written = list;
-    const isWritten = await transact('readwrite', (store) => {
-      for (const [index, item] of items.entries()) {
-        if (item !== before[index]) store.put(item, itemKey(key, index));
-      }
-      return store.put(items.length, key);
-    });
-    if (isWritten === undefined && written === list) written = null;
-  },
+  writeList: (key, items) =>
+    turns.run('lists', async () => {
+      const before = written?.key === key ? written.items : [];
+      const isWritten = await transact('readwrite', (store) => {
+        for (const [index, item] of items.entries()) {
+          if (item !== before[index]) store.put(item, itemKey(key, index));
+        }
+        return store.put(items.length, key);
+      });
+      written = isWritten === undefined ? null : { key, items };
+    }),
   async write(key, text) {
     await transact('readwrite', (store) => store.put(text, key));
   },
-  async remove(prefix) {
-    if (written?.key.startsWith(prefix)) written = null;
-    await transact('readwrite', (store) =>
-      store.delete(IDBKeyRange.bound(prefix, prefix + LAST_CHARACTER)),
-    );
-  },
+  remove: (prefix) =>
+    turns.run('lists', async () => {
+      if (written?.key.startsWith(prefix)) written = null;
+      await transact('readwrite', (store) =>
+        store.delete(IDBKeyRange.bound(prefix, prefix + LAST_CHARACTER)),
+      );
+    }),
 };
