@@ -143,3 +143,14 @@ it('leaves the window the size that people give it, down to the smallest', async
   // It goes back by no more than it must.
   await expect.poll(width).toBe(800);
 });
+
+it('is loaded anew by its key, also out of a frame with a process of its own', async () => {
+  await page.evaluate(`document.body.insertAdjacentHTML('beforeend',
+    '<iframe sandbox="allow-scripts" src="/frame.html"></iframe>')`);
+  const frame = page.frameLocator('iframe').last();
+  await frame.locator('html').click();
+  // Without a listener the driver would answer for the shell whether the page may go.
+  page.on('dialog', () => {});
+  await page.keyboard.press('Control+r');
+  await page.locator('#field').waitFor({ state: 'detached' });
+});

@@ -4,7 +4,7 @@ import type { ProtocolSession } from './protocol-session';
 
 const BINDING = '__applicationKey';
 
-/** All but what a document needs itself: to write, to copy, to search, to print and to enlarge. */
+/** All but what a document needs itself, to write, copy, search, print and enlarge, and the key to quit. */
 const SCRIPT = `(() => {
   const tell = globalThis.${BINDING};
   delete globalThis.${BINDING};
@@ -13,24 +13,29 @@ const SCRIPT = `(() => {
     if (!event.isTrusted) return;
     // Not every keyboard writes Latin letters.
     const letter = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
-    const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpvxyz0+=-]$/i.test(letter);
+    const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpqvxyz0+=-]$/i.test(letter);
     if (!isCommand && !/^F(1|5|12)$/.test(key)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     tell(JSON.stringify({
-      key, code, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
+      key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
 })();`;
+
+export interface FrameKey extends PageKey {
+  /** Tells the letter also where the keyboard writes no Latin ones. */
+  keyCode: number;
+}
 
 /**
  * Tells the shortcuts that are pressed in a frame with a process of its own, such as a PDF file's: by
  * them the browser would open windows that nobody expects.
  */
-export function followFrameKeys(page: ProtocolSession, onKey: (key: PageKey) => void): void {
+export function followFrameKeys(page: ProtocolSession, onKey: (key: FrameKey) => void): void {
   const frames = new EmbeddedPages(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === BINDING) onKey(JSON.parse(payload) as PageKey);
+      if (name === BINDING) onKey(JSON.parse(payload) as FrameKey);
     });
     return Promise.all([
       session.send('Page.enable'),

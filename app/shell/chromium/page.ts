@@ -15,7 +15,7 @@ import type { PageRoad } from './byte-road';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents, documentAddress } from './contents';
 import { DocumentLink } from './document-link';
-import { followFrameKeys } from './frame-keys';
+import { type FrameKey, followFrameKeys } from './frame-keys';
 import type { HostPage, PageStream } from './guest-service';
 import type { ProtocolSession } from './protocol-session';
 import { watchResponsiveness } from './responsiveness';
@@ -241,7 +241,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /** The document hears it as if it had been pressed beside the frame. */
-  private async takeFrameKey(key: PageKey): Promise<void> {
+  private async takeFrameKey(key: FrameKey): Promise<void> {
     if (this.judgeKey(key)) return;
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;
     const modifiers = { ctrlKey, shiftKey, altKey, metaKey };
