@@ -30,6 +30,8 @@ export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const server = createServer((request, response) => {
     const { url = '', method, headers } = request;
     requests.push([method, url, headers['x-added']].filter(Boolean).join(' '));
+    // A part for which its page waits in vain.
+    if (url === '/late') return;
     const page = pages[url];
     const missing = { '/': 204, '/locked': 401, '/call': 302 }[url] ?? 404;
     const type = { '.js': 'text/javascript', '.svg': 'image/svg+xml' }[extname(url)] ?? 'text/html';

@@ -35,7 +35,7 @@ ${TELL_MARKING}
 </script>`;
 
 const TERMS = `<!doctype html><title>Terms</title>${TELL_MARKING}
-<dialog style="top: 0; height: 300px"><input><p>Tea is paid at once.</p></dialog>
+<dialog style="top: 0; height: 300px"><input><p>Tea is paid at once.</p></dialog><img src="/late">
 <script>
   document.querySelector('dialog').showModal();
   // As dialogs keep the keyboard.

@@ -14,6 +14,7 @@ import {
   BROWSER_WORKSPACE_IPC,
   type BrowserGuestRegistration,
   type BrowserGuestViewport,
+  isPageThere,
   type ProjectTeardownRequest,
 } from '../contract/browser-workspace';
 import { BrowserWorkspacePersistence } from './browser-workspace-persistence';
@@ -127,7 +128,7 @@ export class BrowserWorkspaceService {
     const tab = workspace?.tabs.find((each) => each.tabId === tabId);
     const isSeen = workspace?.visible && this.state.isCurrent(workspaceId);
     if (!tab || !isSeen || workspace.activeTabId !== tabId) return null;
-    if (tab.isLoading || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
+    if (!isPageThere(tab) || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
     const guest = this.guests.get(workspaceId, tabId);
     const isIts = guest?.host === host && guest.session === this.sessionOf(workspace);
     return isIts ? guest : null;

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isPageThere } from '../../../features/browser-workspace/contract/browser-workspace';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
 import { isWindowUsed } from '../../kit/window-focus';
 import type { PageMarking } from '../../regions';
@@ -87,7 +88,7 @@ export function BrowserWorkspacePanel({
           <MarkingButton
             marking={pageMarking}
             workspaceId={workspaceId}
-            tabId={isPage && !tab.isLoading ? tab.tabId : undefined}
+            tabId={isPage && isPageThere(tab) ? tab.tabId : undefined}
           />
         )}
       </BrowserBar>

@@ -29,6 +29,10 @@ export class PageDocuments {
         page.isNavigating = !isSameDocument;
         this.onLeft(guest);
       }),
+      guest.on('navigated', ({ isSameDocument }) => {
+        if (!isSameDocument) page.isNavigating = false;
+      }),
+      // Also when nothing has come.
       guest.on('loading-stopped', () => {
         page.isNavigating = false;
       }),
