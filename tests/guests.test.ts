@@ -357,6 +357,13 @@ describe('a guest page in the window', () => {
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
+    // One that hears later where it shall go.
+    await program.obey({
+      script: `await guests[0].evaluate(
+        "const later = open(''); setTimeout(() => { later.location = '/popup'; }, 2000); null",
+        { userGesture: true })`,
+    });
+    expect(await program.next('new-window')).toMatchObject({ url: `${origin}/popup` });
     expect(site.requests).not.toContain('POST /post');
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
   });

@@ -32,8 +32,8 @@ const WITHOUT_NETWORK = [
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
-/** How long a refused window may live to tell where it was going. */
-const REFUSAL_MS = 1000;
+/** How long a refused window may live to tell where it was going: some learn it from a server first. */
+const REFUSAL_MS = 10_000;
 
 /** One browser without a window of its own: the guests of a partition, or all that keep nothing. */
 export class GuestBrowser {
