@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { OpenDrafts } from '../../composer/settings/open-drafts';
 import {
   CONVERSATION_METADATA,
   conversationWriteToken,
@@ -15,6 +16,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { wasDeletedHere } from '../../services/cloud/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
 import {
   pickInitialProject,
   readSelectedProjectId,
@@ -29,6 +31,7 @@ import {
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
+import { authSession } from '../../services/session/auth-session';
 import { leaveConversation, loseProject, reconcileProjects } from './selection';
 import type { SelectionOwner } from './selection-owner';
 
@@ -172,11 +175,16 @@ export function createAccessReconciliation({
       if (action !== 'revoked') return welcomeBack(conversationId);
       removeBrowser(conversationId);
       const chat = readCachedConversation(client, conversationId);
-      if (owner.current.conversationId === conversationId && !wasDeletedHere(conversationId)) {
-        tellOfLoss(conversationId, chat?.title);
-      }
+      const isOpen = owner.current.conversationId === conversationId;
+      if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chat?.title);
       // Nobody takes a host his own chat: he has deleted it on another computer.
       if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
+      // Nor does a member of a project lose one alone: he can go on with his words in a new one.
+      else if (isOpen && chat?.project_id) {
+        const drafts = new OpenDrafts(authSession.getState().user?.id ?? null);
+        const newChat = composerDraftScopeKey(chat.project_id, null);
+        drafts.move(composerDraftScopeKey(null, conversationId), newChat);
+      }
       forgetAndLeave(conversationId);
     },
 

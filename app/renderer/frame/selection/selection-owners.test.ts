@@ -302,7 +302,7 @@ describe('losing access', () => {
     expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
   });
 
-  it('keeps what a guest wrote in a chat, and nothing of an own one deleted elsewhere', () => {
+  it('takes what a guest was writing in a deleted chat to a new one, and nothing of an own chat', () => {
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
@@ -311,7 +311,7 @@ describe('losing access', () => {
       keptTexts().write('draft', `chat:${conversationId}`, 'Half a thought');
       conversationAccessChanged({ conversationId, action: 'revoked' });
     }
-    expect(keptTexts().list('draft')).toEqual([['chat:in-b', 'Half a thought']]);
+    expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
   });
 
   it('says nothing of a project that the user has left himself', async () => {
