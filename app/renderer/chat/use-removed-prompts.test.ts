@@ -5,47 +5,41 @@ import { createConversationThread } from '../conversation/thread/conversation-th
 import type { ChatSession } from './use-chat-session';
 import { useRemovedPrompts } from './use-removed-prompts';
 
-/** The queue of a chat, in which "a", "b" and "c" are the user's own. */
-function openQueue() {
+const author = (id: string) => ({ label: id, isSelf: id === 'ada' });
+
+it('gives the user back what others have taken out of the queue, and nothing else', async () => {
   const putBackPrompt = vi.fn(async (_command: { content: string }) => {});
   const thread = createConversationThread('c1', null, [], () => {});
-  const sessionOf = (waiting: string) =>
+  /** In the queue wait a, b and c of the user, and d of somebody else. */
+  const sessionOf = (queue: string) =>
     ({
       putBackPrompt,
       thread: {
         threadStore: { state: thread.readState() },
-        queuedMessages: [...waiting].map((id) => ({ inputId: id, authorId: id })),
-        resolveQueuedAuthor: (id: string) => ({ isSelf: id !== 'd' }),
+        queuedMessages: [...queue].map((id) => ({
+          inputId: id,
+          authorId: id === 'd' ? 'bob' : 'ada',
+        })),
+        resolveQueuedAuthor: author,
       },
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    (waiting: string) => useRemovedPrompts(sessionOf(waiting), () => {}),
-    { initialProps: '' },
+    (queue: string) => useRemovedPrompts(sessionOf(queue), () => {}),
+    { initialProps: 'abcd' },
   );
-  let revision = 0;
-  const show = (waiting: string, canceled = '') => {
-    const records = [...'abcd'].map((id, index) =>
-      record(id, {
-        actor_sequence: index + 1,
-        state: canceled.includes(id) ? 'canceled' : 'pending',
-      }),
-    );
-    thread.applyProjection(projection(++revision, records));
-    rerender(waiting);
-  };
-  return { result, show, thread, putBackPrompt };
-}
-
-it('gives the user back what others have taken out of the queue, and nothing else', async () => {
-  const { result, show, thread, putBackPrompt } = openQueue();
-  show('abcd');
-  thread.markQueuedCommandDeleting('a');
-  show('bcd');
-  show('bcd', 'a');
+  const cancel = (id: string, canceled_by: string) =>
+    record(id, { state: 'canceled', canceled_by });
+  thread.applyProjection(projection(1, [cancel('a', 'ada')]));
+  rerender('bcd');
   expect(result.current).toBeNull();
 
-  show('', 'abcd');
-  expect(result.current?.message).toBe('Your queued messages were removed.');
+  const byBob = [...'bcd'].map((id, index) => ({
+    ...cancel(id, 'bob'),
+    actor_sequence: index + 2,
+  }));
+  thread.applyProjection(projection(2, byBob));
+  rerender('');
+  expect(result.current?.message).toBe('bob removed your queued messages.');
   await act(async () => result.current?.action?.onClick());
   const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);

@@ -1,15 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { ActorCommandEntry } from '../conversation/actor/actor-state';
 import type { ChatAlert } from './chat-alerts';
 import { queuedPrompts } from './marked-prompts';
 import type { ChatSession } from './use-chat-session';
-
-const hasNeverRun = ({ state, executionSequence }: ActorCommandEntry) =>
-  state === 'canceled' && executionSequence === null;
-
-/** It has begun, or the user takes it back himself, which he does before it is canceled. */
-const isNoLongerMissed = ({ queueMutation, executionSequence }: ActorCommandEntry) =>
-  queueMutation === 'deleting' || executionSequence !== null;
 
 /** Whoever shares a chat can empty its queue: what the user had written there is offered to him again. */
 export function useRemovedPrompts(
@@ -17,42 +9,44 @@ export function useRemovedPrompts(
   focusComposer: () => void,
 ): ChatAlert | null {
   const [answers, setAnswers] = useState(0);
+  const { resolveQueuedAuthor } = thread;
   const { commandsById } = thread.threadStore.state;
   const waiting = thread.queuedMessages
-    .filter(({ authorId }) => thread.resolveQueuedAuthor(authorId).isSelf)
+    .filter(({ authorId }) => resolveQueuedAuthor(authorId).isSelf)
     .map(({ inputId }) => inputId)
     .join(' ');
-  const canceled = [...commandsById.values()]
-    .filter(hasNeverRun)
-    .map(({ command }) => command.command_id)
-    .join(' ');
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: answers change what is remembered
-  const removed = useMemo(
-    () => queuedPrompts.list().filter((id) => canceled.split(' ').includes(id)),
-    [canceled, answers],
-  );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer that grows moves no queue
   useEffect(() => {
-    const ids = waiting.split(' ').filter(Boolean);
-    for (const id of queuedPrompts.list()) {
-      const entry = commandsById.get(id);
-      if (entry && isNoLongerMissed(entry)) queuedPrompts.delete(id);
-    }
-    for (const id of ids) if (!queuedPrompts.has(id)) queuedPrompts.add(id);
+    for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  if (removed.length === 0) return null;
+  // Where a chat gets another host, what waits there goes by itself.
+  const canceled = [...commandsById.values()]
+    .filter(
+      ({ state, executionSequence, canceledBy }) =>
+        state === 'canceled' &&
+        executionSequence === null &&
+        !(canceledBy && resolveQueuedAuthor(canceledBy).isSelf),
+    )
+    .map(({ command }) => command.command_id)
+    .join(' ');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer forgets some
+  const removed = useMemo(
+    () =>
+      canceled.split(' ').flatMap((id) => (queuedPrompts.has(id) && commandsById.get(id)) || []),
+    [canceled, answers],
+  );
+  const last = removed.at(-1);
+  if (!last) return null;
+
   const forget = () => {
-    for (const id of removed) queuedPrompts.delete(id);
+    for (const { command } of removed) queuedPrompts.delete(command.command_id);
     setAnswers((count) => count + 1);
   };
+  const who = last.canceledBy ? resolveQueuedAuthor(last.canceledBy).label : 'Vostrel';
+  const what = removed.length === 1 ? 'your queued message' : 'your queued messages';
   return {
     id: 'prompt-removed',
-    message:
-      removed.length === 1
-        ? 'Your queued message was removed.'
-        : 'Your queued messages were removed.',
+    message: `${who} removed ${what}.`,
     tone: 'info',
     loading: false,
     onDismiss: forget,
@@ -62,10 +56,7 @@ export function useRemovedPrompts(
         forget();
         focusComposer();
         // Each comes before what stands there.
-        for (const id of removed.toReversed()) {
-          const entry = commandsById.get(id);
-          if (entry) await putBackPrompt(entry.command);
-        }
+        for (const { command } of removed.toReversed()) await putBackPrompt(command);
       },
     },
   };

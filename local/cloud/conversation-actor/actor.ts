@@ -385,7 +385,7 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
     // The agent may have read a reserved interruption already: only the turn's end takes it back.
     if (target.interrupt_reserved) return;
     step.leaveQueue(target.command.command_id);
-    step.save({ ...target, state: 'canceled' });
+    step.save({ ...target, state: 'canceled', canceled_by: command.author_id });
   } else if (step.active && step.active.command.command_id === targetId && !step.stopping) {
     if (step.around.hostReachable) {
       step.stopping = true;

@@ -33,6 +33,7 @@ export interface ActorCommandEntry {
   interruptReserved: boolean;
   interruptDeferred: boolean;
   deliveredToCommandId: string | null;
+  canceledBy: string | null;
   snapshot: ActorSnapshot | null;
   turnStartedAt: string | null;
   turnElapsedMs: number | null;

@@ -82,6 +82,7 @@ const newEntry = (command: ActorCommand, localOrdinal: number): ActorCommandEntr
   interruptReserved: false,
   interruptDeferred: false,
   deliveredToCommandId: null,
+  canceledBy: null,
   snapshot: null,
   turnStartedAt: null,
   turnElapsedMs: null,
@@ -145,6 +146,7 @@ function merged(
     interruptReserved: record.interrupt_reserved,
     interruptDeferred: record.interrupt_deferred ?? false,
     deliveredToCommandId: record.delivered_to_command_id ?? null,
+    canceledBy: record.canceled_by ?? null,
     snapshot: forced ? snapshot : (snapshot ?? held.snapshot),
     turnStartedAt:
       record.turn_started_at === undefined ? held.turnStartedAt : record.turn_started_at,

@@ -83,6 +83,8 @@ export interface ActorCommandRecord {
   interrupt_reserved: boolean;
   interrupt_deferred?: boolean;
   delivered_to_command_id?: string | null;
+  /** Who took the command out of the queue, where somebody did. */
+  canceled_by?: string;
   latest_promotion_outcome?: { applied: boolean; actor_sequence: number } | null;
   snapshot: ActorSnapshot | null;
   turn_started_at?: string | null;
