@@ -28,6 +28,7 @@ const API_HOST = 'api.github.com';
 export async function startGitServer(
   folder: string,
   mayUse: (request: GitRequest) => boolean,
+  nameOf: (fullName: string) => string | undefined,
   answerApi: RequestListener,
   answerInstead: (request: string) => Promise<Response | undefined>,
 ) {
@@ -62,6 +63,11 @@ export async function startGitServer(
       return;
     }
     const isList = place === 'info/refs';
+    const now = nameOf(fullName) ?? fullName;
+    if (isList && now.toLowerCase() !== fullName.toLowerCase()) {
+      response.writeHead(301, { Location: request.url?.replace(fullName, now) }).end();
+      return;
+    }
     const kind = isList ? 'advertisement' : 'result';
     response.writeHead(200, { 'Content-Type': `application/x-${service}-${kind}` });
     const line = `# service=${service}\n`;

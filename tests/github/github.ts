@@ -100,6 +100,7 @@ export class GitHub {
     github.git = await startGitServer(
       github.folder,
       (request) => github.mayUse(request),
+      (fullName) => github.repositories.get(fullName.toLowerCase())?.full_name,
       getRequestListener(forGh.fetch),
       async (request) => {
         github.requests.push(request);

@@ -111,8 +111,10 @@ export async function fetchPinnedGitBranch(
     }
     const flags = ['--progress', '--no-tags', '--no-recurse-submodules', '--refmap='];
     const fetched = [...flags, transport.url, `+refs/${place}/${trunk}:${ref}`];
+    // GitHub answers so where a repository was renamed.
+    const redirects = parseGitHubRepositoryFullName(transport.url) ? 'initial' : 'false';
     // Of what it unpacks at once, git tells no progress.
-    const settings = ['-c', 'http.followRedirects=false', '-c', 'fetch.unpackLimit=1'];
+    const settings = ['-c', `http.followRedirects=${redirects}`, '-c', 'fetch.unpackLimit=1'];
     await ask([...settings, 'fetch', ...fetched]);
     const commit = await ask(['rev-parse', '--verify', ref]);
     if (returnCommit) return commit;

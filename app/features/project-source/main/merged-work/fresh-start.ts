@@ -54,7 +54,7 @@ async function readLinked(
   link: PullRequestMetadata,
   pullRequests: PullRequests | undefined,
 ): Promise<PullRequestInfo | null> {
-  const { number, base_branch: baseBranch = null, url } = link;
+  const { number, base_branch: baseBranch = null, head_sha: head, url } = link;
   const unverified = 'The linked PR could not be verified for this checkout.';
   const found = await Promise.resolve(
     pullRequests?.readMergeState(path, { number, branch, baseBranch }),
@@ -64,10 +64,11 @@ async function readLinked(
     throw new Error([unverified, found?.error].filter(Boolean).join(' '));
   }
   const { pr } = found;
+  // A repository that was renamed has another address, and the same commits.
   const isLinked =
     pr?.number === number &&
     pr.headBranch === branch &&
-    (!url || [pr.url, ...(pr.urlAliases ?? [])].includes(url));
+    (!url || [pr.url, ...(pr.urlAliases ?? [])].includes(url) || (head && pr.headSha === head));
   if (isLinked) return pr;
   throw new Error(unverified);
 }

@@ -60,7 +60,11 @@ const SIGN_INS = {
   },
 };
 
-async function goTheWholeRoad(address: string, branch: string): Promise<void> {
+async function goTheWholeRoad(
+  address: string,
+  branch: string,
+  meanwhile = async () => {},
+): Promise<void> {
   await git('remote', 'set-url', 'origin', address);
   await git('switch', '-q', '-c', branch);
   await writeFile(join(folder, `${branch}.txt`), 'new');
@@ -70,8 +74,12 @@ async function goTheWholeRoad(address: string, branch: string): Promise<void> {
     ...{ conversationTitle: null, latestUserText: null, model_selection: null },
   });
   expect(created).toMatchObject({ success: true, pr: { state: 'OPEN' } });
-  const { number = 0, url = '' } = (created.success && created.pr) || {};
-  const link = { number, url, branch, base_branch: 'main', state: 'OPEN', updated_at: '' };
+  const { number = 0, url = '', headSha } = (created.success && created.pr) || {};
+  const link = {
+    ...{ number, url, branch, base_branch: 'main', head_sha: headSha },
+    ...{ state: 'OPEN', updated_at: '' },
+  };
+  await meanwhile();
   const goOn = async () =>
     closedPrStartPoint(
       await findCheckout(folder, folder),
@@ -101,4 +109,13 @@ it.runIf(hasGh).each<[address: string, signIn: keyof typeof SIGN_INS]>([
   await SIGN_INS[signIn]();
   count += 1;
   await goTheWholeRoad(address, `work-${count}`);
+});
+
+it.runIf(hasGh)('a project goes on after its repository was renamed on GitHub', async () => {
+  await SIGN_INS['an exported token']();
+  await github.rename('ada/shop', 'ada/store');
+  const earlier = 'https://github.com/ada/shop.git';
+  await goTheWholeRoad(earlier, 'renamed');
+  const tellGit = () => git('remote', 'set-url', 'origin', 'https://github.com/ada/store.git');
+  await goTheWholeRoad(earlier, 'told-later', async () => void (await tellGit()));
 });

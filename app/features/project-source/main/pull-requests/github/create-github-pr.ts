@@ -20,12 +20,9 @@ import { COMMIT_FIRST } from '../prepare-managed-pr';
 import { draftPrText, nothingToPropose } from '../pull-request-drafts';
 import { explainGitHubFailure } from './github-failure';
 import type { GitHubHost } from './github-host';
-import { findMerged, infoOf, type ListedPullRequest, repositoryOf } from './github-pull-request';
+import { findMerged, infoOf, type ListedPullRequest, underKnownName } from './github-pull-request';
 
 const REMOTE_TIMEOUT_MS = 30_000;
-
-/** Some people have a token in their remote's address. */
-const SIGN_IN = /^(https?:\/\/)[^/]*@/i;
 
 /** Others than the host leave the text as it is; their work is in the pull request all the same. */
 function notHis(error: unknown): false {
@@ -59,13 +56,6 @@ export async function createGitHubPr(
   };
 
   const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
-    const current = repositoryOf(pr);
-    if (!isSameName(current, repository)) {
-      const address = host.url.replace(repository, current).replace(SIGN_IN, '$1');
-      throw new Error(
-        `GitHub has this repository as ${current} now. Run git remote set-url origin ${address}, then try again.`,
-      );
-    }
     if (!isSameName(pr.repository ?? repository, repository)) {
       throw new Error(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
@@ -170,13 +160,13 @@ export async function createGitHubPr(
       }
       return async () => {
         const draft = request.draft === true;
-        const made = await host.create(branch, base, text, draft).then(
-          (url): ListedPullRequest => ({
+        const made = await host.create(branch, base, text, draft).then((url) => {
+          const pr: ListedPullRequest = {
             ...{ number: numberIn(url), url, state: 'OPEN', title: text.title, body: text.body },
             ...{ draft, baseBranch: base, headBranch: branch, headSha, headSync: 'unknown' },
-          }),
-          findMade,
-        );
+          };
+          return underKnownName(pr, repository);
+        }, findMade);
         return { success: true, pr: infoOf(made, repository), existing: false };
       };
     },

@@ -19,7 +19,13 @@ import {
 import type { PullRequestText } from '../../publishing/pull-request-text';
 import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
 import { explainGitHubFailure } from './github-failure';
-import { type ListedPullRequest, readListed, repositoryOf } from './github-pull-request';
+import {
+  type ListedPullRequest,
+  pullRequestAddress,
+  readListed,
+  repositoryOf,
+  underKnownName,
+} from './github-pull-request';
 
 export interface GitHubHostOptions {
   commands: GitHubCommands;
@@ -97,7 +103,8 @@ export class GitHubHost {
       .filter((pr) => {
         const [owner = ''] = repositoryOf(pr).split('/');
         return isSameName(pr.headOwner ?? owner, owner);
-      });
+      })
+      .map((pr) => underKnownName(pr, this.repository));
   }
 
   async view(number: number): Promise<ListedPullRequest | null> {
@@ -107,7 +114,7 @@ export class GitHubHost {
       async (gh) => JSON.parse(await gh('pr', 'view', String(number), ...this.fields())),
     );
     const pr = readListed(found);
-    return pr?.number === number ? pr : null;
+    return pr?.number === number ? underKnownName(pr, this.repository) : null;
   }
 
   /** Answers its address. */
@@ -150,7 +157,11 @@ export class GitHubHost {
     );
   }
 
-  readSummary = (number: number) => this.read(number, SUMMARY_FIELDS);
+  readSummary = async (number: number) => ({
+    ...(await this.read(number, SUMMARY_FIELDS)),
+    // A chat may know it by this one, and GitHub have another name for the repository now.
+    url_aliases: [pullRequestAddress(this.repository, number)],
+  });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
 
   files(number: number): Promise<{ items: unknown[]; filesWarning: string | undefined }> {

@@ -1,5 +1,7 @@
+import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../../base/common/non-empty-text';
+import { isSameName } from '../../../../../../base/common/repository-name';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 
 /** A pull request of GitHub, with its text. */
@@ -37,12 +39,26 @@ export function readListed(found: unknown): ListedPullRequest | null {
   };
 }
 
-/**
- * Owner and name of the repository that has the pull request. GitHub still finds one by an earlier name, and
- * then answers the new.
- */
+/** Owner and name of the repository that has the pull request. */
 export const repositoryOf = ({ url }: Pick<PullRequestInfo, 'url'>): string =>
   new URL(url).pathname.split('/').slice(1, 3).join('/');
+
+export const pullRequestAddress = (repository: string, number: number): string =>
+  `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
+
+/**
+ * GitHub still finds a repository by an earlier name, and then answers the new. Whoever has asked goes on
+ * with the name that the checkout knows, which leads there, too.
+ */
+export function underKnownName(pr: ListedPullRequest, known: string): ListedPullRequest {
+  const now = repositoryOf(pr);
+  if (isSameName(now, known)) return pr;
+  const isOwn = isSameName(pr.repository ?? now, now);
+  return {
+    ...{ ...pr, url: pr.url.replace(now, known), urlAliases: [pr.url] },
+    ...(isOwn && { repository: known, headOwner: known.split('/')[0] }),
+  };
+}
 
 /** The newest of a branch's own that was merged into the base. */
 export const findMerged = (

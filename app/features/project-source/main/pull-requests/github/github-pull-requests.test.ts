@@ -237,27 +237,16 @@ it('goes on with the pull request into the base where a branch has two', async (
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
 });
 
-it('says where the repository is now, or that the base or all of it is missing there', async () => {
+it('says that the base or all of the repository is missing there', async () => {
   await git('branch', 'gone');
   await change('new');
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
     error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
   });
-  await create();
-  await github.rename('ada/shop', 'ada/store');
-  // A token in the address is nobody else's to see.
-  await git('remote', 'set-url', 'origin', 'https://ada:ghp_ofGhada@github.com/ada/shop.git');
-  await change('newer');
-  expect(await create()).toMatchObject({
-    error: expect.stringContaining('git remote set-url origin https://github.com/ada/store.git'),
-  });
-  await git('remote', 'set-url', 'origin', 'https://github.com/ada/store.git');
-  expect(await create()).toMatchObject({ success: true, existing: true });
-
   github.repositories.clear();
   await change('newest');
   expect(await create()).toMatchObject({
-    error: expect.stringContaining('There is no repository ada/store that you can see.'),
+    error: expect.stringContaining('There is no repository ada/shop that you can see.'),
   });
   expect(await git('status', '--porcelain')).toBe(`M ${branch}.txt`);
 });

@@ -1,20 +1,19 @@
 import { isCommitId } from '../../../../../../base/common/commit-id';
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { isSameName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { noteDueUpdate } from '../../merged-work/due-updates';
 import type { MergePullRequest } from '../../workspace/observation/pull-requests';
 import { NEW_COMMITS } from '../merge-managed-pr';
 import type { GitHubHost } from './github-host';
-import { infoOf } from './github-pull-request';
+import { infoOf, pullRequestAddress } from './github-pull-request';
 
 /** Why the pull request can't be merged; null where only GitHub itself could object. */
 export function findMergeObstacle(
   { headSha, number, url }: PullRequestInfo,
   repository: string,
 ): string | null {
-  const expected = `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
-  if (url.toLowerCase() !== expected.toLowerCase()) {
+  if (!isSameName(url, pullRequestAddress(repository, number))) {
     return `The PR does not belong to the current repository. Merge it at ${url}.`;
   }
   return isCommitId(headSha) ? null : 'The PR head could not be verified.';
