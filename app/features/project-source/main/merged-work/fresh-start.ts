@@ -6,7 +6,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { sendBaseBranch } from '../custody/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import { detectDefaultBranch } from '../workspace/default-branch';
+import { detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
 import { hasWorkOf } from '../workspace/has-work-of';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { listWorktrees } from '../workspace/worktrees/branches';
@@ -115,7 +115,10 @@ async function fetchBase(
     return await start(baseBranch);
   } catch (error) {
     const isGone = /couldn't find remote ref/.test(messageOf(error));
-    const trunk = isGone && (await detectDefaultBranch(checkout.path));
+    if (!isGone) throw error;
+    const git = (args: readonly string[]) => runGit(args, checkout.path);
+    const successor = await findSuccessor(git, baseBranch).catch(() => null);
+    const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
     return start(trunk);
   }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
+import type { GitRunner } from '../publishing/legacy-hooks';
 import { branchNameOf } from './branch-names';
 import { run, textOrNull } from './run';
 
@@ -54,4 +55,21 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
 
   const first = DEFAULT_BRANCHES.find((branch) => refs.some(([ref]) => ref === branch));
   return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
+}
+
+/**
+ * The default branch that origin has now, for one that was there and is gone: often it was renamed, which
+ * git does not notice by itself. Null for a branch that has never been there.
+ */
+export async function findSuccessor(git: GitRunner, gone: string): Promise<string | null> {
+  const tracked = `refs/remotes/origin/${gone}`;
+  const format = '--format=%(refname) %(upstream)';
+  const known = await git(['for-each-ref', format, tracked, `refs/heads/${gone}`]);
+  if (!known.split(/\s/).includes(tracked)) return null;
+  const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
+  const [, now] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
+  if (!now || now === gone) return null;
+  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${now}:refs/remotes/origin/${now}`]);
+  await git(['remote', 'set-head', 'origin', now]);
+  return now;
 }

@@ -11,6 +11,7 @@ import { explainBranchPush } from '../../publishing/push-failure';
 import { readRemoteHeads } from '../../publishing/remote-head';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
+import { findSuccessor } from '../../workspace/default-branch';
 import type {
   CreatedPullRequest,
   CreatePullRequest,
@@ -79,6 +80,8 @@ export async function createGitHubPr(
     await listing;
     throw explainGitHubFailure(error);
   });
+  const successor = trunk ? null : await findSuccessor(git, base);
+  if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, writing);
   let sent = head;
   if (requireAlreadyPushed) {
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);

@@ -3,11 +3,13 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import { closedPrStartPoint } from '../../merged-work/fresh-start';
 import { commitFile } from '../../project-fixture';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
 import { GitContextService } from '../../workspace/observation/git-context-service';
 import type { CreatePullRequest, PullRequests } from '../../workspace/observation/pull-requests';
+import { findCheckout } from '../../workspace/worktrees/checkout';
 import { openGitHubProject } from './github-project-fixture';
 
 const it = test.runIf(hasGh);
@@ -235,6 +237,35 @@ it('goes on with the pull request into the base where a branch has two', async (
   await git('push', '-q', 'origin', 'origin/main:refs/heads/next');
   await change('newer');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
+});
+
+it('goes on into the branch that has taken the place of the base', async () => {
+  const merge = (number: number) => pullRequests.merge(folder, { number, method: 'squash' });
+  await change('new');
+  const created = await create();
+  const number = numberOf(created);
+  await merge(number);
+  await github.read('ada/shop', 'branch', '-m', 'main', 'trunk');
+  const { headSha: head_sha, url = '' } = (created.success && created.pr) || {};
+  const link = {
+    number,
+    url,
+    branch,
+    base_branch: 'main',
+    head_sha,
+    state: 'OPEN',
+    updated_at: '',
+  };
+  const checkout = await findCheckout(folder, folder);
+  const pull_request = link;
+  expect(
+    await closedPrStartPoint(checkout, { metadata: { pull_request } }, pullRequests),
+  ).toMatchObject({ baseBranch: 'trunk' });
+  await change('newer');
+  expect(await create({ allowCreateAfterClosed: true })).toMatchObject({
+    pr: { baseBranch: 'trunk' },
+  });
+  await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
 });
 
 it('says that the base or all of the repository is missing there', async () => {
