@@ -1,4 +1,4 @@
-export { isMadeForConversation, worktreeContainer } from './chat-worktree';
+export { isMadeForConversation, projectBeside, worktreeContainer } from './chat-worktree';
 export {
   belongsToCheckout,
   readCheckoutFolders,

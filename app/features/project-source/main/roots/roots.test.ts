@@ -1,9 +1,10 @@
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { worktreeContainer } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { readProjectRoot } from '../files/trusted-project-root';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { createAccountFolders } from './account-folders';
 import {
   createDesktopProjectAuthorization,
@@ -108,6 +109,19 @@ describe('worktrees', () => {
     await runGit(['worktree', 'add', '-q', worktree], project);
     expect(await registry.rememberWorktrees(project)).toEqual([project, worktree]);
     expect(registry.knownProjectPaths(project)).toEqual([project, project, worktree]);
+  });
+
+  it('are trusted where the history lies elsewhere, unless they are of others', async () => {
+    await runGit(
+      ['init', '-q', '-b', 'main', '--separate-git-dir', join(folder, 'history')],
+      project,
+    );
+    await commitFile(project, 'a.txt', 'one');
+    const worktree = join(worktreeContainer(project), 'chat');
+    await runGit(['worktree', 'add', '-q', worktree], project);
+    await runGit(['worktree', 'add', '-q', join(folder, 'of-others')], project);
+    expect(await registry.rememberWorktrees(project)).toEqual([project, worktree]);
+    expect(await registry.ownWorktreePaths(worktree)).toEqual([project, worktree]);
   });
 
   it('of a prepared folder open no other folder', async () => {

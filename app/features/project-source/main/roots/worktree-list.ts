@@ -1,6 +1,13 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { commonFolderOf, linkedGitFolder, runGitCommand } from '../../../../../base/node/git';
+import { dirname, join } from 'node:path';
+import {
+  commonFolderOf,
+  isMadeForConversation,
+  linkedGitFolder,
+  projectBeside,
+  runGitCommand,
+  worktreeContainer,
+} from '../../../../../base/node/git';
 import { isNothingThere } from '../../../../../base/node/status-of';
 
 const WORKTREE_DISCOVERY_TIMEOUT_MS = 10_000;
@@ -73,9 +80,14 @@ export async function worktreesOfRepository(
   const common = project && (await commonGitFolder(project));
   const found = await Promise.all(listed.map((path) => realpath(path).catch(() => null)));
   const paths = found.filter((path) => path !== null);
-  if (!project || !common || !paths.includes(project)) return [];
+  if (!project || !common) return [];
+  const primary = isMadeForConversation(project) ? projectBeside(project) : project;
+  const isBeside = (path: string) => dirname(path) === worktreeContainer(primary);
+  // Of a history that lies elsewhere, git names the folder, and not that of the project.
+  const own = paths[0] === common ? [primary, ...paths.filter(isBeside)] : paths;
+  if (!own.includes(project)) return [];
   const belongs = await Promise.all(
-    paths.map(async (path) => (await commonGitFolder(path)) === common),
+    own.map(async (path) => (await commonGitFolder(path)) === common),
   );
-  return paths.filter((_path, place) => belongs[place]);
+  return own.filter((_path, place) => belongs[place]);
 }

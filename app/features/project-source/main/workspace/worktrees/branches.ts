@@ -1,14 +1,18 @@
 import { basename, dirname, resolve } from 'node:path';
 import { succeeds } from '../../../../../../base/common/succeeds';
-import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
+  gitFolderOf,
   hasGitEntry,
   indexLockOf,
+  isMadeForConversation,
   type ListedWorktree,
   lockHolder,
   parseWorktrees,
+  projectBeside,
   removeDeadLock,
+  topLevelOf,
 } from '../../../../../../base/node/git';
 import type {
   GitBranchListing,
@@ -42,20 +46,30 @@ const linesOf = (output: string): string[] =>
 const currentBranchOf = async (folder: string): Promise<string> =>
   branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
-/** Of a submodule, git lists the folder of its history in place of that of its files. */
-async function findFiles(listed: ListedWorktree): Promise<ListedWorktree> {
+/**
+ * Where the history lies elsewhere, git lists its folder in place of that of the files. It knows these of
+ * a submodule alone.
+ */
+async function findFiles(listed: ListedWorktree, folder: string): Promise<ListedWorktree> {
   if (listed.isBare || hasGitEntry(listed.path)) return listed;
-  const path = await run('git', ['--git-dir=.', 'rev-parse', '--show-toplevel'], listed.path).catch(
-    () => '',
+  const named = await run(
+    'git',
+    ['--git-dir=.', 'rev-parse', '--show-toplevel'],
+    listed.path,
+  ).catch(() => '');
+  if (!named) return listed;
+  const asked = topLevelOf(folder);
+  const path = [named, asked, isMadeForConversation(asked) && projectBeside(asked)].find(
+    (files) => files && isSameFolder(gitFolderOf(files), listed.path),
   );
-  return path ? { ...listed, path } : listed;
+  return path ? { ...listed, path } : { ...listed, isBare: true };
 }
 
 /** The checkouts that git knows of a repository, its own first; some may be gone from the disk. */
 export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
   const listing = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
   const [own, ...linked] = parseWorktrees(listing);
-  return own ? [await findFiles(own), ...linked] : [];
+  return own ? [await findFiles(own, folder), ...linked] : [];
 }
 
 /** The repository's own checkout, as seen from any of its worktrees. */

@@ -128,6 +128,17 @@ it('works in a submodule that is opened by itself', async () => {
   expect(await statusOf(outer)).toBe(before);
 });
 
+it('works in a project whose history lies elsewhere', async () => {
+  await git('init', '-q', '--separate-git-dir', join(folder, 'history'));
+  expect(await findCheckout(project, project)).toMatchObject({ mode: 'local', path: project });
+  const worktree = await begin();
+  const own = await findCheckout(worktree, worktree);
+  expect(own).toMatchObject({ mode: 'worktree', path: worktree, repoRoot: project });
+  const ofUser = join(folder, 'of-user');
+  await git('worktree', 'add', '-q', ofUser);
+  expect(await findCheckout(ofUser, ofUser)).toMatchObject({ path: ofUser, repoRoot: ofUser });
+});
+
 it('takes conflicts as they were committed, and names that are no text', async () => {
   const name = Buffer.from([0x6e, 0xff, 0x2e, 0x74]);
   const pathOf = (place: string) => Buffer.concat([Buffer.from(`${place}/`), name]);
