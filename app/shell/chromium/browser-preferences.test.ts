@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { settleBrowserPreferences } from './browser-preferences';
 
-it('turns saved passwords off in a new profile and in a used one, forgets those that it has, and takes the theme of the desktop', async () => {
+it('turns saved passwords and news of downloads off in a new profile and in a used one, forgets the passwords that it has, and takes the theme of the desktop', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'passwords-'));
   onTestFinished(() => rm(profile, { recursive: true }));
   const folder = join(profile, 'Default');
@@ -14,6 +14,7 @@ it('turns saved passwords off in a new profile and in a used one, forgets those 
   await settleBrowserPreferences(profile);
   const settled = {
     credentials_enable_service: false,
+    download_bubble: { partial_view_enabled: false },
     extensions: { theme: { system_theme: 1 } },
   };
   expect(await preferences()).toEqual(settled);

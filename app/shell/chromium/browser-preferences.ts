@@ -28,8 +28,9 @@ const recordIn = (preferences: Preferences, name: string): Preferences => {
 
 /**
  * Settings for which the browser has no switch; it reads them when it starts. Whoever types a key into the
- * window would be asked whether the browser may save it, and see it there. And until a page has drawn, the
- * browser fills the window with a colour of its own instead of the desktop's.
+ * window would be asked whether the browser may save it, and see it there. Until a page has drawn, the
+ * browser fills the window with a colour of its own instead of the desktop's. And what it tells of a saved
+ * file hangs on a button that the window lacks: a piece of it would lie over the page.
  */
 export async function settleBrowserPreferences(profileFolder: string): Promise<void> {
   const folder = join(profileFolder, 'Default');
@@ -37,14 +38,17 @@ export async function settleBrowserPreferences(profileFolder: string): Promise<v
   const preferences = await readPreferences(file);
   const extensions = recordIn(preferences, 'extensions');
   const theme = recordIn(extensions, 'theme');
+  const bubble = recordIn(preferences, 'download_bubble');
   const savesPasswords = preferences[SAVES_PASSWORDS] !== false;
-  if (!savesPasswords && theme.system_theme === DESKTOP_THEME) return;
+  const isQuiet = !savesPasswords && bubble.partial_view_enabled === false;
+  if (isQuiet && theme.system_theme === DESKTOP_THEME) return;
   await ensurePrivateDirectory(folder);
   // What it has saved so far are such keys.
   if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });
   const settled = {
     ...preferences,
     [SAVES_PASSWORDS]: false,
+    download_bubble: { ...bubble, partial_view_enabled: false },
     extensions: { ...extensions, theme: { ...theme, system_theme: DESKTOP_THEME } },
   };
   await writePrivateFileAtomically(file, JSON.stringify(settled));
