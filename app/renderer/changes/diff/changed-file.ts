@@ -87,7 +87,7 @@ export function* fileDiffFromText(
   );
   const names = [path, renamedPath(oldPath ?? path, path)];
   const found = [...files, ...untracked].find((file) => names.includes(file.path));
-  if (found) return { ...found, path };
+  if (found) return { ...found, path, ...(oldPath && { oldPath }) };
   const patch = findConflict(diff, path);
   if (patch === null) throw new Error('Git returned a diff for a different file.');
   return { ...nothing, patch, hunks: yield* hunksInPieces(patch), isBinary: false };

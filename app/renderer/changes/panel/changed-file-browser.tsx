@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { ErrorBanner, PanelSkeleton } from '../../kit';
 import type { FileDiff } from '../diff/changed-file';
+import { renamedPath } from '../diff/parse-unified-diff';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey, useFileDiff } from '../lists/use-file-diff';
 import type { ChangeSource } from '../source/change-source';
@@ -8,12 +9,9 @@ import { DiffFileList } from '../working-tree/diff-file-list';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
 import { ChangedFileList } from './changed-file-list';
 
-const asDiffFile = ({ patch, oldPath, ...file }: FileDiff): WorkingTreeDiffFile => ({
+const asDiffFile = ({ patch, path, oldPath = path, ...file }: FileDiff): WorkingTreeDiffFile => ({
   ...file,
-  key: file.path,
-  oldPath: oldPath ?? file.path,
-  newPath: file.path,
-  displayPath: file.path,
+  ...{ key: path, oldPath, newPath: path, displayPath: renamedPath(oldPath, path) },
   rawDiff: patch,
 });
 

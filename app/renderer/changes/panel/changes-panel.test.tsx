@@ -231,6 +231,16 @@ it('shows that a pull request is created for as long as that takes', async () =>
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
+it('shows what a renamed file was called before', async () => {
+  const { git, write, show } = await open();
+  await write('old.txt', 'text\n');
+  await git('add', '.');
+  await git('commit', '-qm', 'First');
+  await git('mv', 'old.txt', 'new.txt');
+  show();
+  await screen.findByRole('button', { name: 'Collapse old.txt → new.txt' });
+});
+
 it('offers to commit what is staged alone as long as there is more', async () => {
   const { git, write, show, runGitAction } = await open();
   await write('chosen.txt', 'a\n');
