@@ -41,7 +41,7 @@ export function withRetriedCommand(published: ActorCommand, held: ActorCommand):
     : { ...published, metadata: { ...published.metadata, retry_of_command_id: retried } };
 }
 
-/** In whose name a turn is repeated, and what it is told, is for the service to say. */
+/** What a repeated turn is told is for the service to say. */
 const isSameRepetition = (
   { metadata: held }: ActorCommand,
   { metadata: published }: ActorCommand,
@@ -49,7 +49,10 @@ const isSameRepetition = (
   held.retry_of_command_id !== undefined &&
   held.retry_of_command_id === published.retry_of_command_id;
 
-/** Whether the service's record is of the command that the window holds. */
+/**
+ * Whether the service's record is of the command that the window holds. It may take it in another name:
+ * a guest's agent speaks for him, also where the host presses what it has suggested.
+ */
 export function sameActorCommand(held: ActorCommand, published: ActorCommand): boolean {
   return (
     held === published ||
@@ -60,8 +63,7 @@ export function sameActorCommand(held: ActorCommand, published: ActorCommand): b
         (published.expected_active_command_id ?? null) &&
       (held.target_command_id ?? null) === (published.target_command_id ?? null) &&
       (isSameRepetition(held, published) ||
-        (held.author_id === published.author_id &&
-          held.content === published.content &&
+        (held.content === published.content &&
           isSameJson(held.metadata, withRetriedCommand(published, held).metadata))))
   );
 }

@@ -118,7 +118,10 @@ describe('merging what the service says of a command', () => {
     ['one more key', {}, { x: 1 }, false],
   ])('compares commands: %s', (_name, sent, published, isSame) => {
     const answered = record('a', {
-      command: { metadata: { ...published }, created_at: 'later', target_command_id: null },
+      command: {
+        ...{ metadata: { ...published }, created_at: 'later', target_command_id: null },
+        author_id: 'a guest',
+      },
     });
     const state = stateAfter([submitted('a', sent), frame(1, [answered])]);
     expect(state.degraded).toBe(isSame ? null : 'Immutable actor command conflict for a');
