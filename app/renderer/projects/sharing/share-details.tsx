@@ -9,6 +9,7 @@ import {
   useAnimatedIconHover,
   useCopyToClipboard,
 } from '../../kit';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { InviteRosterRow } from './invite-roster-row';
 import { RecipientField, type Recipients } from './recipient-field';
 import { addRecipients, splitEmailList } from './recipients';
@@ -61,7 +62,17 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
     session.state.subscribe,
     session.state.getSnapshot,
   );
-  useEffect(() => void session.load(), [session]);
+  useEffect(() => {
+    void session.load();
+    // Others answer their invitations, and leave.
+    const { refresh } = session;
+    userRealtimeChannel.on('projectAccessChanged', refresh);
+    userRealtimeChannel.on('conversationAccessChanged', refresh);
+    return () => {
+      userRealtimeChannel.off('projectAccessChanged', refresh);
+      userRealtimeChannel.off('conversationAccessChanged', refresh);
+    };
+  }, [session]);
   const [recipients, setRecipients] = useState<Recipients>({ emails: [], typed: '' });
   const roster = sharing?.roster ?? [];
   const now = useResendTime(roster);

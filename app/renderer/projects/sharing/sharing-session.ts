@@ -30,6 +30,13 @@ export class SharingSession {
     }
   };
 
+  /** What is shown stays when it can't be read again. */
+  refresh = (): void =>
+    void this.thing.read().then(
+      (sharing) => this.change({ sharing }),
+      (error) => console.error('Failed to read again who has access:', error),
+    );
+
   /** False leaves the addresses in their field. */
   async share(emails: readonly string[]): Promise<boolean> {
     if (emails.length === 0) return false;
@@ -66,11 +73,7 @@ export class SharingSession {
       return false;
     } finally {
       this.change({ isBusy: false });
-      // What is shown stays when it can't be read again.
-      this.thing.read().then(
-        (sharing) => this.change({ sharing }),
-        (error) => console.error('Failed to read again who has access:', error),
-      );
+      this.refresh();
     }
   }
 }

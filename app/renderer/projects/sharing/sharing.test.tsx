@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../../services/cloud/cloud-api';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import {
   addRecipients,
   joinRecipientList,
@@ -135,6 +136,11 @@ it('invites by email, keeps what was typed when nobody was reached, and tells of
   expect(onMutated).toHaveBeenCalledTimes(1);
   await waitFor(() => expect(field.value).toBe(''));
   expect(screen.queryByText('a@x.y')).toBeNull();
+
+  const joined = { user_id: 'n', email: 'new@x.y', display_name: null, role: 'member' } as const;
+  read.mockResolvedValue({ members: [joined], invitations: [] });
+  userRealtimeChannel.emit('projectAccessChanged', { projectId: 'p', action: 'granted' });
+  await screen.findByText('Project member');
 });
 
 it('lists each person of a chat once, and lets them in and out by the right list', async () => {
