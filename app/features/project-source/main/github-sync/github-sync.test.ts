@@ -179,6 +179,15 @@ it('finds out the repository of a project that was added before the sign-in', as
   await github.signIn(desktop.home);
   await registerProjectAnew(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
+
+  await github.createRepository('ada/other');
+  await git('remote', 'set-url', 'origin', 'https://github.com/ada/other.git');
+  await registerProjectAnew(id, services);
+  expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
+  await github.rename('ada/Early', 'ada/later');
+  await git('remote', 'set-url', 'origin', 'https://github.com/ada/later.git');
+  await registerProjectAnew(id, services);
+  expect(await read()).toMatchObject({ repository_full_name: 'ada/later' });
 });
 
 it('pushes nothing where the origin leads elsewhere', async () => {

@@ -1,6 +1,8 @@
+import { isSameName } from '../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import type { GitHubAccess } from '../checkouts/github-connection';
+import { lookupGithubRepositoryIdentity, readGhToken } from '../checkouts/github-identity';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { registerGithubSyncRepository } from './register-synced-repository';
 import { GitHubSyncError } from './sync-github-repository';
@@ -32,16 +34,25 @@ export async function registerProjectRepository(
   });
 }
 
-/** For a project whose repository nobody could name when it was added, such as before a sign-in. */
+/**
+ * For a project whose repository nobody could name when it was added, such as before a sign-in, or that has
+ * another name on GitHub since.
+ */
 export async function registerProjectAnew(
   projectId: string,
   services: Services & Pick<CheckoutServices, 'readProjectSource'>,
 ): Promise<void> {
   const project = await services.readProjectSource(projectId);
   if (!project?.path || project.provider === 'vostrel') return;
-  const { name, path } = project;
+  const { name, path, repository: known } = project;
   const { repository: fullName } = await readGitHubOrigin(path);
   if (!fullName) return;
+  if (known) {
+    const token = (await services.github.repositoryToken(known)) ?? (await readGhToken(path));
+    const now = token && (await lookupGithubRepositoryIdentity(known, token));
+    // Where the remote leads to another repository, the project's own stays.
+    if (!now || !isSameName(now.repository_full_name, fullName)) return;
+  }
   const of = { id: projectId, name, path };
   await registerProjectRepository({ fullName }, of, { ...services, assertCurrent: () => {} });
 }

@@ -40,10 +40,17 @@ export const IS_REFUSED_BY_HOOK =
 /** Git would ask for it, where there was a terminal. */
 const NEEDS_SIGN_IN = /(?:could not read (?:Username|Password)|Authentication failed) for '(.+)'/;
 
+/** Credentials of the GitHub App are for one address, and git follows no other with them. */
+const HAS_MOVED = /unable to access '(.+?)\/?': The requested URL returned error: 30[1278]/;
+
 const IS_GONE = /repository '(.+)' not found|Repository with the name '(.+)'/;
 
 /** Hosts say the same of a repository that nobody has, and of one that is not for this user. */
 export function explainMissingRepository(words: string): string | null {
+  const [, moved] = HAS_MOVED.exec(words) ?? [];
+  if (moved) {
+    return `${moved} has moved. Run git remote set-url origin with its new address, then try again.`;
+  }
   const [, address, name] = IS_GONE.exec(words) ?? [];
   const missing = address ?? name;
   return missing

@@ -63,7 +63,8 @@ export async function runGithubCommand(
   });
   if (result.code === 0) return result.stdout.toString().trim();
   const words = result.stderr.trim() || describeRunFailure('gh', result);
-  throw new GhError(words, result.reason === 'ENOENT');
+  // So ends what only stands in for a program that isn't there.
+  throw new GhError(words, result.reason === 'ENOENT' || result.code === 127);
 }
 
 const repositoriesAt = (addresses: readonly string[]) => [

@@ -68,6 +68,12 @@ it('asks for the repository of the project, also from a worktree of its folder',
 
   await expect(ask({ repository: 'eve/shop' })).rejects.toThrow('differs from this project’s');
   expect(bodies).toEqual([]);
+
+  // Renamed on GitHub.
+  projects = [{ ...project, repository_full_name: 'ada/store' }];
+  answer.repository_full_name = 'ada/store';
+  await ask({ repository: 'ada/store' });
+  expect(bodies.pop()).toEqual({ target, purpose: 'write' });
 });
 
 it('holds a credential for a while, for one connection and one life of the runtime', async () => {

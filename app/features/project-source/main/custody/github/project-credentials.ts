@@ -190,15 +190,24 @@ export class GitHubProjectCredentials {
       return { target: { kind: 'setup', github_user_id: github.accountId }, repository: null };
     }
     const named = repository ?? (cwd && (await readGitHubOrigin(cwd)).repository);
-    const project = cwd ? await this.projectForCheckout(cwd, generation) : null;
-    const linked = project?.repository_full_name;
-    if (named && linked && !isSameName(named, linked)) {
+    const findProject = async () => (cwd ? this.projectForCheckout(cwd, generation) : null);
+    const isOther = (found: CloudProject | null): boolean => {
+      const linked = found?.repository_full_name;
+      return Boolean(named && linked && !isSameName(named, linked));
+    };
+    let project = await findProject();
+    if (isOther(project)) {
+      // It may have taken over the new name of its repository since.
+      this.lookups.clear();
+      project = await findProject();
+    }
+    if (isOther(project)) {
       throw new Error(
         'The GitHub destination differs from this project’s repository. Reconnect the intended repository.',
       );
     }
     if (!named || !FULL_NAME.test(named)) throw new Error(REPOSITORY_REQUIRED);
-    if (project && linked) {
+    if (project?.repository_full_name) {
       return { target: { kind: 'project', project_id: project.id }, repository: named };
     }
     const id = repositoryId ? { repository_id: repositoryId } : {};

@@ -1,6 +1,7 @@
 import { mergeBlocked } from 'vostrel-sidecar-runtime/repository/github/merge-block';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/provider-answer';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { messageOf } from '../../../../../../base/common/message-of';
@@ -9,10 +10,16 @@ import {
   normalizeSharedProjectRepositoryFullName,
 } from '../../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
-import { type GitHubCommands, runGithubCommand } from '../../custody/github/github-commands';
+import {
+  GhError,
+  type GitHubCommands,
+  runGithubCommand,
+} from '../../custody/github/github-commands';
 import type { GitHubCommandPurpose } from '../../custody/github/github-integration';
 import { withGhSignIn } from '../../custody/github/token-environment';
 import {
+  doubtRepositoryApplication,
+  repositoryApplication,
   repositoryApplicationFor,
   repositoryApplicationSignal,
 } from '../../custody/repository-application';
@@ -193,20 +200,43 @@ export class GitHubHost {
   private environment = (purpose: GitHubCommandPurpose) =>
     this.options.commands.githubCommandEnvironment([this.url], { folder: this.root, purpose });
 
+  /** The GitHub App does without `gh`, but only where the checkout knows a renamed repository by its new name. */
+  private async findNewName(error: unknown): Promise<Error | null> {
+    if (!(error instanceof GhError && error.isMissing)) return null;
+    const now = (await repositoryApplication(this.root).catch(() => null))?.repository;
+    if (!now || isSameName(now, this.repository)) return null;
+    const address = `https://${githubAddresses(process.env).host}/${now}.git`;
+    return new Error(
+      `GitHub has this repository as ${now} now. Run git remote set-url origin ${address}, then try again.`,
+    );
+  }
+
   private async ask<Answer>(
     purpose: GitHubCommandPurpose,
     byClient: (client: RepositoryClient) => Promise<Answer>,
     byGh: (gh: Gh) => Promise<Answer>,
+    isSecondTry = false,
   ): Promise<Answer> {
     const signal = repositoryApplicationSignal();
     signal?.throwIfAborted();
     const client = await repositoryApplicationFor(this.root, this.repository);
-    if (client) return byClient(client).finally(() => client.close());
+    if (client) {
+      const isAboutName = (error: unknown) =>
+        error instanceof RepositoryFailure && error.code === 'REMOTE_MISMATCH';
+      return byClient(client)
+        .finally(() => client.close())
+        .catch((error) => {
+          if (!isAboutName(error) || isSecondTry) throw error;
+          // The session is older than the repository's name.
+          doubtRepositoryApplication(this.root);
+          return this.ask(purpose, byClient, byGh, true);
+        });
+    }
     const env = await this.environment(purpose);
     const limits = { env, signal, maxOutputBytes: LONGEST_ANSWER };
     const gh: Gh = (...args) => runGithubCommand(args, this.root, limits);
-    return byGh(gh).catch((error) => {
-      throw explainGitHubFailure(error);
+    return byGh(gh).catch(async (error) => {
+      throw (await this.findNewName(error)) ?? explainGitHubFailure(error);
     });
   }
 }

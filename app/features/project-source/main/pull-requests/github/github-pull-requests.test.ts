@@ -1,8 +1,10 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it as test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
 import { commitFile } from '../../project-fixture';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
@@ -266,6 +268,20 @@ it('goes on into the branch that has taken the place of the base', async () => {
     pr: { baseBranch: 'trunk' },
   });
   await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
+});
+
+it('says the new name of a repository where the GitHub App has to do without gh', async () => {
+  const programs = join(folder, '.git/programs');
+  await mkdir(programs);
+  await writeFile(join(programs, 'gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
+  const session = { repository: 'ada/store', close: async () => {} } as RepositoryClient;
+  const remove = setRepositoryApplicationResolver(async () => session);
+  expect(await pullRequests.merge(folder, { number: 1, method: 'squash' })).toMatchObject({
+    error: expect.stringContaining('git remote set-url origin https://github.com/ada/store.git,'),
+  });
+  remove();
+  await rm(programs, { recursive: true });
 });
 
 it('says that the base or all of the repository is missing there', async () => {

@@ -117,9 +117,10 @@ describe('an action', () => {
     });
   });
 
-  it('says who may not push, and what the rules of a repository want', async () => {
-    const host = createServer((_request, response) => {
-      response.writeHead(403, { 'Content-Type': 'text/plain' });
+  it('says who may not push, what has moved, and what the rules of a repository want', async () => {
+    const host = createServer(({ url }, response) => {
+      const headers = { 'Content-Type': 'text/plain', Location: '/ada/shop.git' };
+      response.writeHead(url?.includes('moved') ? 301 : 403, headers);
       response.end('Permission to ada/shop.git denied to grace.\n');
     });
     await once(host.listen(0, '127.0.0.1'), 'listening');
@@ -128,6 +129,11 @@ describe('an action', () => {
     await git('remote', 'add', 'origin', `http://127.0.0.1:${port}/ada/shop.git`);
     expect(await act('push')).toMatchObject({
       error: expect.stringContaining('grace may not push to ada/shop. Ask its owner'),
+    });
+    await git('config', 'http.followRedirects', 'false');
+    await git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/ada/moved.git`);
+    expect(await act('push')).toMatchObject({
+      error: expect.stringContaining('/ada/moved.git has moved. Run git remote set-url origin'),
     });
 
     const remote = join(folder, 'ruled.git');
@@ -368,6 +374,12 @@ it("tells the cloud service of the project's repository before a pull request is
   registerProjectAnew.mockClear();
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledBefore(create);
+  // It knows the repository now, until that is renamed.
+  await act('create-pr');
+  expect(registerProjectAnew).toHaveBeenCalledOnce();
+  await git('remote', 'add', 'origin', 'https://github.com/ada/store.git');
+  await act('create-pr');
+  expect(registerProjectAnew).toHaveBeenCalledTimes(2);
 });
 
 it('goes on showing the pull request of a branch while its host does not answer', async () => {

@@ -1,6 +1,8 @@
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { isSameName } from '../../../../../../base/common/repository-name';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { refuse } from '../../../../../shared/ipc-failure';
 import type { DesktopShell, Sender } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -97,7 +99,7 @@ export class GitActionService {
     const isMerge = request.operation === 'merge-pr';
     // GitHub's App opens pull requests only in repositories that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
-    const target = isAboutPr ? await this.findMergeTarget(before) : undefined;
+    const target = isAboutPr ? await this.findMergeTarget(before, projectPath) : undefined;
     if (isMerge && target === null) {
       return refuse('The saved project repository is unavailable for this PR merge.');
     }
@@ -208,13 +210,16 @@ export class GitActionService {
   /** The one repository in which the conversation's project may merge; null for none. */
   private async findMergeTarget(
     conversation: ConversationRecord | null,
+    checkout: string,
   ): Promise<GitActionRunRequest['mergeTarget'] | null> {
     if (!this.options.gitContextService.pullRequests) return undefined;
     if (!conversation?.project_id) return null;
     const { project_id } = conversation;
     const read = () => this.options.readProjectSource(project_id).catch(() => null);
     let source = await read();
-    if (source && source.provider !== 'vostrel' && !source.repository) {
+    const { repository: named } = await readGitHubOrigin(checkout);
+    const isKnown = source?.repository && isSameName(source.repository, named ?? source.repository);
+    if (source && source.provider !== 'vostrel' && !isKnown) {
       await this.options.registerProjectAnew(project_id).catch((error) => {
         console.warn('[git-actions] no repository could be saved:', messageOf(error));
       });
