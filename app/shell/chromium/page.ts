@@ -97,6 +97,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     this.newWindowHandler = handler;
   }
 
+  askForWindow(url: string): void {
+    this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false });
+  }
+
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
     return this.isAlive() && this.link.send(channel, ...args);
   }
@@ -206,9 +210,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
           this.isNavigating = false;
         }, 1000).unref();
       }),
-      session.on('Page.windowOpen', ({ url }) =>
-        this.newWindowHandler({ url, disposition: 'foreground-tab', hasPostBody: false }),
-      ),
+      session.on('Page.windowOpen', ({ url }) => this.askForWindow(url)),
       watchResponsiveness(session, () => this.emit('unresponsive')),
       releaseRequests,
       stopWatching,

@@ -111,6 +111,8 @@ const silentPageOf = (server: Server, token: string): string =>
 export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
   private readonly arrivals = new Map<string, (window: OpenedWindow) => void>();
+  /** Hears where the browser itself would go in a window of its own: by the menu of a PDF file, for one. */
+  onStrayWindow: (url: string) => void = () => {};
   private isClosing = false;
   private theme: ThemeSource = 'system';
   /** Opened before there was anybody to take it. */
@@ -276,9 +278,12 @@ export class WindowBrowser {
       welcome(window);
       return;
     }
+    const { targetId, openerId, url } = targetInfo;
+    const isStray = /^https?:/.test(url);
     // A window that a page opened in spite of its guards; everything else is a tool of the user's.
-    if (targetInfo.openerId) {
-      connection.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+    if (openerId || isStray) {
+      connection.send('Target.closeTarget', { targetId }).catch(() => {});
+      if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) this.onStrayWindow(url);
     } else {
       connection.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
       connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});

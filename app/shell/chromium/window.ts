@@ -66,6 +66,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       host: () => this.host(),
       onNotice: (notice) => this.hear(notice),
     });
+    if (!parent) parts.browser.onStrayWindow = (url) => this.contents.askForWindow(url);
     if (options.allowsGuests) parts.guests.serve(this.contents, options.guestScript);
     if (parent instanceof ChromiumWindow) parent.yieldTo(this);
     this.contents.on('load-finished', () => this.yieldTo(this.child));

@@ -273,6 +273,15 @@ describe('the channels', () => {
     expect(await ask('')).toMatchObject({ error: 'Project path is required' });
     expect(await ask(gone)).toMatchObject({ error: `Directory does not exist: ${gone}` });
     expect(await ask(folder)).toMatchObject({ error: 'Project path is not registered' });
+    await commitFile(project, 'a.txt', 'one');
+    await write('.gitattributes', '*.txt filter=large');
+    // As long as before: only the filter could tell whether it has changed.
+    await write('a.txt', 'two');
+    await git('config', 'filter.large.clean', 'no-such-filter %f');
+    await git('config', 'filter.large.required', 'true');
+    expect(await ask(project)).toMatchObject({
+      error: expect.stringContaining('Git needs “no-such-filter” for some files'),
+    });
     await rename(join(project, '.git'), join(folder, 'git'));
     expect(await ask(project)).toMatchObject({ code: 'NOT_A_REPO' });
   });
