@@ -130,6 +130,15 @@ it('offers to copy and paste text in a menu, and none elsewhere', async () => {
   await expect.poll(() => page.inputValue('#field')).toBe('Words');
 });
 
+it('lets no window of the browser stay, and tells where it would go', async () => {
+  // As the menu of a PDF file does it, by which people search for a word.
+  const url = 'https://search.example/?q=Words';
+  const session = await driver.newBrowserCDPSession();
+  await session.send('Target.createTarget', { url, newWindow: true });
+  expect(await program.next('new-window')).toBe(url);
+  await expect.poll(() => driver.contexts()[0]?.pages().length).toBe(1);
+});
+
 it('leaves the window the size that people give it, down to the smallest', async () => {
   await program.obey({ name: 'fix-size' });
   const session = await page.context().newCDPSession(page);
