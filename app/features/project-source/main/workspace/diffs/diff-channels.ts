@@ -1,5 +1,6 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
-import { hasGitEntry, topLevelOf } from '../../../../../../base/node/git';
+import { messageOf } from '../../../../../../base/common/message-of';
+import { explainRefusal, hasGitEntry, topLevelOf } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -33,7 +34,8 @@ export function setupGitDiffIpc(
       return { success: true, ...(await reader(project.resolved, getTrustedRoots())) };
     } catch (error) {
       console.error(failure, error);
-      return { success: false, error: (error as Error | null)?.message || 'Unknown error' };
+      const words = messageOf(error) || 'Unknown error';
+      return { success: false, error: await explainRefusal(words, project.resolved) };
     }
   };
 
