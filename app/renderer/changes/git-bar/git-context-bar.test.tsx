@@ -18,7 +18,10 @@ const git = {
 const missing = { git, errorCode: 'WORKTREE_MISSING' };
 const conversation = { id: 'chat', title: null, project_id: 'p', status: 'active' } as Conversation;
 
-function open(facts: Partial<GitContextBarInputs> = {}, view: object = missing) {
+let changeView: (next: object) => void;
+
+function open(facts: Partial<GitContextBarInputs> = {}, first: object = missing) {
+  let view = first;
   const moveConversationToWorktree = vi.fn();
   const refreshGitActionView = vi.fn(async () => ({ success: true, snapshot: view }) as never);
   const onConversationUpdated = vi.fn();
@@ -38,7 +41,11 @@ function open(facts: Partial<GitContextBarInputs> = {}, view: object = missing) 
         moveConversationToWorktree,
         refreshGitActionView,
         async subscribeGitActionView(_request, onChange) {
-          onChange(view as never);
+          changeView = (next) => {
+            view = next;
+            onChange(next as never);
+          };
+          changeView(view);
           return () => {};
         },
       }}
@@ -65,6 +72,21 @@ it('brings a lost worktree back, and says why it could not', async () => {
     ...{ branch: 'work', baseBranch: 'main', repair: true },
   });
   expect(onConversationUpdated).toHaveBeenCalledWith(conversation);
+  expect(result.current).toMatchObject({ notice: null, worktreeRepair: null });
+});
+
+it('says what to do when the project was moved as well, until its folder is back', async () => {
+  const { result, moveConversationToWorktree } = open();
+  await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
+  const answer = {
+    success: false,
+    code: 'WORKTREE_MISSING',
+    error: 'Directory does not exist: /p',
+  };
+  moveConversationToWorktree.mockResolvedValueOnce(answer);
+  await act(async () => result.current.worktreeRepair?.onClick());
+  expect(result.current.notice).toContain('Link existing folder');
+  await act(async () => changeView({ git, errorCode: null }));
   expect(result.current).toMatchObject({ notice: null, worktreeRepair: null });
 });
 

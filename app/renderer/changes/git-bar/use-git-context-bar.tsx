@@ -52,9 +52,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const remoteId = inputs.remoteConversationId ?? remoteHostConversationId(conversation);
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
-  const [said, setSaid] = useState<{ place: string; notice: string } | null>(null);
-
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
+  // Why a folder could not be repaired is of no interest once it is back.
+  const subject = `${place}\n${isMissing}`;
+  const [said, setSaid] = useState<{ subject: string; notice: string } | null>(null);
+
   // Until the checkout has been looked at again.
   const [isRepaired, setIsRepaired] = useState(false);
   if (isRepaired && !isMissing) setIsRepaired(false);
@@ -70,7 +72,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     setIsBusy(true);
     setSaid(null);
     const notice = await work().catch(messageOf);
-    if (notice) setSaid({ place, notice });
+    if (notice) setSaid({ subject, notice });
     setIsBusy(false);
   }
 
@@ -85,8 +87,12 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
           baseBranch: git.base_branch || git.branch,
           repair: true,
         })
-        .catch((error) => ({ success: false as const, error: messageOf(error) }));
-      if (!answer.success) return rewordGitError(answer.error, NOT_REPAIRED);
+        .catch((error) => ({ success: false as const, error: messageOf(error), code: '' }));
+      if (!answer.success) {
+        return answer.code === 'WORKTREE_MISSING'
+          ? FOLDER_GONE
+          : rewordGitError(answer.error, NOT_REPAIRED);
+      }
       setIsRepaired(true);
       inputs.onConversationUpdated(answer.conversation as Conversation);
       void context.refreshGitContext();
@@ -125,7 +131,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const { onProjectRetry, trailingControls } = inputs;
   const { locationPending, isWaking, cloudPreviewUrl } = runtimeHandoff;
   const isFolderGone = !git && errorCode === 'WORKTREE_MISSING' && remoteId === null;
-  const own = isFolderGone ? FOLDER_GONE : said?.place === place ? said.notice : null;
+  const own = isFolderGone ? FOLDER_GONE : said?.subject === subject ? said.notice : null;
   const notice = handoffNotice(runtimeHandoff, own);
   usePreviewOpening(runtimeHandoff, place, inputs.openPage);
 
