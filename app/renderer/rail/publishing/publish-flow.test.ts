@@ -73,6 +73,17 @@ it('says why it publishes nothing when the chat gets its own folder during the q
   expect(flow.getState().failure).toBeNull();
 });
 
+it('shows its failure also to whoever has gone to another chat meanwhile', async () => {
+  const { flow, reveal, send } = open();
+  send.mockImplementationOnce(async () => {
+    expect(reveal).toHaveBeenCalledTimes(1);
+    flow.enter('p1', { ...place, projectPath: '/shop-worktrees/b' });
+    throw new Error('No connection');
+  });
+  await flow.publish();
+  expect(reveal).toHaveBeenCalledTimes(2);
+});
+
 it('shows a failure until a newer publish says how things stand', async () => {
   const { flow, deployments, refusalFor, send } = open();
   refusalFor.mockReturnValueOnce('All slots are used.');

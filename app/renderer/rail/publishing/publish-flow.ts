@@ -153,7 +153,11 @@ export class PublishFlow {
       this.state.publish((state) => ({ ...state, notice }));
       await deployments.refresh();
     } catch (error) {
-      if (isCurrent()) this.fail(error);
+      if (isCurrent()) {
+        this.fail(error);
+        // Beside another chat the panel may be closed.
+        if (!isSamePlace(place, this.place)) this.inputs.reveal();
+      }
       // One from another computer may be there already, and says nothing of this one.
       await deployments.refresh();
       if (isCurrent()) this.fail(error);
