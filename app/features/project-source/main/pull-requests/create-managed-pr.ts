@@ -73,13 +73,18 @@ export async function createManagedPr(
     return readPublicationBranchChanges((args) => runGit(args, root, { maxOutputBytes }), baseRef);
   };
 
+  const readOpen = async () => {
+    const open = await host.find(target);
+    return open && textOf(open);
+  };
+
   return publishPrWithDraft<CreatedPullRequest>({
     branch,
     remote: checkout.remote.url,
     sent,
     git: (args) => managedGit(root, args),
     readCheckout: () => readGitPublishState(root),
-    draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),
+    draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };
       const open = await host.find(target);

@@ -229,6 +229,14 @@ describe('creating', () => {
     expect(body).toMatchObject({ title: 'My title', body: 'My words' });
   });
 
+  it('is kept up to date where nothing is left of it', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    const { number } = pr(await open());
+    await git('revert', '--no-edit', 'HEAD');
+    const headSha = await git('rev-parse', 'HEAD');
+    expect(await open()).toMatchObject({ metadataUpdated: false, pr: { number, headSha } });
+  });
+
   it('is refused when an agent writes meanwhile', async () => {
     await project.commit(`${branch}.txt`, 'new');
     vi.mocked(writing.generatePullRequestDraft).mockImplementationOnce(async () => {

@@ -21,16 +21,24 @@ export type GeneratePullRequestDraft = (
 export const nothingToPropose = ({ branch, baseBranch }: CreatePullRequest) =>
   new Error(`No branch changes found to create a PR from ${branch} against ${baseBranch}.`);
 
-/** The user's own text as it is; else a model says what the branch has done. */
+/**
+ * The user's own text as it is; else a model says what the branch has done. An open pull request keeps its
+ * text where nothing is left to be told, such as after a conflict that the other side has won.
+ */
 export async function draftPrText(
   request: CreatePullRequest,
   readChanges: () => Promise<PublicationBranchChanges>,
+  readOpen: () => Promise<PullRequestText | null>,
   generate: GeneratePullRequestDraft,
 ): Promise<PullRequestText> {
   const [title, body] = [request.title?.trim(), request.body?.trim()];
   if (title && body && request.generatedText !== true) return { title, body };
   const { commits, changed_files, diffstat, branch_diff_summary } = await readChanges();
-  if (!branch_diff_summary.trim()) throw nothingToPropose(request);
+  if (!branch_diff_summary.trim()) {
+    const open = await readOpen();
+    if (open) return open;
+    throw nothingToPropose(request);
+  }
   const about: PullRequestDraftRequest = {
     branch: request.branch,
     base_branch: request.baseBranch,

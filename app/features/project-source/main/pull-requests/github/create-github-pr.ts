@@ -114,6 +114,10 @@ export async function createGitHubPr(
   }
 
   const readChanges = () => readBranchSummary(root, base, writing.getAllowedProjectRoots());
+  const readOpen = async (): Promise<PullRequestText | null> => {
+    const open = findOpen(await host.list(branch));
+    return open ? { title: open.title ?? '', body: open.body } : null;
+  };
   const refresh = async (number: number, text: PullRequestText): Promise<CreatedPullRequest> => {
     const found = (await host.list(branch)).find((pr) => pr.number === number && isOpen(pr));
     if (!found) {
@@ -141,7 +145,7 @@ export async function createGitHubPr(
   return publishPrWithDraft<CreatedPullRequest>({
     ...{ branch, git, sent },
     readCheckout: () => readGitPublishState(root),
-    draft: () => draftPrText(request, readChanges, writing.generatePullRequestDraft),
+    draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
     async prepareWrite(text, headSha) {
       const { branch_diff_summary, changed_files, commits } = await readChanges();
       if (!branch_diff_summary && changed_files.length === 0 && commits.length === 0) {

@@ -76,6 +76,11 @@ it('brings changes into one pull request, and merges what was looked at', async 
   await git('reset', '-q', '--soft', 'HEAD^');
   await change('newer');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
+  // Nothing is left of it for a while.
+  await git('revert', '--no-edit', 'HEAD');
+  expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
+  await git('revert', '--no-edit', 'HEAD');
+  expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
   const authorizedRepository = 'ada/shop';
   const merge = (expectedHead: string) =>
     pullRequests.merge(folder, { number, method: 'squash', expectedHead, authorizedRepository });
