@@ -1,8 +1,9 @@
 import { constants, existsSync } from 'node:fs';
-import { access, mkdir, mkdtemp, readdir, rename, rm, stat } from 'node:fs/promises';
+import { access, mkdir, mkdtemp, readdir, rename, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { Environment } from '../../../base/common/setting-names';
 import { SharedFlights } from '../../../base/common/single-flight';
+import { removeTree } from '../../../base/node/remove-tree';
 import { type RunOptions, runProgram } from '../../../base/node/run-program';
 import type { ProviderRuntimeProgress } from '../../shared/channels/desktop-setup';
 import { downloadArchive } from './download-archive';
@@ -30,8 +31,6 @@ export interface InstallerOptions {
   /** Tells which processes hold files open. */
   openFilesTool?: string;
 }
-
-const remove = (path: string) => rm(path, { recursive: true, force: true });
 
 async function run(program: string, parameters: string[], options: RunOptions): Promise<string> {
   const { code, stdout, stderr, failure, reason } = await runProgram(program, parameters, options);
@@ -123,10 +122,10 @@ export class ProviderRuntimeInstaller {
       if (!(await this.isUnused(folder))) {
         throw new Error(`${runtime.provider} is in use. Close its running sessions and retry.`);
       }
-      await remove(folder);
+      await removeTree(folder);
     }
     for (const name of await readdir(providerFolder)) {
-      if (name.startsWith(WORKING_FOLDER)) await remove(join(providerFolder, name));
+      if (name.startsWith(WORKING_FOLDER)) await removeTree(join(providerFolder, name));
     }
     const working = await mkdtemp(join(providerFolder, WORKING_FOLDER));
     try {
@@ -135,7 +134,7 @@ export class ProviderRuntimeInstaller {
       // Only a whole one ever has its name.
       await rename(unpacked, folder);
     } finally {
-      await remove(working).catch(() => {});
+      await removeTree(working).catch(() => {});
     }
   }
 
@@ -189,7 +188,7 @@ export class ProviderRuntimeInstaller {
     const [, ...surplus] = older.sort((one, other) => other.time - one.time);
     for (const { path } of surplus) {
       if (!(await this.isUnused(path))) continue;
-      await remove(path).catch((error) =>
+      await removeTree(path).catch((error) =>
         console.warn('[provider-setup] Old runtime cleanup skipped:', error),
       );
     }

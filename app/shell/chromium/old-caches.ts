@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isSameFolder } from '../../../base/node/canonical-path';
+import { removeTree } from '../../../base/node/remove-tree';
 import { afterStart } from '../system/after-start';
 import { applicationDataFolder, systemCacheFolder } from './application';
 
@@ -19,7 +19,7 @@ function oldCachesOf(profileFolder: string): string[] {
 export async function removeOldCaches(profileFolder: string): Promise<void> {
   await afterStart();
   for (const folder of oldCachesOf(profileFolder)) {
-    await rm(folder, { recursive: true, force: true }).catch((error) =>
+    await removeTree(folder).catch((error) =>
       console.warn("[shell] The browser's old cache could not be removed:", error),
     );
   }

@@ -1,6 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runCommand, runGit } from '../../../base/node/git';
+import { removeTree } from '../../../base/node/remove-tree';
 import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
@@ -23,7 +24,7 @@ export async function fetchCommit(
   folder: string,
   signal: AbortSignal,
 ): Promise<void> {
-  await rm(folder, { recursive: true, force: true });
+  await removeTree(folder);
   await mkdir(folder, { recursive: true });
   const options = {
     gitPath: hostGitPath(),

@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removeTree } from '../../../../base/node/remove-tree';
 import { GuestBrowser } from './guest-browser';
 import type { GuestSession } from './guest-session';
 
@@ -70,7 +70,7 @@ export class GuestBrowsers {
     await (entry ? this.end(key, entry) : this.closing.get(key));
     // Its helpers end after it, and would make the folder anew.
     await entry?.browser.then((browser) => browser.kill()).catch(() => {});
-    await rm(this.profileFolder(key), { recursive: true, force: true, maxRetries: 5 });
+    await removeTree(this.profileFolder(key), 5);
   }
 
   async close(): Promise<void> {

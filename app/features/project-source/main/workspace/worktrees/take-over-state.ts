@@ -1,4 +1,4 @@
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
@@ -8,6 +8,7 @@ import {
   readBranchFile,
   removeDeadLock,
 } from '../../../../../../base/node/git';
+import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
 import { noteCarriedChanges } from './carried-changes';
@@ -55,7 +56,7 @@ export async function waitForGit(folder: string): Promise<void> {
 /** Back to a worktree without a file. */
 async function clear(worktree: string): Promise<void> {
   const names = (await readdir(worktree)).filter((name) => name !== '.git');
-  for (const name of names) await rm(join(worktree, name), { recursive: true, force: true });
+  for (const name of names) await removeTree(join(worktree, name));
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
