@@ -78,4 +78,10 @@ it('whoever may come back finds what he was writing, and no word of the loss', a
   await accept();
   await window.open(`/chat/${chat}`);
   await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
+
+  // A new chat of the project takes it over from one that its host deletes, to the last word.
+  await field.fill('Half a thought, and more');
+  await call('DELETE', `/chat/conversations/${chat}`);
+  await page.getByRole('heading', { name: /build on Shop/ }).waitFor();
+  await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and more'));
 });

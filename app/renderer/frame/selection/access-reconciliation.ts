@@ -181,6 +181,8 @@ export function createAccessReconciliation({
       if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
       // Nor does a member of a project lose one alone: he can go on with his words in a new one.
       else if (isOpen && chat?.project_id) {
+        // The field writes down the last words as it loses the keyboard.
+        document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
         const drafts = new OpenDrafts(authSession.getState().user?.id ?? null);
         const newChat = composerDraftScopeKey(chat.project_id, null);
         drafts.move(composerDraftScopeKey(null, conversationId), newChat);
