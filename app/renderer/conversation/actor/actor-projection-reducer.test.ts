@@ -126,6 +126,7 @@ describe('merging what the service says of a command', () => {
     const state = stateAfter([submitted('a', sent), frame(1, [answered])]);
     expect(state.degraded).toBe(isSame ? null : 'Immutable actor command conflict for a');
     expect(entry(state)?.actorSequence).toBe(isSame ? 1 : null);
+    expect(entry(state)?.command.author_id).toBe(isSame ? 'a guest' : 'ann');
   });
 
   it('takes a prompt that nobody has answered as it is sent now, and no other one after that', () => {

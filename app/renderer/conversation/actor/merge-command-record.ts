@@ -122,6 +122,10 @@ function queueChange(
     : { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
+/** The service says who speaks; all else is as it was sent. */
+const inNameOf = (author_id: string, command: ActorCommand): ActorCommand =>
+  command.author_id === author_id ? command : { ...command, author_id };
+
 function merged(
   held: ActorCommandEntry,
   record: ActorCommandRecord,
@@ -137,7 +141,7 @@ function merged(
   return withChanges(held, {
     command: forced
       ? keepSame(held.command, withRetriedCommand(record.command, held.command))
-      : held.command,
+      : inNameOf(record.command.author_id, held.command),
     actorSequence: record.actor_sequence,
     executionSequence: executionSequenceOf(record) ?? held.executionSequence,
     state: movesBack && !forced ? held.state : record.state,
