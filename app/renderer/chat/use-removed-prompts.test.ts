@@ -8,7 +8,8 @@ import { useRemovedPrompts } from './use-removed-prompts';
 const author = (id: string) => ({ label: id, isSelf: id === 'ada' });
 
 it('gives the user back what others have taken out of the queue, and nothing else', async () => {
-  const putBackPrompt = vi.fn(async (_command: { content: string }) => {});
+  /** Its files are still on their way. */
+  const putBackPrompt = vi.fn((_command: { content: string }) => new Promise<void>(() => {}));
   const thread = createConversationThread('c1', null, [], () => {});
   /** In the queue wait a, b and c of the user, and d of somebody else. */
   const sessionOf = (queue: string) =>
@@ -40,7 +41,7 @@ it('gives the user back what others have taken out of the queue, and nothing els
   thread.applyProjection(projection(2, byBob));
   rerender('');
   expect(result.current?.message).toBe('bob removed your queued messages.');
-  await act(async () => result.current?.action?.onClick());
+  act(() => void result.current?.action?.onClick());
   const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);
   expect(result.current).toBeNull();

@@ -52,11 +52,11 @@ export function useRemovedPrompts(
     onDismiss: forget,
     action: {
       label: 'Edit',
-      async onClick() {
+      onClick() {
         forget();
         focusComposer();
-        // Each comes before what stands there.
-        for (const { command } of removed.toReversed()) await putBackPrompt(command);
+        // Each comes before what stands there, and waits for no other one's files.
+        for (const { command } of removed.toReversed()) void putBackPrompt(command);
       },
     },
   };
