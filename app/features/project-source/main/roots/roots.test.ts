@@ -124,6 +124,17 @@ describe('worktrees', () => {
     expect(await registry.ownWorktreePaths(worktree)).toEqual([project, worktree]);
   });
 
+  it('are trusted beside each other where the repository itself has no files', async () => {
+    const bare = join(folder, 'shop.git');
+    await makeRepository(project);
+    await runGit(['clone', '-q', '--bare', project, bare], folder);
+    const [one, other] = [join(folder, 'one'), join(folder, 'other')];
+    for (const worktree of [one, other]) {
+      await runGit(['--git-dir', bare, 'worktree', 'add', '-q', worktree], folder);
+    }
+    expect(await registry.rememberWorktrees(one)).toEqual([one, other]);
+  });
+
   it('of a prepared folder open no other folder', async () => {
     const secret = join(folder, 'secret');
     await mkdir(secret);

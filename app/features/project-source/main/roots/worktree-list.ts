@@ -84,7 +84,8 @@ export async function worktreesOfRepository(
   const primary = isMadeForConversation(project) ? projectBeside(project) : project;
   const isBeside = (path: string) => dirname(path) === worktreeContainer(primary);
   // Of a history that lies elsewhere, git names the folder, and not that of the project.
-  const own = paths[0] === common ? [primary, ...paths.filter(isBeside)] : paths;
+  const isElsewhere = paths[0] === common && !paths.includes(primary);
+  const own = isElsewhere ? [primary, ...paths.filter(isBeside)] : paths;
   if (!own.includes(project)) return [];
   const belongs = await Promise.all(
     own.map(async (path) => (await commonGitFolder(path)) === common),
