@@ -292,6 +292,16 @@ describe('a guest page in the window', () => {
     await inWindow(`document.getElementById('else').remove()`);
   });
 
+  it('does not wait for an answer to what a window asks that nobody sees', async () => {
+    await program.obey({
+      script: `await guests[0].evaluate(
+        "const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; null",
+        { userGesture: true })`,
+    });
+    const url = `${site.origin}/popup`;
+    expect(await program.next('new-window')).toMatchObject({ url });
+  });
+
   it('is silenced by its user when it keeps asking, and downloads nothing', async () => {
     await program.obey({
       script: `guests[0].on('download-refused', (url) => { globalThis.refused = url; })`,

@@ -208,6 +208,21 @@ export class GuestBrowser {
     if (this.pages.has(targetId) || this.connection.isClosed) return;
     this.refused.set(targetId, openerId);
     setTimeout(() => this.closeRefused(targetId), REFUSAL_MS).unref();
+    this.dismissQuestions(targetId).catch(() => {});
+  }
+
+  /** Nobody sees what a refused window asks, and the page that opened it stands still meanwhile. */
+  private async dismissQuestions(targetId: string): Promise<void> {
+    const { connection } = this;
+    const { sessionId } = await connection.send('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    });
+    const target = new ProtocolSession(connection, sessionId, targetId);
+    target.on('Page.javascriptDialogOpening', () => {
+      target.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+    });
+    await target.send('Page.enable');
   }
 
   private closeRefused(targetId: string): void {
