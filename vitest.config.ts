@@ -16,7 +16,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
-          setupFiles: ['tests/patient-waits.ts'],
+          setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
           // Some start hundreds of processes, which takes its time on a busy machine.
           testTimeout: 6 * PATIENCE_MS,
           hookTimeout: 3 * PATIENCE_MS,
@@ -45,7 +45,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/sample-pages.ts',
-          setupFiles: ['tests/patient-waits.ts'],
+          setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
           // Some start it a dozen times, and on a busy machine each step may take its whole patience.
           testTimeout: 6 * PATIENCE_MS,
           hookTimeout: 3 * PATIENCE_MS,

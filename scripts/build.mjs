@@ -302,6 +302,7 @@ const targets = {
         'import.meta.dirname': '__dirname',
       },
     });
+    await bundleNode(present({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }));
     // Git starts them, the second one also in the user's own terminal.
     await bundleNode(
       present({

@@ -1,6 +1,7 @@
 import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { build } from 'esbuild';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 
 /** What a person has set for git, GitHub, programs of ours, the desktop or the language. */
@@ -24,6 +25,11 @@ export default async function moveIn(): Promise<() => Promise<void>> {
   for (const name of Object.keys(process.env)) {
     if (OF_THE_PERSON.test(name)) delete process.env[name];
   }
+  const launcher = join(home, '.program-launcher.mjs');
+  await build({
+    entryPoints: [join(import.meta.dirname, '../base/node/program-launcher-process.ts')],
+    ...{ outfile: launcher, bundle: true, platform: 'node', format: 'esm' },
+  });
   // Not GIT_CONFIG_GLOBAL: it would hide the settings of tests that have a home of their own.
   const own = {
     HOME: home,
@@ -31,6 +37,7 @@ export default async function moveIn(): Promise<() => Promise<void>> {
     GIT_CONFIG_NOSYSTEM: '1',
     LANG: 'C.UTF-8',
     TZ: 'UTC',
+    PROGRAM_LAUNCHER: launcher,
   };
   Object.assign(process.env, own);
   return () => removeFolder(home);

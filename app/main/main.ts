@@ -1,6 +1,7 @@
 /** The main process's script: it runs as soon as it is loaded. */
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { launchProgramsBeside } from '../../base/node/program-launcher';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
 import { tellStarter } from '../../base/node/tell-starter';
 import { startDesktopShell } from '../shell/start-desktop-shell';
@@ -9,6 +10,7 @@ import { startApplication } from './start-application';
 surviveClosedOutput();
 
 const scriptFolder = import.meta.dirname;
+launchProgramsBeside(join(scriptFolder, 'program-launcher.js'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;

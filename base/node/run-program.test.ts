@@ -1,10 +1,14 @@
 import { spawn } from 'node:child_process';
-import { expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/is-alive';
+import { programLauncher } from './program-launcher';
 import { type RunOptions, runProgram } from './run-program';
 
 const shell = (script: string, options?: RunOptions) =>
   runProgram('/bin/sh', ['-c', script], options);
+
+// It does from its own process what is done from here until then.
+beforeAll(() => vi.waitUntil(programLauncher));
 
 it('tells status and output, whatever the program makes of its input', async () => {
   expect(await shell('cat; echo broken >&2; exit 3', { input: 'in' })).toEqual({

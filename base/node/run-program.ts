@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { CommandGuard } from './command-guard';
+import { programLauncher } from './program-launcher';
 
 export interface RunOptions {
   cwd?: string;
@@ -77,6 +78,15 @@ class Collected {
 export function runProgram(
   program: string,
   parameters: readonly string[],
+  options: RunOptions = {},
+): Promise<RunResult> {
+  const launcher = options.guard ? null : programLauncher();
+  return launcher?.run(program, parameters, options) ?? runFromHere(program, parameters, options);
+}
+
+function runFromHere(
+  program: string,
+  parameters: readonly string[],
   {
     cwd,
     env,
@@ -87,7 +97,7 @@ export function runProgram(
     maxOutputBytes = USUAL_OUTPUT_BYTES,
     maxBothBytes = Number.POSITIVE_INFINITY,
     guard,
-  }: RunOptions = {},
+  }: RunOptions,
 ): Promise<RunResult> {
   if (signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
   return new Promise((resolve) => {

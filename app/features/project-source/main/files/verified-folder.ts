@@ -24,7 +24,10 @@ async function runInOpenFolder(
   if (!handle) return OTHER_FOLDER;
   try {
     if (!sameFileIdentity(await handle.stat(), identity)) return OTHER_FOLDER;
-    return await runProgram(program, parameters, { ...options, cwd: `/proc/self/fd/${handle.fd}` });
+    return await runProgram(program, parameters, {
+      ...options,
+      cwd: `/proc/${process.pid}/fd/${handle.fd}`,
+    });
   } finally {
     await handle.close();
   }
