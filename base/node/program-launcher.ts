@@ -12,9 +12,10 @@ export interface RunAnswer {
   result: RunResult;
 }
 
-const CANCELLED: RunResult = {
+/** What was under way as the launcher ended. */
+const LOST: RunResult = {
   ...{ code: null, stdout: Buffer.alloc(0), stderr: '' },
-  ...{ failure: 'cancelled', reason: null },
+  ...{ failure: 'killed', reason: 'SIGKILL' },
 };
 
 /**
@@ -41,8 +42,7 @@ class ProgramLauncher {
     });
     const end = () => {
       onEnd(this.#isReady);
-      const lost: RunResult = { ...CANCELLED, failure: 'killed', reason: 'SIGKILL' };
-      for (const id of [...this.#waiting.keys()]) this.#settle(id, lost);
+      for (const id of [...this.#waiting.keys()]) this.#settle(id, LOST);
     };
     this.#process.once('error', end);
     this.#process.once('exit', end);
@@ -60,7 +60,6 @@ class ProgramLauncher {
     parameters: readonly string[],
     { signal, ...options }: RunOptions,
   ): Promise<RunResult> {
-    if (signal?.aborted) return Promise.resolve(CANCELLED);
     this.#count += 1;
     const id = this.#count;
     const cancel = () => this.#send({ id });
@@ -92,7 +91,7 @@ class ProgramLauncher {
 let script: string | null = null;
 let launcher: ProgramLauncher | null = null;
 
-/** From the second program on. Elsewhere than on Linux the system starts programs without a copy. */
+/** The launcher starts with the first program. Elsewhere than on Linux the system needs no copy. */
 export function launchProgramsBeside(launcherScript: string): void {
   if (process.platform === 'linux') script = launcherScript;
 }

@@ -80,6 +80,7 @@ export function runProgram(
   parameters: readonly string[],
   options: RunOptions = {},
 ): Promise<RunResult> {
+  if (options.signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
   const launcher = options.guard ? null : programLauncher();
   return launcher?.run(program, parameters, options) ?? runFromHere(program, parameters, options);
 }
@@ -99,7 +100,6 @@ function runFromHere(
     guard,
   }: RunOptions,
 ): Promise<RunResult> {
-  if (signal?.aborted) return Promise.resolve({ ...NOTHING, failure: 'cancelled' });
   return new Promise((resolve) => {
     // A process group of its own, so that all of it can be ended.
     const isGroup = process.platform !== 'win32';
