@@ -203,7 +203,9 @@ export class GitHubHost {
   /** The GitHub App does without `gh`, but only where the checkout knows a renamed repository by its new name. */
   private async findNewName(error: unknown): Promise<Error | null> {
     if (!(error instanceof GhError && error.isMissing)) return null;
-    const now = (await repositoryApplication(this.root).catch(() => null))?.repository;
+    const client = await repositoryApplication(this.root).catch(() => null);
+    const now = client?.repository;
+    await client?.close();
     if (!now || isSameName(now, this.repository)) return null;
     const address = `https://${githubAddresses(process.env).host}/${now}.git`;
     return new Error(
