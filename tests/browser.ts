@@ -1,8 +1,9 @@
 import { type Browser, chromium } from 'playwright-core';
-import { withoutFeatures } from '../app/shell/chromium/browser-process';
+import { keepingMemory, withoutFeatures } from '../app/shell/chromium/browser-process';
 import { findBrowser } from '../app/shell/chromium/find-browser';
 
-/** What the driver turns off by itself: a second list of ours takes the place of its own. */
+/** What the driver turns on and off by itself: a second list of ours takes the place of its own. */
+const ON_FOR_THE_DRIVER = ['CDPScreenshotNewSurface'];
 const OFF_FOR_THE_DRIVER = [
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'BoundaryEventDispatchTracksNodeRemoval',
@@ -24,6 +25,10 @@ export async function openBrowser(): Promise<Browser> {
   const isRoot = process.getuid?.() === 0;
   return chromium.launch({
     executablePath: await findBrowser(),
-    args: [withoutFeatures(...OFF_FOR_THE_DRIVER), ...(isRoot ? ['--no-sandbox'] : [])],
+    args: [
+      ...keepingMemory(...ON_FOR_THE_DRIVER),
+      withoutFeatures(...OFF_FOR_THE_DRIVER),
+      ...(isRoot ? ['--no-sandbox'] : []),
+    ],
   });
 }

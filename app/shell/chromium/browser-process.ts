@@ -11,6 +11,17 @@ export interface BrowserLaunch {
   env?: Record<string, string>;
 }
 
+/** Lets pages keep memory that they have just used: to get it anew for each frame takes milliseconds. */
+export const keepingMemory = (...alsoOn: string[]): string[] => [
+  `--enable-features=${[
+    'PartitionAllocLargeEmptySlotSpanRing',
+    'PartitionAllocLargeThreadCacheSize',
+    'BlinkUseLargeEmptySlotSpanRingForBufferRoot',
+    ...alsoOn,
+  ]}`,
+  '--js-flags=--min-semi-space-size=16',
+];
+
 /** Keeps the browser from asking, updating and calling its maker. */
 const QUIET_SWITCHES = [
   '--no-first-run',
@@ -20,6 +31,7 @@ const QUIET_SWITCHES = [
   '--disable-sync',
   '--disable-quic',
   '--password-store=basic',
+  ...keepingMemory(),
 ];
 
 const UNUSED_FEATURES = [
