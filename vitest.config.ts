@@ -9,6 +9,8 @@ export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
     sequence: { sequencer: LongestFirst },
+    // Windows that are gone leave something behind in their process: a new one takes over then.
+    vmMemoryLimit: '1GB',
     projects: [
       {
         test: {
@@ -27,10 +29,13 @@ export default defineConfig({
         test: {
           name: 'window',
           environment: 'jsdom',
+          // Loads jsdom once for many files, each of which has a window and modules of its own all the same.
+          pool: 'vmForks',
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
           setupFiles: [
             'tests/patient-waits.ts',
             'app/renderer/test-patience.ts',
+            'app/renderer/test-window.ts',
             'app/renderer/test-workers.ts',
           ],
           testTimeout: 120_000,

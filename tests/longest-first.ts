@@ -33,9 +33,9 @@ export class LongestFirst extends BaseSequencer {
       begun.set(file.project, before + secondsOf(file));
       return { file, before };
     });
-    /** Which part of its project's work lies before a file. */
+    /** Which part of its project's work lies before a file. Those that can share a process come last, in a row. */
     const placeOf = ({ file, before }: (typeof places)[number]) =>
-      before / (begun.get(file.project) ?? 1);
+      file.project.config.isolate ? before / (begun.get(file.project) ?? 1) : 1;
     return places.sort((one, other) => placeOf(one) - placeOf(other)).map(({ file }) => file);
   }
 }
