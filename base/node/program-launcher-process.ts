@@ -14,4 +14,5 @@ process.on('message', async ({ id, run }: RunRequest) => {
   process.send?.({ id, result } satisfies RunAnswer);
 });
 process.on('disconnect', () => process.exit());
-process.send?.('ready');
+// The application may have ended by now, as it does when it runs already.
+if (process.connected) process.send?.('ready');

@@ -34,6 +34,12 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ['takes too long', () => shell('sleep 60', { timeoutMs: 50 }), 'timed-out', 'SIGTERM'],
     ['falls silent', () => shell('echo; sleep 60', { quietMs: 50 }), 'fell-silent', 'SIGTERM'],
     [
+      'signs nothing while its user does not answer',
+      () => shell("sh -c 'sleep 60; :' gpg -bsau key", { answerMs: 500 }),
+      'unanswered',
+      expect.stringMatching(/^sh \(process \d+\)$/),
+    ],
+    [
       'ignores its end',
       // It prints once it does.
       () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),

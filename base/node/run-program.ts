@@ -11,6 +11,8 @@ export interface RunOptions {
   timeoutMs?: number | null;
   /** How long the program may write nothing before it is ended. */
   quietMs?: number;
+  /** How long whoever signs or signs in for git may wait for the user, of which nobody sees anything. */
+  answerMs?: number;
   signal?: AbortSignal;
   /** Of each stream; a program that writes more is ended. */
   maxOutputBytes?: number;
@@ -22,7 +24,13 @@ export interface RunOptions {
 
 /** Why a program did not come to its own end. */
 type RunFailure =
-  'not-started' | 'timed-out' | 'fell-silent' | 'cancelled' | 'too-much-output' | 'killed';
+  | 'not-started'
+  | 'timed-out'
+  | 'fell-silent'
+  | 'unanswered'
+  | 'cancelled'
+  | 'too-much-output'
+  | 'killed';
 
 export interface RunResult {
   /** The exit status; null when the program did not come to its own end. */
@@ -30,7 +38,10 @@ export interface RunResult {
   stdout: Buffer;
   stderr: string;
   failure: RunFailure | null;
-  /** With a failure: the system's own name for it, such as "ENOENT" or "SIGSEGV", where it has one. */
+  /**
+   * With a failure: the system's own name for it, such as "ENOENT" or "SIGSEGV", where it has one; of one
+   * that was unanswered, who waited.
+   */
   reason: string | null;
 }
 
@@ -71,6 +82,25 @@ class Collected {
   all = () => Buffer.concat(this.chunks, this.size);
 }
 
+/** How git calls them: gpg and ssh-keygen, or others in their place, and helpers for credentials. */
+const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
+
+/** Null also where the system doesn't tell. */
+async function findAsking(group: number): Promise<string | null> {
+  // On a Mac only the last column of a list can go without a heading.
+  const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
+  const { stdout } = await runFromHere('ps', ['-axww', ...columns], { timeoutMs: 2000 });
+  const rows = [...stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm)];
+  // Of a helper and the shell that has started it, the helper.
+  const row = rows.findLast(
+    ([, of, , , args = '']) => Number(of) === group && ASKS_USER.test(args),
+  );
+  const [, , id, name = '', args = ''] = row ?? [];
+  // Linux cuts names off.
+  const whole = args.split(/[\s/]/).find((word) => word.startsWith(name)) ?? name;
+  return id ? `${whole} (process ${id})` : null;
+}
+
 /**
  * Runs a program to its end, without a shell, and tells how it went; it never throws. When time,
  * output or the caller's patience runs out, the program is ended with all that it started.
@@ -95,6 +125,7 @@ function runFromHere(
     signal,
     timeoutMs = USUAL_TIMEOUT_MS,
     quietMs,
+    answerMs,
     maxOutputBytes = USUAL_OUTPUT_BYTES,
     maxBothBytes = Number.POSITIVE_INFINITY,
     guard,
@@ -141,8 +172,20 @@ function runFromHere(
       killTimer = setTimeout(send, PATIENCE_MS, 'SIGKILL');
     };
     const cancel = () => end('cancelled');
-    const timer = timeoutMs === null ? undefined : setTimeout(end, timeoutMs, 'timed-out');
-    const quiet = quietMs === undefined ? undefined : setTimeout(end, quietMs, 'fell-silent');
+    let asking: string | null = null;
+    /** Whoever still asks at the next look has done so all the time between. */
+    const look = async (reason?: RunFailure) => {
+      const found = group ? await findAsking(group) : null;
+      if (failure || isSettled) return;
+      const isUnanswered = found && (reason || found === asking);
+      asking = found;
+      if (isUnanswered) end('unanswered');
+      else if (reason) end(reason);
+    };
+    const giveUp = answerMs ? look : end;
+    const timer = timeoutMs === null ? undefined : setTimeout(giveUp, timeoutMs, 'timed-out');
+    const quiet = quietMs === undefined ? undefined : setTimeout(giveUp, quietMs, 'fell-silent');
+    const answer = answerMs && setInterval(look, answerMs);
     signal?.addEventListener('abort', cancel, { once: true });
 
     let isSettled = false;
@@ -151,6 +194,7 @@ function runFromHere(
       isSettled = true;
       clearTimeout(timer);
       clearTimeout(quiet);
+      clearInterval(answer);
       clearTimeout(killTimer);
       clearTimeout(silence);
       signal?.removeEventListener('abort', cancel);
@@ -164,7 +208,7 @@ function runFromHere(
         stdout: stdout.all(),
         stderr: stderr.all().toString(),
         failure,
-        reason: failure ? reason : null,
+        reason: failure === 'unanswered' ? asking : failure && reason,
       });
     };
 

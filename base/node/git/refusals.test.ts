@@ -41,6 +41,13 @@ it.each([
   await expect(git('commit', '-m', 'a')).rejects.toThrow(/^Git could not sign the commit/);
 });
 
+it('names the file that it refuses for its line ends', async () => {
+  await git('config', 'core.autocrlf', 'true');
+  await git('config', 'core.safecrlf', 'true');
+  await writeFile(join(folder, 'a b.txt'), 'one\n');
+  await expect(git('add', 'a b.txt')).rejects.toThrow(/^Git refuses a b.txt for its line ends/);
+});
+
 it('says how to go on with a damaged index', async () => {
   await git('add', '.');
   await truncate(join(folder, '.git/index'), 10);

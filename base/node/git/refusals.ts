@@ -16,6 +16,11 @@ const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => str
       'Git could not sign the commit, as its settings demand. Commit in a terminal to see why, or set commit.gpgSign to false.',
   ],
   [
+    /fatal: (?:CR)?LF would be replaced by (?:CR)?LF in (.+)/,
+    (file) =>
+      `Git refuses ${file} for its line ends, as its settings demand. Ask the agent to change them, or run git config core.safecrlf warn.`,
+  ],
+  [
     /detected dubious ownership in repository at '(.+)'/,
     (folder) =>
       `Git refuses to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,

@@ -27,6 +27,8 @@ export interface CommandOptions {
 
 export const GIT_READ_TIMEOUT_MS = 5000;
 export const GIT_PROVISION_TIMEOUT_MS = 60_000;
+/** People may have to find a key, or to sign in on a page. It counts from the first look, so up to twice. */
+export const ANSWER_MS = 60_000;
 const USUAL_OUTPUT_BYTES = 1024 * 1024;
 
 /** In words, how a program failed. */
@@ -38,6 +40,8 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
       return `${program} took too long and was ended.`;
     case 'fell-silent':
       return `${program} made no progress any more and was ended.`;
+    case 'unanswered':
+      return `${program} was ended, as ${reason} got no answer. It may ask for something in a window of its own: look for that, then try again.`;
     case 'cancelled':
       return `${program} was cancelled.`;
     case 'too-much-output':
@@ -68,6 +72,7 @@ export async function runCommand(
     env: ownGitEnvironment(env),
     input: stdin,
     timeoutMs,
+    answerMs: ANSWER_MS,
     maxOutputBytes: maxBuffer,
   });
   const code = result.code ?? 1;

@@ -4,7 +4,7 @@ import { splitList } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
 import { environmentFor } from './network-environment';
 import { explainRefusal } from './refusals';
-import { describeRunFailure } from './run-command';
+import { ANSWER_MS, describeRunFailure } from './run-command';
 
 export interface GitRunOptions {
   /** The whole environment of the child, which then signs itself in. */
@@ -89,6 +89,7 @@ export async function runGit(
     env: { ...ownGitEnvironment(found), GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
     quietMs,
+    answerMs: ANSWER_MS,
     signal,
     input,
     maxOutputBytes,
@@ -100,7 +101,8 @@ export async function runGit(
   if (result.failure === 'timed-out') {
     throw new Error(`Git command timed out after ${timeoutMs}ms.`);
   }
-  if (result.failure === 'fell-silent') throw new Error(describeRunFailure('Git', result));
+  if (result.failure === 'fell-silent' || result.failure === 'unanswered')
+    throw new Error(describeRunFailure('Git', result));
   if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
   const words = (await explainRefusal(withoutProgress(result.stderr), cwd)).trim();
   if (words && result.failure === 'too-much-output') {
