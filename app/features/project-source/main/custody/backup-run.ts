@@ -140,7 +140,8 @@ export async function runBackup(
     identity,
     ref,
   }).catch(failAs('checkpoint'));
-  if (pruneError || conflicted) {
+  // What a chat works on is saved as it stands: it never becomes the project's history.
+  if (pruneError || (conflicted && ref === CHECKPOINT_REF)) {
     // The log names what the user has to look at.
     throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted });
   }

@@ -118,6 +118,10 @@ describe('a backup', () => {
     await service.requestBackup(input);
     expect(names()).toEqual(['a', 'd', 'V']);
     expect(waits).toEqual([1500]);
+    // The clock is set back.
+    now -= HOUR_MS;
+    await service.requestBackup(input);
+    expect(waits).toEqual([1500, 2000]);
   });
 
   it('takes what chats work on, each for itself', async () => {
@@ -135,8 +139,10 @@ describe('a backup', () => {
     expect(sent()).toEqual(['refs/vostrel/checkpoints', 'refs/vostrel/chats/two']);
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'checkpoint', willRetry: true });
 
-    // Only what the host has not taken is sent then.
-    checkpoint.mockImplementation(async ({ ref }) => written({ tree: ref }));
+    // Only what the host has not taken is sent then, in the midst of a merge or not.
+    checkpoint.mockImplementation(async ({ ref }) =>
+      written({ tree: ref, conflicted: ref === ofOne }),
+    );
     now += HOUR_MS;
     await service.requestBackup(folders);
     expect(sent().slice(2)).toEqual([ofOne]);

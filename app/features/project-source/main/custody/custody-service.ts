@@ -115,7 +115,9 @@ export class ForgeCustodyService {
 
   private async work(queue: Queue, isForced: boolean): Promise<string | null> {
     const { now, wait } = this.services;
-    const rest = queue.lastBegunAt + (this.options.debounceMs ?? DEBOUNCE_MS) - now();
+    const distance = this.options.debounceMs ?? DEBOUNCE_MS;
+    // The clock may have been set back by hours.
+    const rest = Math.min(distance, queue.lastBegunAt + distance - now());
     if (rest > 0 && !isForced) await wait(rest);
     let sha: string | null = null;
     while (queue.next) {

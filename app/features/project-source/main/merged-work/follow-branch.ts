@@ -13,9 +13,9 @@ export const foldersOf = (name: string): string[] =>
 /** Git forgets a new file that is staged, and in no commit, when a file is to come where its folder is. */
 async function assertStagedFilesStay(root: string, commit: string): Promise<void> {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
-  const staged = await listWithGit(['diff-index', '--cached', ...flags], root);
+  const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
   if (staged.length === 0) return;
-  const coming = new Set(await listWithGit(['diff-tree', '-r', ...flags, commit], root));
+  const coming = new Set(await listWithGit(['diff-tree', '-r', ...flags, commit, '--'], root));
   const lost = staged.find((name) => foldersOf(name).some((folder) => coming.has(folder)));
   if (lost) throw new Error(`${lost} would be lost.`);
 }

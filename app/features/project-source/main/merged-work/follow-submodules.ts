@@ -6,7 +6,7 @@ import { fastForward } from './follow-branch';
 /** The submodules whose commits differ between two of the checkout's own, with both of theirs. */
 async function listMoved(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
-  const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD'], root);
+  const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, place) => {
     const [, mode, before = '', commit = ''] = field.startsWith(':') ? field.split(' ') : [];
     return mode === '160000' ? [{ name: fields[place + 1] ?? '', before, commit }] : [];

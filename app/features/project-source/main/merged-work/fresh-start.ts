@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
-import { runGit } from '../../../../../base/node/git';
+import { GIT_MUTATION_COMMAND_TIMEOUT_MS, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
@@ -116,8 +116,9 @@ async function fetchBase(
   } catch (error) {
     const isGone = /couldn't find remote ref/.test(messageOf(error));
     if (!isGone) throw error;
-    const git = (args: readonly string[]) => runGit(args, checkout.path);
-    const successor = await findSuccessor(git, baseBranch).catch(() => null);
+    const patient = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
+    const git = (args: readonly string[]) => runGit(args, checkout.path, patient);
+    const successor = await findSuccessor(checkout.path, git, baseBranch);
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
     return start(trunk);

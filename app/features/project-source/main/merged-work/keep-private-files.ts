@@ -35,7 +35,7 @@ export async function keepingPrivateFiles(
   commit: string,
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
-  const range = ['--no-renames', '--diff-filter=D', '-z', 'HEAD', commit];
+  const range = ['--no-renames', '--diff-filter=D', '-z', 'HEAD', commit, '--'];
   const deleted = await listWithGit(['diff', '--name-only', ...range], root);
   const names = deleted.filter(isSensitiveProjectPath);
   const files = (await Promise.all(names.map((name) => readPrivateFile(root, name)))).flat();

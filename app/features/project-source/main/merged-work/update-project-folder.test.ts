@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { beginCommit } from '../../../../../base/node/git/open-commit-fixture';
@@ -40,7 +40,11 @@ const head = () => git('rev-parse', 'HEAD');
 
 it('has the work that was merged', async () => {
   await writeFile(join(folder, 'own.txt'), 'not ready');
-  expect(tellOfMerge('Merged PR #7.', await update())).toBe('Merged PR #7.');
+  // Git can mean the file by it, too.
+  await writeFile(join(folder, 'HEAD'), 'not ready');
+  const told = await update();
+  await rm(join(folder, 'HEAD'));
+  expect(tellOfMerge('Merged PR #7.', told)).toBe('Merged PR #7.');
   expect(await head()).toBe(merged);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('merged');
 });
@@ -102,6 +106,31 @@ it('follows by itself once the disk has room again', async () => {
   );
   await followDueMerges(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
+});
+
+it('follows by itself once its files can be replaced', async () => {
+  await git('reset', '--quiet', '--hard', 'origin/main');
+  const closed = join(folder, 'closed');
+  await mkdir(closed);
+  const before = await project.commit('closed/b.txt', 'old');
+  await project.commit('open.txt', 'new');
+  const newer = await project.commit('closed/b.txt', 'new');
+  await git('push', '--quiet', 'origin', 'main');
+  await git('reset', '--quiet', '--hard', before);
+  await noteDueUpdate(chat, 'main');
+  // To the administrator nothing is closed that keeps all his rights.
+  const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
+  const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
+  await writeFile(join(project.folder, 'git'), ordinary, { mode: 0o755 });
+  await chmod(closed, 0o555);
+  vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);
+  const told = await update().finally(() => vi.unstubAllEnvs());
+  await chmod(closed, 0o755);
+  expect(tellOfMerge('Merged PR #7.', told)).toBe(
+    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make it and its folder writable, or close what uses it, and it follows when your next chat begins.",
+  );
+  await followDueMerges(folder, () => {});
+  expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
 });
 
 it('gets the merged version of what lay open there when the chat began', async () => {

@@ -30,6 +30,12 @@ type ProjectFolderUpdate =
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   succeeds(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
+/** How git names a file that it may not replace: its folder is closed, or another program holds it. */
+const HELD_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?: (.+)/;
+
+/** Nothing is wrong with the user's files: the same update works later. */
+const canFollowLater = (words: string) => isAboutFullDisk(words) || HELD_FILE.test(words);
+
 /** Brings the branch that is checked out to the merged commit. Answers the user's files that it replaces. */
 async function moveForward(folder: string, commit: string): Promise<string> {
   if (await contains(folder, 'HEAD', commit)) return '';
@@ -44,7 +50,7 @@ async function moveForward(folder: string, commit: string): Promise<string> {
  * Brings what was merged into a branch to the project's own folder, when that branch is checked out
  * there; the merge counts whatever comes of it, so this never throws. The checkout may be any of the
  * project's. The caller must not hold the lock of the project's folder, and tells the user what comes of
- * it. As long as the branch could not be fetched, or the disk is full, the update stays due.
+ * it. As long as the branch could not be fetched, or its files not be written, the update stays due.
  */
 export async function updateProjectFolder(
   checkout: string,
@@ -74,7 +80,7 @@ export async function updateProjectFolder(
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
         replaced = await moveForward(root, commit).catch(async (error) => {
-          if (!isAboutFullDisk(messageOf(error))) await settleDueUpdate(root, branch);
+          if (!canFollowLater(messageOf(error))) await settleDueUpdate(root, branch);
           throw error;
         });
         await settleDueUpdate(root, branch);
@@ -95,6 +101,16 @@ export async function updateProjectFolder(
     if (isAboutFullDisk(words)) {
       wayOn = 'Free some space, and it follows when your next chat begins.';
       return { isUpdated: false, reason: 'the disk is full.', wayOn };
+    }
+    const [, held, why = ''] = HELD_FILE.exec(words) ?? [];
+    if (held) {
+      wayOn =
+        'Make it and its folder writable, or close what uses it, and it follows when your next chat begins.';
+      return {
+        isUpdated: false,
+        reason: `${held} can't be replaced (${why.toLowerCase()}).`,
+        wayOn,
+      };
     }
     if (explainTrouble(words)) {
       wayOn = 'It follows when your next chat begins.';

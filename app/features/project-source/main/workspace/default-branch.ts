@@ -3,6 +3,7 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
 import { branchNameOf } from './branch-names';
+import { hasWorkOf } from './has-work-of';
 import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
@@ -58,18 +59,30 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
 }
 
 /**
- * The default branch that origin has now, for one that was there and is gone: often it was renamed, which
- * git does not notice by itself. Null for a branch that has never been there.
+ * The default branch that origin has now, for one that was there and is gone: it was renamed, which git does
+ * not notice by itself, or merged and deleted. Null for a branch that has never been there; fails where its
+ * work has not come along.
  */
-export async function findSuccessor(git: GitRunner, gone: string): Promise<string | null> {
+export async function findSuccessor(
+  root: string,
+  git: GitRunner,
+  gone: string,
+): Promise<string | null> {
   const tracked = `refs/remotes/origin/${gone}`;
   const format = '--format=%(refname) %(upstream)';
-  const known = await git(['for-each-ref', format, tracked, `refs/heads/${gone}`]);
+  const known = await git(['for-each-ref', format, `refs/heads/${gone}`, tracked]);
   if (!known.split(/\s/).includes(tracked)) return null;
+  const [last = ''] = known.split('\n').at(-1)?.split(' ') ?? [];
   const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
   const [, now] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
   if (!now || now === gone) return null;
-  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${now}:refs/remotes/origin/${now}`]);
+  const successor = `refs/remotes/origin/${now}`;
+  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${now}:${successor}`]);
+  if (!(await hasWorkOf(root, { base: successor, head: last }))) {
+    throw new Error(
+      `The branch ${gone} is gone from origin, and ${now} lacks its work. Restore it there, or begin a new chat.`,
+    );
+  }
   await git(['remote', 'set-head', 'origin', now]);
   return now;
 }

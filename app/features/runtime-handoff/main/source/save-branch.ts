@@ -102,7 +102,7 @@ async function commitBranch(
   await untrackSensitivePaths(workspace);
   const isUnborn = !(await headOf(workspace));
   const hasChanges =
-    isUnborn || (await git(['diff', '--cached', '--name-only', '-z', 'HEAD'])) !== '';
+    isUnborn || (await git(['diff', '--cached', '--name-only', '-z', 'HEAD', '--'])) !== '';
   if (hasChanges) {
     await assertOnBranch();
     const by = ['-c', `user.name=${author.name}`, '-c', `user.email=${author.email}`];

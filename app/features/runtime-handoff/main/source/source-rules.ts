@@ -21,7 +21,7 @@ export async function changedFrom({ list }: HandoffWorkspace, commit: string): P
 }
 
 async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
-  const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD');
+  const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD', '--');
   const changed = await changedFrom(workspace, 'HEAD');
   if (changed.length > 0 || staged.some((path) => !isSensitiveProjectPath(path))) {
     refuse(

@@ -99,6 +99,9 @@ export function githubIdentityEnvironment(
   };
 }
 
+/** Git also tells its helpers which password has worked, which `gh` would start for in vain. */
+export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }; f';
+
 /**
  * Lets git ask `gh`, too, where the user's own helpers know no password for GitHub. It has the token that he
  * may have exported, of which git itself knows nothing.
@@ -106,6 +109,4 @@ export function githubIdentityEnvironment(
 export const withGhSignIn = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   settingsIn(env).some(({ key }) => key === headerSetting())
     ? env
-    : withGitSettings(env, [
-        { key: `credential.${originOf()}.helper`, value: '!gh auth git-credential' },
-      ]);
+    : withGitSettings(env, [{ key: `credential.${originOf()}.helper`, value: GH_HELPER }]);

@@ -46,6 +46,7 @@ const SIGN_INS = {
   gh: () => {},
   'an exported token': async () => {
     await rm(join(home, '.config/gh/hosts.yml'), { force: true });
+    await git('config', '--global', 'credential.https://github.com.helper', '');
     vi.stubEnv('GH_TOKEN', TOKEN);
   },
   'the GitHub App alone': async () => {

@@ -80,7 +80,7 @@ export async function createGitHubPr(
     await listing;
     throw explainGitHubFailure(error);
   });
-  const successor = trunk ? null : await findSuccessor(git, base);
+  const successor = trunk ? null : await findSuccessor(root, git, base);
   if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, writing);
   let sent = head;
   if (requireAlreadyPushed) {

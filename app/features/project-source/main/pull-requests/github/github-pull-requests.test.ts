@@ -275,6 +275,20 @@ it('goes on into the branch that has taken the place of the base', async () => {
   await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
 });
 
+it('leaves a base that is gone only for a branch that has its work', async () => {
+  await git('switch', '-qc', 'next', 'origin/main');
+  await commitFile(folder, 'next.txt', 'new');
+  await git('push', '-qu', 'origin', 'next');
+  await git('switch', '-q', branch);
+  await github.read('ada/shop', 'branch', '-D', 'next');
+  await change('new');
+  expect(await create({ baseBranch: 'next' })).toMatchObject({
+    error: expect.stringContaining('next is gone from origin, and main lacks its work.'),
+  });
+  await git('push', '-q', 'origin', 'next:main');
+  expect(await create({ baseBranch: 'next' })).toMatchObject({ pr: { baseBranch: 'main' } });
+});
+
 it('says the new name of a repository where the GitHub App has to do without gh', async () => {
   const programs = join(folder, '.git/programs');
   await mkdir(programs);

@@ -327,7 +327,9 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
   const pullRequests = {
     lookUp: vi.fn(async () => ({ success: true, observation: 'found' as const, pr })),
     readMergeState: vi.fn(async () => ({ success: true, canMerge: true })),
-    create: vi.fn(async () => ({ success: true as const, pr, existing: false })),
+    create: vi.fn(async () => ({
+      ...{ success: true as const, pr: { ...pr, baseBranch: 'main' }, existing: false },
+    })),
     merge: vi.fn(async () => ({
       ...{ success: true as const, pr: { ...pr, state: 'MERGED' }, message: 'Merged PR #7.' },
     })),
@@ -339,7 +341,7 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
   stored = { ...stored, metadata: { git: binding } };
   start(pullRequests as Partial<PullRequests> as PullRequests);
   expect(await act('create-pr', { latestUserText: 'Add a login' })).toMatchObject({
-    message: 'Created PR #7: u',
+    message: 'Created PR #7: u It goes into main, as origin has no branch release.',
     conversation: { metadata: { pull_request: { number: 7, branch: 'main' } } },
   });
   expect(pullRequests.create).toHaveBeenCalledWith(

@@ -161,7 +161,9 @@ class GitActionRun {
     if (hasUpstream || !hasHead) return ahead > 0;
     const git = (...args: string[]) => runGit(args, this.checkout);
     if (!(await git('remote')).split('\n').includes('origin')) return false;
-    return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin'));
+    return Boolean(
+      await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'),
+    );
   }
 
   /** Null when it is done. */
@@ -241,14 +243,15 @@ class GitActionRun {
     state: GitPublishState,
   ): Promise<GitActionResult> {
     const context = await buildLocalContext(this.checkout, this.request.baseBranch);
-    const { branch, baseBranch } = context;
+    const { branch } = context;
+    const baseBranch = context.baseBranch || 'main';
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
     const { commitMessage = null, guest, projectId = null } = this.request;
     const result = await pullRequests.create(this.checkout, {
       ...{ title: null, body: null, commitMessage, branch, projectId },
-      baseBranch: baseBranch || 'main',
+      baseBranch,
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,
       guest,
@@ -260,7 +263,10 @@ class GitActionRun {
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
     const notes = await this.tellWhatStays();
-    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, notes);
+    const target = pr?.baseBranch ?? baseBranch;
+    const moved =
+      target === baseBranch ? '' : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
+    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 

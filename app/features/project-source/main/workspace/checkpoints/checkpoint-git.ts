@@ -26,7 +26,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 /**
  * Git with the settings of the repository alone: what the user ignores everywhere decides nothing
- * here, and hooks that he has for all repositories don't run.
+ * here, no file is refused for its line ends, and hooks that he has for all repositories don't run.
  */
 export const runCheckpointGit: CheckpointGit = (
   args,
@@ -39,7 +39,10 @@ export const runCheckpointGit: CheckpointGit = (
       maxBuffer: MAX_OUTPUT_BYTES,
       encoding: 'latin1',
       stdin,
-      env: withGitSettings(env, [{ key: 'core.excludesFile', value: '' }]),
+      env: withGitSettings(env, [
+        { key: 'core.excludesFile', value: '' },
+        { key: 'core.safecrlf', value: 'false' },
+      ]),
     }),
   );
 

@@ -50,6 +50,17 @@ const filesOf = async (commit: string) =>
 const contents = () => inStore('cat-file', '--batch', '--batch-all-objects');
 
 describe('a checkpoint', () => {
+  it('is made also where the user has git refuse files for their line ends', async () => {
+    await write('a.txt', 'one\ntwo\n');
+    const settings = { 'core.autocrlf': 'true', 'core.safecrlf': 'true' };
+    const refusing = Object.entries(settings).map(([key, value]) => ({ key, value }));
+    for (const [name, value] of Object.entries(withGitSettings({}, refusing))) {
+      vi.stubEnv(name, value);
+    }
+    const { commit } = await checkpoint().finally(() => vi.unstubAllEnvs());
+    expect(await filesOf(commit)).toEqual(['a.txt']);
+  });
+
   it('holds what the project does not ignore, and follows the one before', async () => {
     for (const name of ['a.txt', 'ä/b "c".txt', 'gone.txt', 'dist/out.js']) await write(name);
     await write('.gitignore', 'dist\n');

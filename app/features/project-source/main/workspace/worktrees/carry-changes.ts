@@ -59,7 +59,16 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
 export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string> =>
   run(
     'git',
-    ['-c', 'checkout.workers=0', 'reset', '--hard', '--quiet', '--no-recurse-submodules', commit],
+    [
+      '-c',
+      'checkout.workers=0',
+      'reset',
+      '--hard',
+      '--quiet',
+      '--no-recurse-submodules',
+      commit,
+      '--',
+    ],
     worktree,
     // It may fetch large files.
     GIT_HOOK_TIMEOUT_MS,

@@ -76,7 +76,7 @@ async function withFilesOf<Seen>(
     await listAsFound(git, folder, names, isStoring ? [] : ['--info-only']);
     return await look(
       git,
-      parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, 'HEAD'])),
+      parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, 'HEAD', '--'])),
     );
   } finally {
     await rm(place, { recursive: true, force: true });
