@@ -35,13 +35,7 @@ export function setupWindowControlIpc(
     window.setMaximizable(true);
     window.setFullScreenable(true);
     window.setMinimumSize(APP_MIN_WIDTH, APP_MIN_HEIGHT);
-    if (boundsBefore) {
-      window.setBounds({
-        ...boundsBefore,
-        width: Math.max(boundsBefore.width, APP_MIN_WIDTH),
-        height: Math.max(boundsBefore.height, APP_MIN_HEIGHT),
-      });
-    }
+    if (boundsBefore) window.setBounds(boundsBefore);
     boundsBefore = null;
   };
 

@@ -21,6 +21,11 @@ const SCRIPT = `(() => {
       key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
+  // By a link the viewer of PDF files would lead the whole window away, or open one of the browser's own.
+  const { tabs, windows } = globalThis.chrome ?? {};
+  const follow = (...request) => tell(JSON.stringify(request.at(-1)));
+  if (tabs) Object.assign(tabs, { update: follow, create: follow });
+  if (windows) windows.create = follow;
 })();`;
 
 export interface FrameKey extends PageKey {
@@ -29,13 +34,20 @@ export interface FrameKey extends PageKey {
 }
 
 /**
- * Tells the shortcuts that are pressed in a frame with a process of its own, such as a PDF file's: by
- * them the browser would open windows that nobody expects.
+ * Tells the shortcuts that are pressed in a frame with a process of its own, such as a PDF file's, and the
+ * links that are followed there: by them the browser would open windows that nobody expects.
  */
-export function followFrameKeys(page: ProtocolSession, onKey: (key: FrameKey) => void): void {
+export function followFrameKeys(
+  page: ProtocolSession,
+  onKey: (key: FrameKey) => void,
+  onLink: (url: string) => void,
+): void {
   const frames = new EmbeddedPages(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === BINDING) onKey(JSON.parse(payload) as FrameKey);
+      if (name !== BINDING) return;
+      const told = JSON.parse(payload) as FrameKey | { url: string };
+      if ('url' in told) onLink(told.url);
+      else onKey(told);
     });
     return Promise.all([
       session.send('Page.enable'),

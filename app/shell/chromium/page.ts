@@ -166,7 +166,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         includeCommandLineAPI: true,
       }),
     ]);
-    followFrameKeys(session, (key) => void this.takeFrameKey(key));
+    followFrameKeys(
+      session,
+      (key) => void this.takeFrameKey(key),
+      (url) => this.askForWindow(url),
+    );
     scripted.catch(() => {});
     this.scripted = scripted;
     const releaseRequests = governRequests(session, {

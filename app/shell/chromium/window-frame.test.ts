@@ -5,7 +5,7 @@ import { WindowFrame } from './window-frame';
 
 const screen = { x: 0, y: 0, width: 1600, height: 900 };
 
-function openWindow(width: number, height: number) {
+function openWindow(width: number, height: number, minimumWidth = 0, minimumHeight = 0) {
   const bounds: Protocol.Browser.Bounds = { left: 0, top: 0, width, height };
   let answer = () => {};
   const answered = new Promise<void>((resolve) => {
@@ -18,7 +18,8 @@ function openWindow(width: number, height: number) {
       return { windowId: 1, bounds: { ...bounds } };
     },
   } as unknown as ProtocolConnection;
-  const frame = new WindowFrame({ title: 'Vostrel', width, height }, () => {});
+  const least = { minimumWidth, minimumHeight };
+  const frame = new WindowFrame({ title: 'Vostrel', width, height, ...least }, () => {});
   const opened = frame.open(connection, 'page', undefined);
   const letBrowserAnswer = () => {
     answer();
@@ -55,4 +56,15 @@ it('opens no larger than the screen', async () => {
   const laptop = { x: 0, y: 24, width: 1280, height: 696 };
   await frame.follow({ width: 1200, height: 763, screen: laptop });
   expect(bounds).toEqual({ left: 0, top: 24, width: 1200, height: 696 });
+});
+
+it('is smaller than it should be where the screen has no room for that', async () => {
+  const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800, 1200, 640);
+  await letBrowserAnswer();
+  const enlarged = { x: 0, y: 0, width: 960, height: 540 };
+  await frame.follow({ width: 1200, height: 763, screen: enlarged });
+  expect(bounds).toEqual({ left: 0, top: 0, width: 960, height: 540 });
+  await frame.follow({ width: 960, height: 503, screen: enlarged });
+  frame.setBounds({ x: 0, y: 0, width: 900, height: 400 });
+  expect(bounds).toMatchObject({ width: 960, height: 540 });
 });

@@ -25,6 +25,8 @@ export class WindowFrame {
   /** The page's, and how much wider and higher its window is. */
   private area: Rectangle & { frameWidth: number; frameHeight: number };
   private minimum: Size;
+  /** What the desktop leaves of the screen. */
+  private screen: Size = { width: Infinity, height: Infinity };
   /** The size that a window which has just opened should get. */
   private wanted: Size | null = null;
   private canMaximize = true;
@@ -88,8 +90,9 @@ export class WindowFrame {
   }
 
   setBounds({ x, y, ...size }: Rectangle): void {
-    const width = Math.max(size.width, this.minimum.width);
-    const height = Math.max(size.height, this.minimum.height);
+    const least = this.leastSize();
+    const width = Math.max(size.width, least.width);
+    const height = Math.max(size.height, least.height);
     if (this.wanted) this.wanted = { width, height };
     this.isPlaced = true;
     this.area = { ...this.area, x, y, width, height };
@@ -129,6 +132,7 @@ export class WindowFrame {
   async follow(found: Partial<PageSizes> = {}): Promise<void> {
     if (!this.window) this.early = found;
     const { screen, ...size } = found;
+    if (screen) this.screen = screen;
     const place = await this.readPlace();
     if (!place || this.isMinimized()) return;
     const { area: before } = this;
@@ -160,9 +164,10 @@ export class WindowFrame {
   /** The screen may be another than the last time. */
   private fitted(
     { x, y, width, height }: Rectangle,
-    { frameWidth, frameHeight }: typeof this.area,
+    area: typeof this.area,
     screen: Rectangle,
   ): Rectangle {
+    const { frameWidth, frameHeight } = area;
     if (!this.isUnsure) return { x, y, width, height };
     this.isUnsure = false;
     const withFrame = (size: Size) => ({
@@ -172,9 +177,18 @@ export class WindowFrame {
     const fit = fitToScreen(
       { x, y, ...withFrame({ width, height }) },
       screen,
-      withFrame(this.minimum),
+      withFrame(this.leastSize(area)),
     );
     return { ...fit, width: fit.width - frameWidth, height: fit.height - frameHeight };
+  }
+
+  /** A small screen, or one whose letters are large, has less room than the window should have. */
+  private leastSize({ frameWidth, frameHeight } = this.area): Size {
+    const { minimum, screen } = this;
+    return {
+      width: Math.min(minimum.width, screen.width - frameWidth),
+      height: Math.min(minimum.height, screen.height - frameHeight),
+    };
   }
 
   private async readPlace(): Promise<Protocol.Browser.Bounds | null> {
@@ -196,15 +210,16 @@ export class WindowFrame {
   private settle(): void {
     clearTimeout(this.settling);
     this.settling = setTimeout(() => {
-      const { state, minimum, area } = this;
+      const { state, area } = this;
       const isForbidden =
         (state === 'maximized' && !this.canMaximize) ||
         (state === 'fullscreen' && !this.canFillScreen);
       if (isForbidden) this.changeState('normal');
       if (state !== 'normal') return;
+      const least = this.leastSize();
       const size = {
-        width: Math.max(area.width, minimum.width),
-        height: Math.max(area.height, minimum.height),
+        width: Math.max(area.width, least.width),
+        height: Math.max(area.height, least.height),
       };
       if (!isSameSize(size, area)) this.orderSize(size);
     }, SETTLING_MS).unref();

@@ -3,6 +3,7 @@
  * shares only the document with them, and tells what a picture of the page cannot show.
  */
 import { type GuestLink, opensProgram, RECORDING_WANTED } from '../guest-frames';
+import { isReload } from './browser-keys';
 import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
@@ -56,3 +57,8 @@ window.addEventListener(
 );
 // The browser's own menu would open where nobody sees it, and wait.
 listenLast('contextmenu', (event) => event.preventDefault());
+// Frames in the page would load only themselves.
+listenLast('keydown', (event) => {
+  if (window !== window.top || !event.isTrusted || event.defaultPrevented) return;
+  if (isReload(event)) setTimeout(() => location.reload());
+});

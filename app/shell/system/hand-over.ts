@@ -7,7 +7,7 @@ const TAKEN_AFTER_MS = 4000;
  * Starts a program that opens something for the user, as a process that outlives this one. Fails
  * when the program cannot be started or soon says that it failed.
  */
-export function handOver(program: string, parameters: string[]): Promise<void> {
+export function handOver(program: string, parameters: string[], what = 'it'): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, parameters, { detached: true, stdio: 'ignore' });
     const timer = setTimeout(resolve, TAKEN_AFTER_MS);
@@ -18,7 +18,10 @@ export function handOver(program: string, parameters: string[]): Promise<void> {
     child.once('exit', (code) => {
       clearTimeout(timer);
       if (code === 0) resolve();
-      else reject(new Error(`The system could not open it (${program} ended with code ${code}).`));
+      else
+        reject(
+          new Error(`The system could not open ${what} (${program} ended with code ${code}).`),
+        );
     });
     child.unref();
   });

@@ -11,9 +11,10 @@ const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: 
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
-const open = (what: string) => {
+const open = (address: string) => {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
-  return handOver(program, [...parameters, what]);
+  const what = /^https?:/.test(address) ? 'your browser' : undefined;
+  return handOver(program, [...parameters, address], what);
 };
 
 /** Asks the desktop's file manager; not every desktop has one that listens. */

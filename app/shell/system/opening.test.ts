@@ -61,7 +61,9 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     // Without end, since a program that is still busy after a while counts as one that opened it.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
-    await expect(opener.openUrl('https://example.com/')).rejects.toThrow('could not open');
+    await expect(opener.openUrl('https://example.com/')).rejects.toThrow(
+      'could not open your browser',
+    );
     await expect(opener.openPath(join(folder, 'nothing'))).rejects.toThrow('ENOENT');
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });

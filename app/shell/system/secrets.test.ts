@@ -1,6 +1,6 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { createCipheriv, randomBytes } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -88,6 +88,15 @@ it('keeps its key in a private file where the system has no store', async () => 
   expect(await lines(call('one', 'unseal', changed))).not.toEqual(['grüße']);
   // Accounts are shared by all applications of the user, whatever folder each has for itself.
   expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
+});
+
+it('makes a new key when the file holds none any more, and keeps that file', async () => {
+  const keys = join(folder, '.vostrel');
+  await writeFile(join(keys, 'secret-key'), 'cut sh');
+  const [sealed = ''] = await lines(call('one', 'seal', 'new'));
+  expect(await lines(call('two', 'unseal', sealed))).toEqual(['new']);
+  const [aside = ''] = (await readdir(keys)).filter((name) => name.includes('damaged'));
+  expect(await readFile(join(keys, aside), 'utf8')).toBe('cut sh');
 });
 
 it('still opens what an earlier version sealed with the key of one folder', async () => {

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { rename } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -40,8 +41,9 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
   const text = await readFileIfPresent(path);
   if (text === null) return null;
   const key = Buffer.from(text, 'base64');
-  if (key.length !== KEY_BYTES) throw new Error('The key file is damaged.');
-  return key;
+  if (key.length === KEY_BYTES) return key;
+  console.warn(`[shell] There is no key in ${path}; what it sealed is lost.`);
+  return null;
 }
 
 /** Two applications may start for the first time together, and both need the same key. */
@@ -51,6 +53,7 @@ const createKeyFile = (path: string): Promise<Buffer> =>
     if (made) return made;
     const key = randomBytes(KEY_BYTES);
     await ensurePrivateDirectory(dirname(path));
+    await rename(path, `${path}.damaged-${Date.now()}`).catch(() => {});
     await writePrivateFileAtomically(path, key.toString('base64'));
     return key;
   });
