@@ -36,6 +36,14 @@ export interface TurnError {
   reset_at?: number;
 }
 
+/** Why a turn ended whose host has quit or signed out. */
+export const USER_LEFT: TurnError = {
+  code: 'actor_user_left',
+  message:
+    'Quitting Vostrel or signing out stops agents. What this one had done until then is kept.',
+  retryable: true,
+};
+
 /** The whole assistant message so far: a later report replaces an earlier one. */
 export interface TurnReport {
   conversation_id: string;
@@ -146,6 +154,7 @@ export type ServiceToRuntime =
       conversation_id: string;
       command_id: string;
       command: ConversationCommand;
+      author_has_left?: boolean;
     }
   | {
       type: 'turn.stop';

@@ -146,6 +146,8 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     prepareConversation: unary('PrepareConversation', () => ({})),
     respondPermission: unary('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
+      // What waits behind this turn would end with the desktop a moment after its beginning.
+      if (reason === 'app_shutdown') runtime.turns.beginNoMore();
       permissions.respond(requestId, allowed, reason, choiceId);
       return {};
     }),

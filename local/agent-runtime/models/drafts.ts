@@ -108,7 +108,8 @@ export async function draftPullRequest(
   if (drafted === null) {
     const listed = commits.length > 0 ? commits : changedFiles;
     return {
-      title: conversationTitle || commits[0] || changeLine(changedFiles),
+      // A chat has one title, and may propose its work many times.
+      title: commits.at(-1) ?? changeLine(changedFiles),
       body: listed.map((line) => `- ${line}`).join('\n') || changeLine(changedFiles),
     };
   }

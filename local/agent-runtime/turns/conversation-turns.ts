@@ -17,7 +17,7 @@ export class ConversationTurns {
   /** By command, until the service has stored the last report. */
   readonly #reporters = new Map<string, TurnReporter>();
   readonly #checkoutStates = new Map<string, CheckoutState>();
-  #isLeaving = false;
+  #beginsNoMore = false;
 
   constructor(around: TurnSurroundings) {
     this.#around = around;
@@ -50,7 +50,7 @@ export class ConversationTurns {
         this.#start(message);
         break;
       case 'turn.steer':
-        this.#find(message.conversation_id, message.command_id)?.steer(message.command);
+        this.#find(message.conversation_id, message.command_id)?.steer(message);
         break;
       case 'turn.stop':
         this.#find(message.conversation_id, message.command_id)?.stop(message.reason);
@@ -84,9 +84,14 @@ export class ConversationTurns {
     return { commandId: turn.commandId, calls };
   }
 
+  /** The user is about to leave. */
+  beginNoMore(): void {
+    this.#beginsNoMore = true;
+  }
+
   /** Ends all turns because their user leaves, who reads so when he is back. */
   async leave(): Promise<void> {
-    this.#isLeaving = true;
+    this.beginNoMore();
     const active = [...this.#active.values()];
     for (const { turn } of active) turn.leave();
     const patience = sleep(LONGEST_LEAVE_MS, undefined, { ref: false });
@@ -108,7 +113,7 @@ export class ConversationTurns {
 
   #start(start: TurnStart): void {
     // The next runtime begins it: nobody was told that this one has.
-    if (this.#isLeaving) return;
+    if (this.#beginsNoMore) return;
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);
     if (known) {

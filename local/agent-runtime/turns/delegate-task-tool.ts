@@ -17,11 +17,13 @@ export interface DelegatingTurn {
   conversationId: string;
   turnId: string;
   askedBy(): string;
+  /** The host lets the agent of a guest go on who has left. */
+  authorHadLeft(): boolean;
 }
 
 /** Lets another agent do a part of the work, which begins at once and reports when it is done. */
 export function delegateTaskTool(
-  { conversationId, turnId, askedBy }: DelegatingTurn,
+  { conversationId, turnId, askedBy, authorHadLeft }: DelegatingTurn,
   requests: Pick<CloudRequests, 'json'>,
 ): AgentTool {
   return defineTool({
@@ -46,6 +48,7 @@ export function delegateTaskTool(
         id: `run_${crypto.randomUUID()}`,
         request_turn_id: turnId,
         asked_by_command_id: askedBy(),
+        author_had_left: authorHadLeft(),
         title,
         role: role || null,
         task,

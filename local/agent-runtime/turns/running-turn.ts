@@ -1,12 +1,13 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { lossOfCheckout } from '../../../base/node/git';
-import type {
-  ConversationCommand,
-  PastTurn,
-  RuntimeToService,
-  ServiceToRuntime,
-  TurnError,
+import {
+  type ConversationCommand,
+  type PastTurn,
+  type RuntimeToService,
+  type ServiceToRuntime,
+  type TurnError,
+  USER_LEFT,
 } from '../../runtime-link';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
@@ -45,6 +46,7 @@ import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-ti
 import { WorkingPlace } from './working-place';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
+type TurnSteering = Extract<ServiceToRuntime, { type: 'turn.steer' }>;
 type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
 
 /** What every turn works with. */
@@ -83,15 +85,8 @@ class StoppedTurn extends Error {
 /** The desktop's user quits or signs out. */
 class LeftTurn extends Error {}
 
-const LEFT: TurnError = {
-  code: 'actor_user_left',
-  message:
-    'Quitting Vostrel or signing out stops agents. What this one had done until then is kept.',
-  retryable: true,
-};
-
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
-  if (failure instanceof LeftTurn) return LEFT;
+  if (failure instanceof LeftTurn) return USER_LEFT;
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
@@ -138,7 +133,7 @@ export class RunningTurn {
   readonly #live = new LiveAnswer((event) => this.#tell(event));
   readonly #changes = new ChangedFiles();
   readonly #controller = new AbortController();
-  readonly #steering: ConversationCommand[] = [];
+  readonly #steering: TurnSteering[] = [];
   readonly #runningCalls = new Set<string>();
   readonly #repository: TurnRepository;
   #place: WorkingPlace | null = null;
@@ -181,10 +176,10 @@ export class RunningTurn {
     return this.#runningCalls.size;
   }
 
-  steer(command: ConversationCommand): void {
-    const { command_id } = command;
-    const waits = this.#steering.some((waiting) => waiting.command_id === command_id);
-    if (!waits && !this.reporter.steeredBy.includes(command_id)) this.#steering.push(command);
+  steer(steering: TurnSteering): void {
+    const { command_id } = steering.command;
+    const waits = this.#steering.some(({ command }) => command.command_id === command_id);
+    if (!waits && !this.reporter.steeredBy.includes(command_id)) this.#steering.push(steering);
   }
 
   stop(reason: StopReason): void {
@@ -197,7 +192,7 @@ export class RunningTurn {
     const end: TurnEnd =
       reason instanceof StoppedTurn
         ? { status: reason.reason, error: null }
-        : { status: 'failed', error: LEFT };
+        : { status: 'failed', error: USER_LEFT };
     const { status, error } = this.#end ?? this.#settle(end);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
     this.#controller.abort(new LeftTurn());
@@ -232,7 +227,7 @@ export class RunningTurn {
   #settle(end: TurnEnd): TurnEnd {
     const { status, error } = end;
     this.#timeline.finish(
-      status === 'interrupted' ? 'steered' : error === LEFT ? 'canceled' : status,
+      status === 'interrupted' ? 'steered' : error === USER_LEFT ? 'canceled' : status,
     );
     this.#end = end;
     return end;
@@ -400,6 +395,7 @@ export class RunningTurn {
       conversationId: this.#chatId,
       turnId: this.commandId,
       askedBy: () => this.#askedBy,
+      authorHadLeft: () => this.#guest?.hadLeft ?? false,
     };
     return delegateTaskTool(turn, this.#around.requests);
   }
@@ -408,9 +404,9 @@ export class RunningTurn {
     // What is read unheard could run once more as a turn of its own; unread, it does so rightly.
     if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
-    return this.#steering.splice(0).map((command) => {
+    return this.#steering.splice(0).map(({ command, author_has_left }) => {
       this.reporter.steeredBy.push(command.command_id);
-      this.#hear(command);
+      this.#hear(command, author_has_left);
       this.#around.send({
         type: 'turn.steered',
         conversation_id,

@@ -26,6 +26,8 @@ const GUEST_PLACE = `This chat now works in a worktree of its own, which has the
 
 const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with the project's newest files. Installed packages and .env files did not come along: install or create what your commands need.`;
 
+const RESTORED_PLACE = `This chat's worktree was gone. It is there again, with what was committed. Installed packages and .env files did not come back: install or create what your commands need.`;
+
 const placeAfterLoss = (folder: string) =>
   `This chat's earlier worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new one, with what was committed. If the old folder is still there, bring over what is missing here. Installed packages and .env files did not come along: install or create what your commands need.`;
 
@@ -171,7 +173,7 @@ export class WorkingPlace {
     this.isOwn = true;
     this.lost = null;
     if (!isNew) return '';
-    if (lost) return placeAfterLoss(lost);
+    if (lost) return lost === folder ? RESTORED_PLACE : placeAfterLoss(lost);
     if (left) return FRESH_PLACE;
     return guest ? GUEST_PLACE : NEW_PLACE;
   }

@@ -1,4 +1,9 @@
-import type { ConversationCommand, TurnReport } from '../../runtime-link';
+import {
+  type ConversationCommand,
+  type TurnError,
+  type TurnReport,
+  USER_LEFT,
+} from '../../runtime-link';
 import { abandonedUnits } from './abandoned-units';
 import {
   type ActorControl,
@@ -43,8 +48,8 @@ export type ActorEvent =
   | { type: 'host-available'; running: ReadonlyMap<string, readonly string[]> }
   /** The host's runtime has just been lost. */
   | { type: 'host-away' }
-  /** The host's runtime has been away for too long. */
-  | { type: 'host-gone' }
+  /** The host's runtime has been away for too long, or ends as its user has signed out. */
+  | { type: 'host-gone'; hasSignedOut?: boolean }
   /** The runtime was told to stop this turn and has not ended it in time. */
   | { type: 'stop-overdue'; commandId: string }
   /** One person's prompts may not begin any more or, with null, nothing may that was sent until now. */
@@ -292,10 +297,10 @@ class Step {
   }
 
   /** Ends the turn without its runtime: what it had reported stays. */
-  endAbandonedTurn(status: 'canceled' | 'failed'): void {
+  endAbandonedTurn(status: 'canceled' | 'failed', error: TurnError = OWNER_LOST): void {
     const turn = this.active;
     if (!turn) return;
-    const failure = status === 'failed' ? { type: 'error', data: { ...OWNER_LOST } } : null;
+    const failure = status === 'failed' ? { type: 'error', data: { ...error } } : null;
     const held = turn.snapshot;
     this.endTurn(
       FINAL_STATES[status],
@@ -307,7 +312,7 @@ class Step {
               ...abandonedUnits(held?.units ?? [], status, this.time),
               ...(failure ? [failure] : []),
             ],
-            error: failure ? OWNER_LOST.message : null,
+            error: failure ? error.message : null,
             metadata: withoutStopProgress(held?.metadata),
           }
         : null,
@@ -508,7 +513,9 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
     case 'host-gone':
       if (around.hostReachable) break;
       if (step.stopping) step.endAbandonedTurn('canceled');
-      else if (step.active?.snapshot) step.endAbandonedTurn('failed');
+      else if (step.active?.snapshot) {
+        step.endAbandonedTurn('failed', event.hasSignedOut ? USER_LEFT : OWNER_LOST);
+      }
       break;
     case 'stop-overdue':
       if (step.stopping && step.active?.command.command_id === event.commandId) {

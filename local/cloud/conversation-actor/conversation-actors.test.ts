@@ -380,12 +380,18 @@ describe('conversation actors', () => {
     expect((await runtime.next('turn.start')).command.command_id).toBe('a');
   });
 
-  it('give no work to a runtime whose user has signed out', async () => {
+  it('give no work to a runtime whose user has signed out, and say at once what ended with it', async () => {
     const service = await start();
-    await connectRuntime(service, 'ann', 'desk');
+    const runtime = await connectRuntime(service, 'ann', 'desk');
+    await postCommand(service, 'bob', 'c1', command('a'));
+    runtime.report('c1', 'a', 1, 'streaming', 'half');
+    await runtime.next('turn.stored');
     service.actors.disconnectSession('session-token-ann');
     await vi.waitFor(() => expect(service.actors.runtimeOf('c1')).toBeNull());
-    expect((await postCommand(service, 'bob', 'c1', command('a'))).stored.state).toBe('pending');
+    expect((await postCommand(service, 'bob', 'c1', command('b'))).stored.state).toBe('pending');
+    const { commands } = await readProjection(service, 'bob', 'c1');
+    expect(commands[0]).toMatchObject({ state: 'failed' });
+    expect(JSON.stringify(commands[0])).toContain('actor_user_left');
   });
 
   it('are closed to strangers', async () => {

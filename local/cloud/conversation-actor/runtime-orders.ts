@@ -1,4 +1,4 @@
-import { isUsersPrompt, type RuntimeOrder } from './actor';
+import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
 import { pastTurns } from './past-turns';
 import type { LinkedRuntime } from './runtime-sessions';
@@ -37,23 +37,24 @@ export function createRuntimeOrders(
     stopTimers.add(timer);
   }
 
+  const stateOfAuthor = (authorId: string, conversationId: string) =>
+    takesPart(authorId, conversationId) ? {} : { author_has_left: true };
+
   return {
     carryOut(runtime: LinkedRuntime, conversationId: string, order: RuntimeOrder): void {
       if (order.type === 'start') {
         const { record } = order;
         const execution = record.execution_sequence ?? 0;
         const parent = parentOf(conversationId);
-        const { command } = record;
-        const hasLeft = isUsersPrompt(command) && !takesPart(command.author_id, conversationId);
         runtime.send({
           type: 'turn.start',
-          command,
+          command: record.command,
           user_message_id: record.user_message_id,
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
           ...(parent && { parent_conversation_id: parent }),
-          ...(hasLeft && { author_has_left: true }),
+          ...stateOfAuthor(record.command.author_id, conversationId),
         });
       } else if (order.type === 'steer') {
         runtime.send({
@@ -61,6 +62,7 @@ export function createRuntimeOrders(
           conversation_id: conversationId,
           command_id: order.turnId,
           command: order.command,
+          ...stateOfAuthor(order.command.author_id, conversationId),
         });
       } else {
         stopTurn(runtime, conversationId, order.turnId, 'canceled');

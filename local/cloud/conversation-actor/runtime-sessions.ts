@@ -11,6 +11,8 @@ import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
 
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
+/** The code with which a link is closed. */
+const SIGNED_OUT = 4003;
 
 const record = z.record(z.string(), z.unknown());
 
@@ -70,6 +72,8 @@ export interface LinkedRuntime extends RuntimeSession {
   withTasks: string[];
   /** Of the proof with which its desktop speaks for it; null for one that gave none. */
   proofDigest: string | null;
+  /** Its link was closed as its user signed out. */
+  hasSignedOut?: boolean;
   send(message: ServiceToRuntime): void;
   /** For what could not be stored: the runtime connects again and says anew where it stands. */
   startOver(): void;
@@ -128,13 +132,14 @@ export function createRuntimeSessions(
     let runtime: LinkedRuntime | null = null;
     watchHeartbeat(socket);
     socket.on('error', (error) => console.warn('[cloud] Runtime link failed:', error.message));
-    socket.on('close', () => {
+    socket.on('close', (code) => {
       openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);
       // A replaced session says nothing about the desktop: its successor serves it already.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
+      runtime.hasSignedOut = code === SIGNED_OUT;
       try {
         events.lost();
       } catch (error) {
@@ -197,7 +202,7 @@ export function createRuntimeSessions(
 
     disconnectSession(sessionId: string): void {
       for (const [socket, opener] of openedBy) {
-        if (opener === sessionId) socket.close(4003, 'signed out');
+        if (opener === sessionId) socket.close(SIGNED_OUT, 'signed out');
       }
     },
 

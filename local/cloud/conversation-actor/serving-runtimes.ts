@@ -85,6 +85,10 @@ export function createServingRuntimes(options: ServingOptions) {
     if (previous) leave(conversationId, previous);
     if (!runtime) {
       serving.delete(conversationId);
+      if (previous?.hasSignedOut) {
+        steps.perform(conversationId, { type: 'host-gone', hasSignedOut: true });
+        return;
+      }
       waitForHost(conversationId);
       steps.perform(conversationId, { type: 'host-away' });
       return;

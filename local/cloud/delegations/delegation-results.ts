@@ -25,8 +25,8 @@ export function createDelegationResults(
     if (!delegation || !hasResult(delegation)) return;
     const { id, parent_id, request_turn_id, title, state, model_selection } = delegation;
     const author_id = actors.authorOfTurn(childId, delegation.command_id);
-    // Whoever has left the chat begins nothing in it any more.
-    if (!context.conversationRole(author_id, parent_id)) return;
+    // Whoever has left the chat since begins nothing in it any more.
+    if (!delegation.author_had_left && !context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({
       command_id: resultId(id),

@@ -19,6 +19,8 @@ export interface NewDelegation {
 export interface Delegation extends NewDelegation {
   state: CommandState;
   author_id: string;
+  /** 1 where the host had the agent of a guest go on who had left the chat. */
+  author_had_left: 1 | null;
   task: string;
   answer: string | null;
   error: string | null;
@@ -41,6 +43,7 @@ const IS_UNWANTED = `EXISTS (SELECT 1 FROM conversation_commands asked
 
 const COLUMNS = `d.*, c.state, c.prompt AS task, c.answer,
   json_extract(c.record, '$.command.author_id') AS author_id,
+  json_extract(c.record, '$.command.metadata.delegation.author_had_left') AS author_had_left,
   json_extract(c.record, '$.command.metadata.model_selection') AS model_selection,
   json_extract(c.snapshot, '$.error') AS error,
   ${IS_UNWANTED} AS is_unwanted,

@@ -50,7 +50,7 @@ const prompt = (by: TestCaller, command_id: string, metadata = {}) =>
   by.json('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: { command_id, kind: 'send', content: 'Tidy the drafts', metadata },
   });
-const askFor = (id: string, turn = 'turn', parent = chat) =>
+const askFor = (id: string, turn = 'turn', parent = chat, author_had_left = false) =>
   host.request('POST', `/agents/conversations/${parent}/delegations`, {
     id,
     request_turn_id: turn,
@@ -58,6 +58,7 @@ const askFor = (id: string, turn = 'turn', parent = chat) =>
     title: 'Find drafts',
     role: 'Explorer',
     task: 'Search for zebras.\nSay where.',
+    author_had_left,
   });
 /** Begins a turn whose agent gives work away; the child has begun when this returns. */
 async function delegate(by = host): Promise<Run> {
@@ -266,6 +267,56 @@ it('is a guest’s from his first word to the agent on', async () => {
   runtime.report(chat, 'turn', 2, 'completed', 'They work on it.');
   expect((await runtime.next('turn.start')).command).toMatchObject({
     ...{ command_id: 'delegation:run', author_id: guest.id },
+  });
+});
+
+it('does not come back where its guest has left before it began', async () => {
+  await joinProject(host, guest, projectId);
+  await prompt(guest, 'turn');
+  await runtime.next('turn.start');
+  runtime.report(chat, 'turn', 1, 'streaming');
+  await runtime.next('turn.stored');
+  await host.json('DELETE', `/projects/${projectId}/members/${guest.id}`);
+  const run = (await (await askFor('run')).json()) as Run;
+  await runtime.next('turn.start');
+  endChild(run);
+  await vi.waitFor(async () =>
+    expect((await runsOf(host)).delegations).toMatchObject([{ status: 'completed' }]),
+  );
+  runtime.report(chat, 'turn', 2, 'completed');
+  await prompt(host, 'next');
+  expect((await runtime.next('turn.start')).command.command_id).toBe('next');
+});
+
+it('comes back to the host who lets the agent of a guest who has left go on', async () => {
+  await joinProject(host, guest, projectId);
+  await prompt(guest, 'first');
+  await runtime.next('turn.start');
+  runtime.report(chat, 'first', 1, 'completed');
+  await runtime.next('turn.stored');
+  await host.json('DELETE', `/projects/${projectId}/members/${guest.id}`);
+
+  await prompt(host, 'turn', { retry_of_command_id: 'first' });
+  expect(await runtime.next('turn.start')).toMatchObject({ author_has_left: true });
+  const run = (await (await askFor('run', 'turn', chat, true)).json()) as Run;
+  await runtime.next('turn.start');
+  await host.json('POST', `/agents/conversation-actors/${chat}/commands`, {
+    command: {
+      ...{ command_id: 'more', kind: 'interrupt', content: 'Tidy the drafts' },
+      ...{ expected_active_command_id: 'turn', metadata: { retry_of_command_id: 'first' } },
+    },
+  });
+  expect(await runtime.next('turn.steer')).toMatchObject({
+    ...{ command: { author_id: guest.id }, author_has_left: true },
+  });
+  runtime.report(chat, 'turn', 1, 'completed');
+  endChild(run);
+  expect(await runtime.next('turn.start')).toMatchObject({
+    ...{ command: { command_id: 'more' }, author_has_left: true },
+  });
+  runtime.report(chat, 'more', 1, 'completed');
+  expect(await runtime.next('turn.start')).toMatchObject({
+    ...{ command: { command_id: 'delegation:run', author_id: guest.id }, author_has_left: true },
   });
 });
 

@@ -17,6 +17,8 @@ const newDelegation = z.object({
   request_turn_id: z.string(),
   /** The prompt by whose author the work is done: he may have steered the turn. */
   asked_by_command_id: z.string(),
+  /** The host lets the agent of a guest go on who has left. */
+  author_had_left: z.boolean().default(false),
   title: z.string().trim().min(1).max(300),
   role: optional(z.string().max(300)),
   task: z.string().trim().min(1),
@@ -93,7 +95,7 @@ export function createDelegations(
     }
     const child_id = childOf(parentId, asked.id);
     const created_at = new Date(context.now()).toISOString();
-    const { id, request_turn_id, title, role } = asked;
+    const { id, request_turn_id, title, role, author_had_left } = asked;
     await actors.begin(
       {
         command_id: `delegated:${child_id}`,
@@ -104,7 +106,7 @@ export function createDelegations(
         created_at,
         metadata: {
           ...modelOf(parentId, turn.command.metadata.model_selection),
-          delegation: { title },
+          delegation: { title, ...(author_had_left && { author_had_left }) },
         },
       },
       () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'libsql';
@@ -107,6 +107,17 @@ describe('a database', () => {
     const before = readFileSync(path);
     expect(() => openDatabase(path)).toThrow('Please start the newer version.');
     expect(readFileSync(path).equals(before)).toBe(true);
+  });
+
+  it('of a damaged file is named and left as it is', () => {
+    openDatabase(path).close();
+    const file = `${path}-damaged`;
+    fill(path, `VACUUM INTO '${file}'`);
+    for (const damaged of [readFileSync(file).subarray(0, 9000), Buffer.alloc(9000, 'x')]) {
+      writeFileSync(file, damaged);
+      expect(() => openDatabase(file)).toThrow(`${file} are damaged`);
+      expect(readFileSync(file).equals(damaged)).toBe(true);
+    }
   });
 });
 

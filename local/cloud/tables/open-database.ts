@@ -2,6 +2,7 @@ import Database from 'libsql';
 import { STEPS } from './steps';
 
 const START_WAITS_MS = 5_000;
+const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'];
 
 /** Opens the service's database, and first brings the data of an earlier build forward. */
 export function openDatabase(path: string, steps = STEPS): Database.Database {
@@ -27,7 +28,12 @@ export function openDatabase(path: string, steps = STEPS): Database.Database {
     return database;
   } catch (error) {
     database.close();
-    throw error;
+    if (!DAMAGED.includes((error as { code?: string }).code ?? '')) throw error;
+    throw new Error(
+      // What SQLite has noted beside the file would damage a copy in its place, too.
+      `The chats and settings in ${path} are damaged. Move that file away, and ${path}-wal with it. Then put a copy from before in its place, or begin without them.`,
+      { cause: error },
+    );
   }
 }
 
