@@ -178,7 +178,8 @@ it('drafts pull requests, proves itself and readies a move to the cloud', async 
   });
   expect(providers.requests[0]?.body).toContain('+Hallo');
   providers.refusal = { status: 401, body: {} };
-  expect(await runtime.generatePullRequestDraft(request)).toEqual({
+  const next = { ...request, conversationTitle: 'Greetings' };
+  expect(await runtime.generatePullRequestDraft(next)).toEqual({
     title: 'Greet in Dutch',
     body: '- Greet in Dutch',
   });

@@ -115,6 +115,7 @@ it('gives work away in the name of whoever steered the turn', async () => {
   const steering = { conversation_id: 'parent', kind: 'interrupt', author_id: 'user-2' } as const;
   service.send({
     ...{ type: 'turn.steer', conversation_id: 'parent', command_id: 'turn' },
+    author_has_left: true,
     command: {
       ...steering,
       ...{ command_id: 'guests', content: 'delegate Look: list .', metadata: {} },
@@ -125,6 +126,6 @@ it('gives work away in the name of whoever steered the turn', async () => {
   await writeFile(join(project, 'go'), '');
   await service.ending('turn');
   expect(service.delegations).toMatchObject([
-    { request_turn_id: 'turn', asked_by_command_id: 'guests' },
+    { request_turn_id: 'turn', asked_by_command_id: 'guests', author_had_left: true },
   ]);
 });

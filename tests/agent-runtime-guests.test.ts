@@ -138,6 +138,18 @@ it('his question goes with him, unless the host lets his agent go on', async () 
   await respond(asked, 'allow_once');
   await service.ending('g2');
   expect(made('one')).toBe(true);
+
+  await runtime.submit('c1', 'm1', 'run touch begun; until test -e go; do sleep 0.05; done');
+  await eventually(() => expect(made('begun')).toBe(true));
+  service.send({
+    ...{ type: 'turn.steer', conversation_id: 'c1', command_id: 'm1', author_has_left: true },
+    command: guestCommand('g3', 'run touch two'),
+  });
+  await service.delivery();
+  await writeFile(join(project, 'go'), '');
+  await respond(await question(3), 'allow_once');
+  await service.ending('m1');
+  expect(made('two')).toBe(true);
 });
 
 it("he sees the chat's own folder alone, and no secrets of the host's there", async () => {

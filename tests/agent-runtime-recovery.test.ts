@@ -143,6 +143,21 @@ describe('a quit', () => {
     expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
   });
 
+  it('leaves to the next start what waits behind an open question', async () => {
+    service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
+    await start([writes('one'), { text: 'Then not.' }]);
+    await ask('m1', 'Write the log.');
+    const { requestId } = await runtime.event('sidecar.permission_request');
+    await runtime.call('respondPermission', {
+      ...{ requestId: String(requestId), allowed: false, reason: 'app_shutdown', choiceId: '' },
+    });
+    await service.ending('m1');
+    await ask('m2', 'Go on');
+    await service.delivery();
+    await runtime.shutDown();
+    expect(service.reports.filter(({ command_id }) => command_id === 'm2')).toEqual([]);
+  });
+
   it('leaves a turn stopped that its user has stopped', async () => {
     await start([runs(`trap '' TERM; touch begun; while :; do sleep 0.1; done`)]);
     await ask('m1', 'Wait.');

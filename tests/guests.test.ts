@@ -451,6 +451,23 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
+
+  it('loads anew by the keys for it', async () => {
+    // Each at a page of its own: the first key may still load its page anew.
+    for (const [key, path] of [
+      ['F5', '/next'],
+      ['Control+r', '/'],
+    ] as const) {
+      await program.obey({ script: `await guests[0].load('${site.origin}${path}')` });
+      await page.mouse.click(30, 60);
+      const loads = () => site.requests.filter((request) => request === `GET ${path}`).length;
+      const before = loads();
+      await eventually(async () => {
+        await page.keyboard.press(key);
+        expect(loads()).toBeGreaterThan(before);
+      });
+    }
+  });
 });
 
 describe('the partitions of guests', () => {

@@ -62,6 +62,10 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await press('Uncommitted changes: 1 file');
   await press(/^three.txt Untracked/);
 
+  await removeFolder(folder);
+  await say('write three.txt: once more');
+  await page.getByText(/This chat's worktree was gone\. It is there again/).waitFor(WAIT);
+
   // A server that still ran there makes the deleted folder anew.
   await removeFolder(folder);
   await mkdir(join(folder, '.next'), { recursive: true });

@@ -79,6 +79,10 @@ it('keeps profile, login methods and defaults, also the one chosen last', async 
   await later.locator('.account-picture img').waitFor(WAIT);
   await openSection(later, 'Preferences');
   await later.getByRole('button', { name: 'Default Coding Agent Claude' }).waitFor(WAIT);
+  await openSection(later, 'Models');
+  await ask('PUT', '/auth/me/preferences', { default_coding_agent: 'codex' });
+  await openSection(later, 'Preferences');
+  await later.getByRole('button', { name: 'Default Coding Agent Codex' }).waitFor(WAIT);
   expect(await seriousFindings(later)).toEqual([]);
 });
 

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { TestApplication } from './application-fixture';
-import { eventually, WAIT } from './eventually';
+import { WAIT } from './eventually';
 import { seriousFindings } from './serious-findings';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
@@ -51,11 +51,7 @@ it('people share a project, leave it and remove it, and no file of it is touched
   await choose(page, 'Remove');
   await press(page, 'button', 'Remove');
   await press(page, 'button', 'OK');
-  // The project's page comes back meanwhile, and may close a menu that was opened before.
-  await eventually(async () => {
-    await choose(page, 'Remove');
-    await page.getByRole('button', { name: 'Remove', exact: true }).waitFor({ timeout: 15_000 });
-  });
+  await choose(page, 'Remove');
   await press(page, 'button', 'Remove');
   await landing(page).waitFor(WAIT);
   expect(await host.ask('GET', '/projects')).toEqual([]);

@@ -21,6 +21,8 @@ const documentsThatCall = (url: string) => ({
 /OpenAction << /S /JavaScript /JS (app.launchURL\\('${url}/pdf'\\)) >> >> endobj
 2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300]
+/Annots [<< /Type /Annot /Subtype /Link /Rect [0 240 300 300]
+/A << /S /URI /URI (https://example.com/plan) >> >>]
 /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >> endobj
 4 0 obj << /Length 36 >> stream
 BT /F 24 Tf 20 200 Td (Plan) Tj ET
@@ -128,6 +130,11 @@ it('shows what an answer names, as it is on disk, and has it there again', async
     await panel().getByTitle('PDF preview of plan.pdf').click();
     expect(await copyAll()).toBe('Plan');
   });
+  for (const button of ['left', 'middle'] as const) {
+    const top = { x: 200, y: 80 };
+    await panel().getByTitle('PDF preview of plan.pdf').click({ button, position: top });
+    expect(await working.application.openedAddress()).toBe('https://example.com/plan');
+  }
 
   await link('guide.md').press('Enter');
   await panel().getByRole('link', { name: 'the code' }).press('Enter', WAIT);

@@ -1,5 +1,9 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Request, Route } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
@@ -111,6 +115,39 @@ it('brings a file back from a prompt that never left, and takes its record away 
   expect(await shown()).toEqual([]);
   await run("fetch('/')");
   expect(await heldByService(other)).toHaveLength(1);
+});
+
+it('sends a file as it was chosen, and says at once when it is none', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'window-attachments-'));
+  onTestFinished(() => removeFolder(folder));
+  await run(
+    "document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))",
+  );
+  const choose = async (name: string) => {
+    await writeFile(join(folder, name), 'Hello');
+    await window.page.locator('body > input').setInputFiles(join(folder, name));
+    // Only when asked for its size does the browser look at the file.
+    await run("globalThis.file = document.querySelector('body > input').files[0]; file.size");
+  };
+  await choose('notes.txt');
+  const id = await run<string>("drafts.stage('chat', file, true)");
+  await eventually(async () => expect(await run(`drafts.bytes.read('${id}', 5)`)).not.toBeNull());
+  await writeFile(join(folder, 'notes.txt'), 'Changed since');
+  await run(`drafts.prepare('${conversationId}', drafts.list('chat'))`);
+  expect(await heldByService()).toMatchObject([{ filename: 'notes.txt', size: 5 }]);
+
+  // The browser reads a folder as little as a file that is gone.
+  await choose('gone');
+  await rm(join(folder, 'gone'));
+  await run("drafts.stage('chat', file, true)");
+  await expectShown(
+    { status: 'ready' },
+    { status: 'error', error: expect.stringMatching('folder') },
+  );
+  await eventually(async () => {
+    const later = `new clients.AttachmentDrafts('${conversationId}').list('chat')`;
+    expect(await run(later)).toMatchObject([{ filename: 'notes.txt' }]);
+  });
 });
 
 it('ends with its account, whatever is still under way', async () => {

@@ -107,12 +107,14 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
   await call('POST', `/chat/conversations/${id}/invite-allowlist`, {
     emails: ['collaborator@vostrel.localhost'],
   });
+  const card = page.getByRole('complementary', { name: 'Use an AI provider' });
+  await card.waitFor();
   await page.getByRole('button', { name: 'Open conversation' }).click();
   // The prompt will stand where the button was, and would explain itself.
   await page.mouse.move(0, 0);
   await page.waitForURL(`**/chat/${id}`);
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
-  // Without a project the sidebar has this card until the chat shows it.
-  await page.getByRole('main').getByText('Use an AI provider').waitFor();
+  // Here the host's AI answers.
+  await card.waitFor({ state: 'detached' });
   expect(await allFindings(page)).toEqual([]);
 });

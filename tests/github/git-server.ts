@@ -99,6 +99,7 @@ export async function startGitServer(
     settings: `[http "https://github.com/"]
 	proxy = ${address}
 	sslCAInfo = ${certificate}
+	sslCAPath = ${folder}
 `,
     environment: { HTTPS_PROXY: address, NO_PROXY: '127.0.0.1', SSL_CERT_FILE: certificate },
     close() {

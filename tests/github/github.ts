@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createAdaptorServer, getRequestListener, type HttpBindings } from '@hono/node-server';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
+import { GH_HELPER } from '../../app/features/project-source/main/custody/github/token-environment';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
@@ -152,8 +153,9 @@ export class GitHub {
       const lines = ['github.com:', `user: ${user.login}`, `oauth_token: ${token}`];
       await writeFile(join(folder, 'hosts.yml'), `${lines.join('\n    ')}\n`);
     }
-    const helper = '[credential "https://github.com"]\n\thelper = !gh auth git-credential\n';
-    await appendFile(join(homeFolder, '.gitconfig'), this.git?.settings + helper);
+    // As `gh` writes it, but it does nothing with what git tells it besides.
+    const settings = `${this.git?.settings}[credential "https://github.com"]\n\thelper = "${GH_HELPER}"\n`;
+    await appendFile(join(homeFolder, '.gitconfig'), settings);
   }
 
   /** Leads the `gh` here that the application brings along, which knows nothing of its user. */

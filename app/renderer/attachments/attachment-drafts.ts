@@ -1,3 +1,4 @@
+import { succeeds } from '../../../base/common/succeeds';
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
 import { whenIdle } from '../kit/idle-moments';
 import type { AccountDraft } from '../services/cloud/account-query-client';
@@ -35,6 +36,9 @@ export interface RestoredAttachment {
 
 const OTHER_CONVERSATION =
   'This attachment belongs to another conversation. Remove it and attach the file again.';
+const UNREADABLE = "It is a folder, or a file that can't be read.";
+
+const isReadable = (file: File) => succeeds(file.slice(0, 1).arrayBuffer());
 
 /** The files that an account's half-written prompts take along, chat by chat. */
 export class AttachmentDrafts implements AccountDraft {
@@ -100,8 +104,21 @@ export class AttachmentDrafts implements AccountDraft {
     };
     this.clear(this.list(place).filter((held) => held.isLost && held.filename === file.name));
     this.add(place, [item], { conversationId: null, isNamed: false });
-    if (item._file && !source) void this.bytes.keep(item._localId, file);
+    if (item._file && !source) void this.keepBytes(item._localId, file);
     return item._localId;
+  }
+
+  private async keepBytes(localId: string, file: File): Promise<void> {
+    if (await isReadable(file)) await this.bytes.keep(localId, file);
+    else this.changeItem(localId, { status: 'error', error: UNREADABLE, _file: undefined });
+  }
+
+  /** The browser no longer reads a file that has changed on the disk since it was chosen. */
+  private async asChosen(localId: string, file: File): Promise<File> {
+    if (await isReadable(file)) return file;
+    const bytes = await this.bytes.read(localId, file.size);
+    if (!bytes) throw new Error(UNREADABLE);
+    return new File([bytes], file.name, { type: file.type });
   }
 
   /** Whoever sends it at once waits for its bytes, as for an upload. */
@@ -117,7 +134,7 @@ export class AttachmentDrafts implements AccountDraft {
     };
     this.add(place, [item], { conversationId: null, isNamed: false });
     const read = async () => {
-      const bytes = await this.bytes.read(localId);
+      const bytes = await this.bytes.read(localId, size);
       this.change(localId, { upload: null });
       this.changeItem(
         localId,
@@ -147,6 +164,8 @@ export class AttachmentDrafts implements AccountDraft {
       const { place, item, isSubmitted } = file;
       // The mark on a page comes back without its picture.
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
+      // One that was refused would be refused again.
+      if (item.status === 'error' && !item._file && !item.isLost) continue;
       places.set(place, [...(places.get(place) ?? []), file]);
     }
     for (const [place, files] of places) void this.chosen.keep(place, files);
@@ -351,7 +370,8 @@ export class AttachmentDrafts implements AccountDraft {
       return file?.attempt === attempt ? file : null;
     };
     try {
-      const record = await cloudApi.uploadAttachment(conversationId, begun.item._file);
+      const chosen = await this.asChosen(localId, begun.item._file);
+      const record = await cloudApi.uploadAttachment(conversationId, chosen);
       const upload = { conversationId, attachmentId: record.attachment_id };
       if (this.isRetired) {
         this.unsent.keep([upload]);

@@ -16,10 +16,12 @@ export class ChosenBytes {
     }
   }
 
-  async read(id: string): Promise<ArrayBuffer | null> {
+  /** Null also for what wasn't written to its end. */
+  async read(id: string, size: number): Promise<ArrayBuffer | null> {
     try {
       const handle = await (await this.folder()).getFileHandle(id);
-      return await (await handle.getFile()).arrayBuffer();
+      const file = await handle.getFile();
+      return file.size === size ? await file.arrayBuffer() : null;
     } catch {
       return null;
     }

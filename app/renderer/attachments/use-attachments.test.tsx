@@ -68,13 +68,13 @@ it('shows the next account nothing of an upload that ends in its time', async ()
   expect(files.names()).toEqual([]);
 });
 
-it('takes files up to 10 MB', () => {
+it('takes files up to 10 MB', async () => {
   const upload = vi.spyOn(cloudApi, 'uploadAttachment').mockReturnValue(new Promise(() => {}));
   const files = openFiles();
   for (const size of [MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_BYTES + 1]) {
     act(() => void files.held().upload('c1', new File([new Uint8Array(size)], String(size))));
   }
-  expect(upload).toHaveBeenCalledTimes(1);
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(1));
   expect(files.held().attachments).toMatchObject([
     { status: 'uploading' },
     { status: 'error', error: 'File exceeds 10 MB limit' },

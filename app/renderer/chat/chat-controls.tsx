@@ -11,7 +11,6 @@ import { ComposerTray } from '../composer/trays/composer-tray';
 import { leavesComposer } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
-import { isOnHostDesktop } from '../services/placement/can-use-project-here';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AlertSources, type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
@@ -106,7 +105,8 @@ export function ChatControls(props: ChatControlsProps) {
       <SearchHistoryBar history={history} />
       {!isReadOnly && (
         <MissingProvider
-          isBeforeFirstPrompt={composer.showChatLanding && !isOnHostDesktop(page.activeProject)}
+          isBeforeFirstPrompt={composer.showChatLanding}
+          isForHost={composing.input.isForHost}
           onNavigateToSettings={page.onNavigateToSettings}
           focusComposer={composing.focusComposer}
         />

@@ -3,27 +3,30 @@ import type { NoticeTranscriptRow, TranscriptRow } from '../conversation/rows/tr
 /** Something that happened to the chat between two of its messages. */
 export interface TranscriptNotice {
   id: string;
-  /** The message that it follows; null before the first one. */
-  afterMessageId: string | null;
+  /** It stands after the last of these rows that is there; before the first message it has none. */
+  afterRowIds: readonly string[];
   notice: NoticeTranscriptRow['notice'];
 }
 
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
-const messageIdOf = (row: TranscriptRow | undefined): string | null =>
-  row && row.type !== 'notice' ? row.messageId : null;
-
+/** An answer that is stopped early goes away, and of the rows that are awaited some never come. */
 export const noticeAfter = (
   rows: readonly TranscriptRow[],
   notice: TranscriptNotice['notice'],
-): TranscriptNotice => ({ id: newNoticeId(), afterMessageId: messageIdOf(rows.at(-1)), notice });
+  awaitedRowIds: readonly string[] = [],
+): TranscriptNotice => ({
+  id: newNoticeId(),
+  afterRowIds: [...rows.slice(-2).map(({ rowId }) => rowId), ...awaitedRowIds],
+  notice,
+});
 
 /** Before the first message only the latest choice of a model counts. */
 export const withModelChange = (
   notices: readonly TranscriptNotice[],
   added: TranscriptNotice,
 ): TranscriptNotice[] => [
-  ...notices.filter(({ afterMessageId }) => (afterMessageId ?? added.afterMessageId) !== null),
+  ...notices.filter(({ afterRowIds }) => afterRowIds.length + added.afterRowIds.length > 0),
   added,
 ];
 
@@ -42,22 +45,20 @@ export function withNotices(
 ): TranscriptRow[] {
   const isCompaction = ({ notice }: TranscriptNotice) => notice.kind === 'context-compacted';
   if (notices.length === 0 || (rows.length === 0 && !notices.some(isCompaction))) return rows;
-  const after = (messageId: string | null) =>
-    notices.filter(({ afterMessageId }) => afterMessageId === messageId);
-  const anchors = new Set(rows.map(messageIdOf));
+  const shown = new Set(rows.map(({ rowId }) => rowId));
+  const first = notices.filter(({ afterRowIds }) => afterRowIds.length === 0);
+  const places = new Map(
+    notices.map((notice) => [notice, notice.afterRowIds.findLast((id) => shown.has(id))]),
+  );
   const lost = notices.filter(
-    (notice) =>
-      isPresent &&
-      notice.afterMessageId !== null &&
-      !anchors.has(notice.afterMessageId) &&
-      isCompaction(notice),
+    (notice) => isPresent && !first.includes(notice) && !places.get(notice) && isCompaction(notice),
   );
   return [
-    ...after(null).map(rowOf),
-    ...rows.flatMap((row) => {
-      const messageId = messageIdOf(row);
-      return messageId === null ? [row] : [row, ...after(messageId).map(rowOf)];
-    }),
+    ...first.map(rowOf),
+    ...rows.flatMap((row) => [
+      row,
+      ...notices.filter((notice) => places.get(notice) === row.rowId).map(rowOf),
+    ]),
     ...lost.map(rowOf),
   ];
 }

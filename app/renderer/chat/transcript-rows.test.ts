@@ -1,3 +1,4 @@
+import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { projection, record, stateAfter } from '../conversation/actor/actor-records-fixture';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
@@ -9,6 +10,7 @@ import { nextLatestTurn, preparingTurn } from './latest-user-turn';
 import { noticeAfter, withModelChange, withNotices } from './transcript-notices';
 import { isAwaitingMessages } from './turn-progress';
 import { questionElsewhere, withQuestionsAs } from './turn-rows';
+import { useTranscriptNotices } from './use-transcript-notices';
 import { suggestedNextActions, visibleRows } from './visible-rows';
 
 const prompt = (id: string, content = 'Hello', facts = {}) =>
@@ -76,6 +78,24 @@ it('puts notices behind the messages that they followed', () => {
     'a',
     `context-compacted:${summed.id}`,
   ]);
+});
+
+it('says of a new model only after what was queued for the one before', () => {
+  const before = [prompt('p'), answer('a')];
+  const queue = ['next', 'withdrawn'].map((inputId) => ({ inputId }));
+  const { result, rerender } = renderHook(
+    ({ rows }) => useTranscriptNotices('c', { rows, liveRows: rows }, queue, false),
+    { initialProps: { rows: before } },
+  );
+  act(() => result.current.modelChanged('Two', 'openai'));
+  const typesShown = () => result.current.shownRows.map(({ type }) => type);
+  expect(typesShown()).toEqual(['user', 'ai', 'notice']);
+  const queued = [prompt('command:next:user'), answer('command:next:assistant')];
+  rerender({ rows: [...before, ...queued, prompt('later')] });
+  expect(typesShown()).toEqual(['user', 'ai', 'user', 'ai', 'notice', 'user']);
+  // The answer was stopped before it had a word.
+  rerender({ rows: before.slice(0, 1) });
+  expect(typesShown()).toEqual(['user', 'notice']);
 });
 
 it('tells the newest prompt of this chat only, and keeps it when the chat gets its id', () => {

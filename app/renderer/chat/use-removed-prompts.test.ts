@@ -5,7 +5,8 @@ import { createConversationThread } from '../conversation/thread/conversation-th
 import type { ChatSession } from './use-chat-session';
 import { useRemovedPrompts } from './use-removed-prompts';
 
-const author = (id: string) => ({ label: id, isSelf: id === 'ada' });
+let self = 'ann';
+const author = (id: string) => ({ label: id, isSelf: id === self });
 
 it('gives the user back what others have taken out of the queue, and nothing else', async () => {
   /** Its files are still on their way. */
@@ -19,7 +20,7 @@ it('gives the user back what others have taken out of the queue, and nothing els
         threadStore: { state: thread.readState() },
         queuedMessages: [...queue].map((id) => ({
           inputId: id,
-          authorId: id === 'd' ? 'bob' : 'ada',
+          authorId: id === 'd' ? 'bob' : 'ann',
         })),
         resolveQueuedAuthor: author,
       },
@@ -30,7 +31,7 @@ it('gives the user back what others have taken out of the queue, and nothing els
   );
   const cancel = (id: string, canceled_by: string) =>
     record(id, { state: 'canceled', canceled_by });
-  thread.applyProjection(projection(1, [cancel('a', 'ada')]));
+  thread.applyProjection(projection(1, [cancel('a', 'ann')]));
   rerender('bcd');
   expect(result.current).toBeNull();
 
@@ -39,6 +40,10 @@ it('gives the user back what others have taken out of the queue, and nothing els
     actor_sequence: index + 2,
   }));
   thread.applyProjection(projection(2, byBob));
+  self = 'eve';
+  rerender('');
+  expect(result.current).toBeNull();
+  self = 'ann';
   rerender('');
   expect(result.current?.message).toBe('bob removed your queued messages.');
   act(() => void result.current?.action?.onClick());

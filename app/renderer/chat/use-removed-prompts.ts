@@ -19,12 +19,13 @@ export function useRemovedPrompts(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // Where a chat gets another host, what waits there goes by itself.
+  // Where a chat gets another host, what waits there goes by itself. Others may have signed in here before.
   const canceled = [...commandsById.values()]
     .filter(
-      ({ state, executionSequence, canceledBy }) =>
+      ({ command, state, executionSequence, canceledBy }) =>
         state === 'canceled' &&
         executionSequence === null &&
+        resolveQueuedAuthor(command.author_id).isSelf &&
         !(canceledBy && resolveQueuedAuthor(canceledBy).isSelf),
     )
     .map(({ command }) => command.command_id)

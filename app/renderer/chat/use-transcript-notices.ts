@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from 'react';
+import { answerRowId } from '../conversation/rows/build-assistant-row';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatest } from '../kit/use-latest';
 import {
@@ -12,6 +13,7 @@ import {
 export function useTranscriptNotices(
   conversationId: string | null,
   { rows, liveRows }: { rows: TranscriptRow[]; liveRows: TranscriptRow[] },
+  queuedMessages: readonly { inputId: string }[],
   /** Raised once while the chat is open. */
   isCompacted: boolean,
 ) {
@@ -25,13 +27,17 @@ export function useTranscriptNotices(
     setCompaction(isCompacted ? noticeAfter(liveRows, { kind: 'context-compacted' }) : null);
   }
 
-  const latestRows = useLatest(liveRows);
+  const latest = useLatest({ liveRows, queuedMessages });
   const modelChanged = useCallback(
     (label: string, provider: string) => {
-      const added = noticeAfter(latestRows(), { kind: 'model-change', label, provider });
+      const { liveRows, queuedMessages } = latest();
+      // What waits already was sent to the model before.
+      const waiting = queuedMessages.map(({ inputId }) => answerRowId(inputId));
+      const notice = { kind: 'model-change', label, provider } as const;
+      const added = noticeAfter(liveRows, notice, waiting);
       setModels((notices) => withModelChange(notices, added));
     },
-    [latestRows],
+    [latest],
   );
   const notices = useMemo(
     () => (compaction ? [...models, compaction] : models),

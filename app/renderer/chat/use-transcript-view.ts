@@ -32,7 +32,7 @@ function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
 export function useTranscriptView(inputs: TranscriptViewInputs) {
   const { conversationId, viewerId, thread, preparingMessages, isCompacted } = inputs;
   const rows = useRows(thread, preparingMessages);
-  const notices = useTranscriptNotices(conversationId, rows, isCompacted);
+  const notices = useTranscriptNotices(conversationId, rows, thread.queuedMessages, isCompacted);
   const viewport = useChatViewport({
     conversationId,
     viewportScopeId: viewerId,

@@ -77,9 +77,9 @@ export function useComposer(props: ChatInputProps) {
     };
     const submission = createPromptSubmission(host);
 
-    const focusSoon = () => {
+    const focusSoon = (isStillWanted = () => true) => {
       requestAnimationFrame(() => {
-        if (!latest().facts.isTextDisabled) field.current?.focus();
+        if (!latest().facts.isTextDisabled && isStillWanted()) field.current?.focus();
       });
     };
     const recall = async () => {
@@ -181,7 +181,12 @@ export function useComposer(props: ChatInputProps) {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {
       wantsFocus.current = false;
-      if (isWanted && document.hasFocus()) focusSoon();
+      if (!isWanted || !document.hasFocus()) return;
+      const places = [document.activeElement, document.body];
+      // Whoever goes on at once, such as to a menu, is there before the next frame.
+      focusSoon(
+        () => places.includes(document.activeElement) && !document.querySelector(OPEN_SURFACE),
+      );
     };
     if (!document.querySelector(OPEN_SURFACE)) {
       return decide(document.activeElement === document.body);

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { use } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ChatInput } from '../composer/chat-input';
+import { AppModal } from '../kit';
 import { placeOf, returnFocusTo } from '../kit/focus-place';
 import { LatePage } from './late-page';
 
@@ -139,6 +140,33 @@ it('leaves the keyboard to whoever has taken it elsewhere meanwhile', async () =
     await act(async () => draw());
     await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
     expect(document.activeElement).toBe(isLeft ? options : field());
+  }
+});
+
+it('takes the keyboard as a dialog closes, unless its user goes on at once', async () => {
+  const page = (session: string, isAsking: boolean) => (
+    <>
+      <button type="button">New project</button>
+      <button type="button">Project options</button>
+      <AppModal open={isAsking}>
+        <button type="button">OK</button>
+      </AppModal>
+      <LatePage session={session} beginsWithText placeholder="Skeleton">
+        <ChatInput key={session} onSubmit={async () => {}} autoFocus />
+      </LatePage>
+    </>
+  );
+  const { rerender } = render(page('one', false));
+  const options = screen.getByRole('button', { name: 'Project options' });
+  for (const goesOn of [true, false]) {
+    screen.getByRole('button', { name: 'New project' }).focus();
+    await act(async () => rerender(page('one', true)));
+    await act(async () => rerender(page(`goes on: ${goesOn}`, true)));
+    await act(async () => rerender(page(`goes on: ${goesOn}`, false)));
+    if (goesOn) options.focus();
+    await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+    const field = screen.getByRole('textbox', { name: 'Message' });
+    expect(document.activeElement).toBe(goesOn ? options : field);
   }
 });
 

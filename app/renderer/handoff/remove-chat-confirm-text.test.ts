@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { removeChatConfirmText } from './remove-chat-confirm-text';
@@ -10,11 +10,24 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('says what it does while git takes long, and then asks without its answer', async () => {
-  vi.useFakeTimers();
+beforeEach(() => {
   vi.spyOn(runtimeHandoffClient, 'getStatus').mockResolvedValue(null);
   const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: '/c' };
+  vi.spyOn(cloudApi, 'getActorStatuses').mockRejectedValue(new Error('Away'));
   vi.spyOn(cloudApi, 'getConversation').mockResolvedValue({ id: 'c', metadata: { git } } as never);
+});
+
+it.each([
+  ['idea', '1 commit will stay in /c, on the branch idea.'],
+  ['HEAD', '1 commit will stay in /c.'],
+])('tells where unmerged work stays: %s', async (branch, place) => {
+  const work = { success: true, branch, commitCount: 1, changedFileCount: 0 };
+  vi.stubGlobal('DesktopBridge', { getUnmergedWork: async () => work });
+  expect(await removeChatConfirmText('c')).toContain(`${place}\n`);
+});
+
+it('says what it does while git takes long, and then asks without its answer', async () => {
+  vi.useFakeTimers();
   vi.stubGlobal('DesktopBridge', { getUnmergedWork: () => new Promise(() => {}) });
   const loading = vi.spyOn(toast, 'loading');
   const dismiss = vi.spyOn(toast, 'dismiss');

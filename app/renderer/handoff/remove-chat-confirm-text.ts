@@ -7,6 +7,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../services/placement/conversation-placement';
 import { platformService } from '../services/platform/platform-service';
+import { mayBeAtWork, WORK_ENDS } from '../services/work-under-way';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
 const LOOK_MS = 5000;
@@ -60,16 +61,19 @@ export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<
 
 /** What goes with a chat is asked first: work in the cloud would go as well. */
 export async function removeChatConfirmText(conversationId: string): Promise<string> {
-  const [hasSandbox, work] = await tellIfLate(
+  const [hasSandbox, work, isAtWork] = await tellIfLate(
     LOOKING_FOR_WORK,
     Promise.all([
       hasActiveRuntimeHandoff(conversationId),
       findUnmergedWork(conversationId).catch(() => null),
+      mayBeAtWork([{ id: conversationId }]),
     ]),
   );
+  const branch = work && work.branch !== 'HEAD' ? `, on the branch ${work.branch}` : '';
   const unmerged = work
-    ? `Its work isn’t merged yet: ${work.what} will stay in ${work.folder}, on the branch ${work.branch}.\n`
+    ? `Its work isn’t merged yet: ${work.what} will stay in ${work.folder}${branch}.\n`
     : '';
+  const ending = isAtWork ? ` ${WORK_ENDS}` : '';
   const end = hasSandbox ? SANDBOX_WARNING : 'This action cannot be undone.';
-  return `Remove chat?\n${unmerged}${REMOVED} ${end}`;
+  return `Remove chat?\n${unmerged}${REMOVED}${ending} ${end}`;
 }

@@ -2,6 +2,7 @@ import { Folder, LoaderCircle } from 'lucide-react';
 import type { HTMLAttributes, ReactNode } from 'react';
 import { BusyRing } from '../identity/busy-ring';
 import { chatStatusIcon } from '../identity/chat-status-icon';
+import { dayWord } from '../identity/day-word';
 import { parseServiceTimestamp } from '../identity/short-age';
 import { Icon, Skeleton } from '../kit';
 import type { Project } from '../services/cloud/projects/project';
@@ -9,7 +10,6 @@ import { systemWords } from '../services/platform/system-words';
 import type { FoundChat } from './found-items';
 import { highlightQueryMatches, MarkedText } from './marked-text';
 
-const DAY_MS = 86_400_000;
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const wholeTime = new Intl.DateTimeFormat(undefined, {
   year: 'numeric',
@@ -20,9 +20,8 @@ const wholeTime = new Intl.DateTimeFormat(undefined, {
 });
 
 export function formatSearchResultTime(time: number, now = Date.now()): string {
-  const isOn = (day: number) => new Date(time).toDateString() === new Date(day).toDateString();
-  if (isOn(now)) return `Today, ${clock.format(time)}`;
-  return isOn(now - DAY_MS) ? `Yesterday, ${clock.format(time)}` : wholeTime.format(time);
+  const day = dayWord(time, now);
+  return day ? `${day}, ${clock.format(time)}` : wholeTime.format(time);
 }
 
 interface ResultProps extends HTMLAttributes<HTMLButtonElement> {

@@ -8,6 +8,7 @@ export function AccountArea(account: {
   userId: string;
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
+  isOnHostDesktop: boolean;
   openSettings(target?: SettingsSectionLink): void;
 }) {
   const nudges = useAccountNudges(account);

@@ -198,7 +198,8 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       <AccountArea
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
-        isConversationBusy={activeConversationBusy && !isOnHostDesktop(frame.activeProject)}
+        isConversationBusy={activeConversationBusy}
+        isOnHostDesktop={isOnHostDesktop(frame.activeProject)}
         openSettings={frame.onOpenSettings}
       />
     </div>

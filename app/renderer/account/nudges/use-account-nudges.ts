@@ -45,6 +45,8 @@ interface AccountNudgesInputs {
   /** The account has no project at all. */
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
+  /** The account works in somebody else's project, with his AI. */
+  isOnHostDesktop: boolean;
   openSettings(section: SettingsSectionLink): void;
 }
 
@@ -61,11 +63,12 @@ function useWelcomeSeen(userId: string) {
 
 /** What the sidebar tells a user of their plan. Another account has nudges of its own. */
 export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
-  const { userId, openSettings } = inputs;
+  const { userId, isWorkspaceEmpty, isOnHostDesktop, openSettings } = inputs;
   const credits = useManagedCredits();
   const { isSeen, markFreePlanWelcomeSeen } = useWelcomeSeen(userId);
   const provider = useProviderNudge(userId);
-  useNudgeProgress(provider, inputs);
+  const isConversationBusy = inputs.isConversationBusy && !isOnHostDesktop;
+  useNudgeProgress(provider, { isWorkspaceEmpty, isConversationBusy });
   const [upgrading, setUpgrading] = useState(false);
 
   const plans = credits.billing?.plan_options ?? [];
@@ -113,10 +116,12 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // As soon as there is a project, its new chat says it. Without one, a shared chat may.
+    // As soon as there is a project, its new chat says it.
     showAiCreditsNudge:
-      provider.isShown ||
-      (provider.isNeededFirst && inputs.isWorkspaceEmpty === true && !provider.isInChat),
+      isWorkspaceEmpty !== null &&
+      !isOnHostDesktop &&
+      !provider.isLeftToChat &&
+      (provider.isShown || (provider.isNeededFirst && isWorkspaceEmpty)),
     onDismissAiCreditsNudge: provider.dismiss,
   };
 }

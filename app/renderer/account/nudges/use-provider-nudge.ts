@@ -14,16 +14,16 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 /** Several screens show the suggestion; put away on one, it is gone from all. */
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
-/** How many chats show the suggestion above their composer. */
-const chatsWithNudge = createSnapshotStore(0);
+/** How many chats show the suggestion themselves, or need none: the AI of a host answers there. */
+const chatsInCharge = createSnapshotStore(0);
 
-/** The sidebar leaves the suggestion to the chat that shows it already. */
-export function useNudgeInChat(isShown: boolean): void {
+/** The sidebar leaves the suggestion to such a chat. */
+export function useNudgeLeftToChat(isLeft: boolean): void {
   useLayoutEffect(() => {
-    if (!isShown) return;
-    chatsWithNudge.publish((count) => count + 1);
-    return () => chatsWithNudge.publish((count) => count - 1);
-  }, [isShown]);
+    if (!isLeft) return;
+    chatsInCharge.publish((count) => count + 1);
+    return () => chatsInCharge.publish((count) => count - 1);
+  }, [isLeft]);
 }
 
 function useNudgeState(userId: string) {
@@ -42,7 +42,7 @@ export function useProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
   const { state, take } = useNudgeState(userId);
-  const isInChat = useSyncExternalStore(chatsWithNudge.subscribe, chatsWithNudge.getSnapshot) > 0;
+  const isLeftToChat = useSyncExternalStore(chatsInCharge.subscribe, chatsInCharge.getSnapshot) > 0;
 
   const { claude, codex } = readiness?.machine ?? {};
   const isAiMissing =
@@ -58,8 +58,8 @@ export function useProviderNudge(userId: string) {
     canAddAi,
     /** Before the first conversation: without it nobody at all would answer there. */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
-    isInChat,
     isShown: canAddAi && state?.status === 'shown',
+    isLeftToChat,
     state,
     take,
     dismiss: () => take(nextCreditsNudgeState(state ?? { status: 'eligible', dismissals: 0 })),

@@ -89,7 +89,9 @@ export function createPreferencesOwner() {
         () => adoptions,
       );
       const answer = await load();
-      if (isNewest()) adopt(answer);
+      // The device's own copy tells nothing new to who has heard the service.
+      const isNews = !answer.isSavedCopy || getSnapshot().isUsingFallback;
+      if (isNews && isNewest()) adopt(answer);
       return answer;
     }
     // What was read before a save is older than what the save answered.

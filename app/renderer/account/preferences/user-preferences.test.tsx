@@ -120,6 +120,10 @@ it('keeps what it has when a save or a load in the background fails', async () =
   const refreshed = held.current.refreshPreferences({ background: true });
   await Promise.all([expect(refreshed).rejects.toThrow(), pass(3000)]);
   expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isUsingFallback: false });
+
+  answers = [() => reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })];
+  await act(() => held.current.refreshPreferences({ background: true }));
+  expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isSavedCopy: false });
 });
 
 it.each([true, false])(

@@ -8,6 +8,7 @@ import {
   makeFolder,
   makeRepository,
 } from '../../../features/project-source/main/project-fixture';
+import '../../node-timers-fixture';
 import { fileDiffFromText, parseChangeSetFromDiff } from './changed-file';
 import { parseCombinedHeader, parseDiffGitHeader } from './diff-header';
 import { decodeGitQuotedPath } from './git-quoted-path';

@@ -21,6 +21,7 @@ import {
 } from '../../../features/project-source/main/workspace/diffs/git-diffs';
 import { watchProject } from '../../../features/project-source/main/workspace/project-watch';
 import type { IpcResult } from '../../../shared/ipc-result';
+import '../../node-timers-fixture';
 import { type PlatformService, platformService } from '../../services/platform/platform-service';
 
 async function answer<Data extends object>(reading: Promise<Data>): Promise<IpcResult<Data>> {

@@ -14,5 +14,5 @@ export const whileHostIsAsked = <Answer>(
   afterMs?: number,
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
-    ? tellIfLate('The host is asked to allow this.', answer, afterMs)
+    ? tellIfLate('First the host is asked, then this is done.', answer, afterMs)
     : answer;

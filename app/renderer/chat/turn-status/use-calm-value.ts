@@ -12,7 +12,7 @@ export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace)
   const [shown, setShown] = useState(value);
   const [isFading, setIsFading] = useState(false);
   const newest = useRef(value);
-  const changedAt = useRef(0);
+  const changedAt = useRef(Number.NEGATIVE_INFINITY);
   newest.current = value;
 
   const isBehind = !Object.is(value, shown);
@@ -23,12 +23,12 @@ export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace)
       () => {
         setIsFading(fadeMs > 0);
         timer = setTimeout(() => {
-          changedAt.current = Date.now();
+          changedAt.current = performance.now();
           setShown(newest.current);
           setIsFading(false);
         }, fadeMs);
       },
-      Math.max(0, changedAt.current + everyMs - Date.now()),
+      Math.max(0, changedAt.current + everyMs - performance.now()),
     );
     return () => {
       clearTimeout(timer);

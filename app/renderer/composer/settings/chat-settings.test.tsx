@@ -163,6 +163,16 @@ it('saves the last of several choices after the running one, and tells which the
   expect(shown().modelSelection).toEqual(more);
 });
 
+it('says that the model is the one before where the service is away', async () => {
+  const { shown, showError } = openPage(CHAT, ({ method }) => {
+    if (method === 'PATCH') throw new TypeError('Failed to fetch');
+    return false;
+  });
+  await act(() => shown().handleModelChange(CLAUDE));
+  expect(showError).toHaveBeenLastCalledWith(expect.stringMatching(/previous value was restored/));
+  expect(shown().modelSelection).toEqual(GPT);
+});
+
 it('says when a model could not become that of new chats', async () => {
   const { shown, showError } = openPage(CHAT, ({ method }) => method === 'PUT');
   await act(() => shown().handleModelChange(CLAUDE));

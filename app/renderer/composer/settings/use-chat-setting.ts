@@ -3,6 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import type { ConversationChange } from '../../conversation/records/conversation-metadata';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { isUnanswered } from '../../services/cloud/errors/failure-text';
 import { SettingChoice } from './setting-choice';
 
 /** The chat page that a setting stands on. */
@@ -79,7 +80,8 @@ export function useChatSetting<Value>({
     } catch (error) {
       console.error(failure, error);
       // The user may have gone on to another chat.
-      if (shown() === conversationId) showError(messageOf(error) || failure);
+      const reason = isUnanswered(error) ? '' : messageOf(error);
+      if (shown() === conversationId) showError(reason || failure);
       return false;
     }
   };

@@ -1,5 +1,4 @@
 import { InTurn } from '../../../../base/common/in-turn';
-import { messageOf } from '../../../../base/common/message-of';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
@@ -9,6 +8,7 @@ import {
   type ProviderAvailability,
   resolveModelSelection,
 } from '../../services/cloud/credentials/model-selection';
+import { failureText } from '../../services/cloud/errors/failure-text';
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 const NOT_DEFAULT = 'Model selected, but saving it as your default failed';
@@ -28,7 +28,7 @@ export function useModelSelection(
     await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
       .catch((error) => {
-        const reason = messageOf(error);
+        const reason = failureText(error, '');
         showError(reason ? `${NOT_DEFAULT}: ${reason}` : `${NOT_DEFAULT}.`);
       });
   };

@@ -4,6 +4,7 @@ import type {
   PermissionDecision,
   PermissionPrompt,
 } from '../../../shared/permission-prompt';
+import { failureText } from '../../services/cloud/errors/failure-text';
 import { DENY_ID, permissionDecisionFromChoice, permissionDenial } from './open-question';
 
 interface PermissionChoiceInputs {
@@ -33,7 +34,7 @@ export function usePermissionChoice({
       await respondToPermission(prompt, decision);
     } catch (error) {
       setSelected((current) => (current === selection ? null : current));
-      onError((error as Error).message || 'Failed to answer permission request');
+      onError(failureText(error, 'Failed to answer permission request'));
     }
   };
 

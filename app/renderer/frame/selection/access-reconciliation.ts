@@ -82,6 +82,18 @@ export function createAccessReconciliation({
     owner.take((selection) => leaveConversation(selection, conversationId));
   };
 
+  /** Where a chat is gone and its project is not, its guest goes on with his words in a new one. */
+  const takeWordsAlong = (conversationId: string, projectId: string | null | undefined) => {
+    if (!projectId) return;
+    if (owner.current.conversationId === conversationId) {
+      // The field writes down the last words as it loses the keyboard.
+      document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
+    }
+    const drafts = new OpenDrafts(authSession.getState().user?.id ?? null);
+    const newChat = composerDraftScopeKey(projectId, null);
+    drafts.move(composerDraftScopeKey(null, conversationId), newChat);
+  };
+
   /** The open chat, when its record says that it belongs to the project. */
   const openChatOf = (projectId: string): string | null => {
     const { conversationId } = owner.current;
@@ -160,6 +172,7 @@ export function createAccessReconciliation({
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
       if (!wasDeletedHere(conversationId)) tellOf(conversationId, UNREADABLE);
+      takeWordsAlong(conversationId, readSelectedProjectId());
       forgetAndLeave(conversationId);
     },
 
@@ -179,14 +192,8 @@ export function createAccessReconciliation({
       if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chat?.title);
       // Nobody takes a host his own chat: he has deleted it on another computer.
       if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
-      // Nor does a member of a project lose one alone: he can go on with his words in a new one.
-      else if (isOpen && chat?.project_id) {
-        // The field writes down the last words as it loses the keyboard.
-        document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
-        const drafts = new OpenDrafts(authSession.getState().user?.id ?? null);
-        const newChat = composerDraftScopeKey(chat.project_id, null);
-        drafts.move(composerDraftScopeKey(null, conversationId), newChat);
-      }
+      // Nor does a member of a project lose one alone. An open new chat would not see what comes.
+      else if (owner.current.conversationId) takeWordsAlong(conversationId, chat?.project_id);
       forgetAndLeave(conversationId);
     },
 
@@ -231,7 +238,7 @@ export function createAccessReconciliation({
     /** Events were missed: only asking tells what is still there. */
     async reconcileRequired() {
       const { project, conversationId } = owner.current;
-      const title = readCachedConversation(client, conversationId)?.title;
+      const chat = readCachedConversation(client, conversationId);
       invalidateSidebar();
       restLeftBrowsers().catch((error) => {
         console.warn('Previews of chats that were archived elsewhere may run on:', error);
@@ -249,7 +256,9 @@ export function createAccessReconciliation({
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
       if (isOpen && !isProjectLost && !wasDeletedHere(conversationId))
-        tellOfLoss(conversationId, title);
+        tellOfLoss(conversationId, chat?.title);
+      if (isOpen && !isProjectLost && chat?.access_role !== 'host')
+        takeWordsAlong(conversationId, chat?.project_id);
       forgetAndLeave(conversationId);
     },
   };

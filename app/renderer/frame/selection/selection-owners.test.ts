@@ -302,7 +302,8 @@ describe('losing access', () => {
     expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
   });
 
-  it('takes what a guest was writing in a deleted chat to a new one, and nothing of an own chat', () => {
+  it('takes what a guest was writing in a deleted chat to a new one, and nothing of an own chat', async () => {
+    stubService(({ path }: SentRequest) => reply({}, path.includes('/late') ? 404 : 200));
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
@@ -312,6 +313,31 @@ describe('losing access', () => {
       conversationAccessChanged({ conversationId, action: 'revoked' });
     }
     expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
+
+    // He was away when it was deleted, or had closed the application.
+    actions.selectProject(b);
+    actions.selectConversation({ ...chat('late', 'b'), access_role: 'collaborator' });
+    keptTexts().write('draft', 'chat:late', 'and');
+    await reconcile().reconcileRequired();
+    keptTexts().write('draft', 'chat:later', 'more');
+    reconcile().conversationUnreadable('later', 'Not found');
+    expect(keptTexts().list('draft')).toEqual([
+      ['b:new-conversation', 'Half a thought\n\nand\n\nmore'],
+    ]);
+  });
+
+  it('leaves the keyboard to whoever writes in another chat than the one that is gone', () => {
+    const actions = start();
+    actions.selectConversation({ ...inA, access_role: 'collaborator' });
+    actions.selectConversation(inB);
+    document.body.innerHTML = '<div class="prompt-markdown"><textarea></textarea></div>';
+    const field = document.querySelector('textarea');
+    field?.focus();
+    const { conversationAccessChanged } = reconcile();
+    conversationAccessChanged({ conversationId: 'in-a', action: 'revoked' });
+    expect(document.activeElement).toBe(field);
+    conversationAccessChanged({ conversationId: 'in-b', action: 'revoked' });
+    expect(document.activeElement).toBe(document.body);
   });
 
   it('says nothing of a project that the user has left himself', async () => {

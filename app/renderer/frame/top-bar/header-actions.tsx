@@ -14,7 +14,7 @@ import { useLastShown } from '../../kit/use-last-shown';
 import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
 import type { SharedThing } from '../../projects/sharing/shared-thing';
 import type { Publishing } from '../../rail/publishing/publishing-context';
-import { publishRefusal } from '../../rail/publishing/run-texts';
+import { publishRefusal, VERSION_UNDER_WAY } from '../../rail/publishing/run-texts';
 import { ShareButton } from './share-button';
 
 interface HeaderActionsProps {
@@ -34,9 +34,10 @@ export function HeaderActions(props: HeaderActionsProps) {
   const { flow, deployments, isOffered, canPublish } = publishing;
   const { isLooking, isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
-  const refusal = publishRefusal(runs[0]);
-  const isDisabled = !canPublish || isPublishing || refusal !== undefined;
-  const publishLabel = isPublishing ? 'Queuing…' : 'Publish';
+  const isQueuing = flow.isQueuing(runs);
+  const refusal = publishRefusal(runs[0]) ?? (isPublishing ? VERSION_UNDER_WAY : undefined);
+  const isDisabled = !canPublish || refusal !== undefined;
+  const publishLabel = isQueuing ? 'Queuing…' : 'Publish';
   const publish = () => void flow.publish();
   const [opened, setOpened] = useState<SharedThing | null>(null);
   const shown = useLastShown(opened);
@@ -53,12 +54,12 @@ export function HeaderActions(props: HeaderActionsProps) {
         <Button
           size="xs"
           className="publish-button"
-          aria-label={isPublishing ? 'Queuing publish' : 'Publish current workspace'}
+          aria-label={isQueuing ? 'Queuing publish' : 'Publish current workspace'}
           disabled={isDisabled}
           disabledReason={refusal}
           onClick={publish}
         >
-          {(isLooking || isPublishing) && <BusyRing />}
+          {(isLooking || isQueuing) && <BusyRing />}
           {publishLabel}
         </Button>
       )}

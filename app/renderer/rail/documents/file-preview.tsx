@@ -67,6 +67,7 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
 function DrawnFile(props: DrawnFileProps) {
   const { tab, name, bytes, onFailure } = props;
   const { previewKind: kind } = tab;
+  if (bytes.byteLength === 0) return <p className="file-preview__empty">This file is empty.</p>;
   if (kind === 'image') return <Picture {...props} />;
   if (kind === 'pdf') return <PdfFrame bytes={bytes} title={`PDF preview of ${name}`} />;
   if (kind === 'doc' || kind === 'docx') {

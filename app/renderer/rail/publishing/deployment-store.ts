@@ -34,6 +34,7 @@ export class DeploymentStore {
   private readonly state = createSnapshotStore(EMPTY);
   private visit: Visit | null = null;
   private isSeen = false;
+  private isAwaited = false;
   private timer: ReturnType<typeof setInterval> | undefined;
   private interval: number | null = null;
 
@@ -50,6 +51,7 @@ export class DeploymentStore {
       ? { projectId, controller: new AbortController(), loads: new ForcedSingleFlight() }
       : null;
     this.state.publish(EMPTY);
+    this.isAwaited = false;
     this.keepTime();
     void this.load(false);
   }
@@ -59,6 +61,12 @@ export class DeploymentStore {
     this.isSeen = isSeen;
     this.keepTime();
   };
+
+  /** A publish is under way, which has a run long before it ends. */
+  setAwaited(isAwaited: boolean): void {
+    this.isAwaited = isAwaited;
+    this.keepTime();
+  }
 
   /** Reads what there is now, and not what a read under way has seen before. */
   refresh = async (): Promise<void> => {
@@ -90,7 +98,7 @@ export class DeploymentStore {
   }
 
   private keepTime(): void {
-    const isActive = this.getState().runs.some(isDeploymentActive);
+    const isActive = this.isAwaited || this.getState().runs.some(isDeploymentActive);
     const isWanted = this.visit !== null && (this.isSeen || isActive);
     const interval = isWanted ? (isActive ? WHILE_ACTIVE_MS : WHILE_SEEN_MS) : null;
     if (interval === this.interval) return;

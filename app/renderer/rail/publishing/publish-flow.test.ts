@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stubService } from '../../services/cloud/service-fixture';
+import { waitingAlerts } from '../../services/show-alert';
 import { type PublishPlace, publishFailureForLatest } from './publish-flow';
 import { createPublishing } from './publishing-fixture';
 import { slotRefusal } from './use-publish-allowance';
@@ -73,7 +74,7 @@ it('says why it publishes nothing when the chat gets its own folder during the q
   expect(flow.getState().failure).toBeNull();
 });
 
-it('shows its failure also to whoever has gone to another chat meanwhile', async () => {
+it('shows its failure also to whoever has gone to another chat or project meanwhile', async () => {
   const { flow, reveal, send } = open();
   send.mockImplementationOnce(async () => {
     expect(reveal).toHaveBeenCalledTimes(1);
@@ -82,6 +83,14 @@ it('shows its failure also to whoever has gone to another chat meanwhile', async
   });
   await flow.publish();
   expect(reveal).toHaveBeenCalledTimes(2);
+
+  send.mockImplementationOnce(async () => {
+    flow.enter('p2', { ...place, projectId: 'p2' });
+    throw new Error('It conflicts with main.');
+  });
+  await flow.publish();
+  expect(flow.getState().failure).toBeNull();
+  expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nIt conflicts with main.']);
 });
 
 it('shows a failure until a newer publish says how things stand', async () => {
@@ -107,6 +116,29 @@ it('shows a failure until a newer publish says how things stand', async () => {
     notice: 'Your folder is behind.',
   });
   deployments.enter(null);
+});
+
+it('follows its run from the moment that there is one, while the project’s folder takes its time', async () => {
+  vi.useFakeTimers();
+  const { flow, deployments, send } = open();
+  let end = () => {};
+  send.mockReturnValueOnce(
+    new Promise((resolve) => {
+      end = () => resolve(null);
+    }),
+  );
+  const published = flow.publish();
+  const isQueuing = () => flow.isQueuing(deployments.getState().runs);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(isQueuing()).toBe(true);
+  const time = new Date().toISOString();
+  runs = [{ id: 'r1', project_id: 'p1', status: 'live', created_at: time, updated_at: time }];
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([isQueuing(), flow.getState().isPublishing]).toEqual([false, true]);
+  end();
+  await published;
+  deployments.enter(null);
+  vi.useRealTimers();
 });
 
 it('names the plan, its limit and who holds the slots', () => {

@@ -1,5 +1,10 @@
 import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
+import {
+  type DeploymentRun,
+  isDeploymentActive,
+} from '../../services/cloud/deployments/deployment-run';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
 
@@ -42,6 +47,7 @@ const IDLE: PublishFlowState = {
   ...{ isLooking: false, isPublishing: false },
   ...{ failure: null, notice: null },
 };
+const NOT_QUEUED = 'Could not queue the publish.';
 /** An agent's first change gives its chat a folder of its own. */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
@@ -79,7 +85,7 @@ export class PublishFlow {
   private attempt = {};
   private isUnderWay = false;
   /** The newest one when the last attempt began: any other says how that one stands. */
-  runBefore: string | undefined;
+  private runBefore: string | undefined;
 
   constructor(private readonly inputs: PublishFlowInputs) {}
 
@@ -95,6 +101,13 @@ export class PublishFlow {
     this.isUnderWay = false;
     this.state.publish(IDLE);
   }
+
+  /** The attempt has no run yet that would say how it stands. */
+  isQueuing = (runs: readonly DeploymentRun[]): boolean =>
+    this.getState().isPublishing &&
+    !runs.some(isDeploymentActive) &&
+    runs[0]?.id === this.runBefore;
+
   dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
 
   publish = async (): Promise<void> => {
@@ -116,11 +129,13 @@ export class PublishFlow {
       }
       this.runBefore = inputs.deployments.latest()?.id;
       this.state.publish({ ...IDLE, isPublishing: true });
+      inputs.deployments.setAwaited(true);
       await this.send(place, isCurrent);
     } finally {
       if (isCurrent()) {
         this.isUnderWay = false;
         this.state.publish((state) => ({ ...state, isPublishing: false }));
+        inputs.deployments.setAwaited(false);
       }
     }
   };
@@ -153,11 +168,15 @@ export class PublishFlow {
       this.state.publish((state) => ({ ...state, notice }));
       await deployments.refresh();
     } catch (error) {
-      if (isCurrent()) {
-        this.fail(error);
-        // Beside another chat the panel may be closed.
-        if (!isSamePlace(place, this.place)) this.inputs.reveal();
+      if (!isCurrent()) {
+        // The panel is another project's now.
+        const name = place.projectName || 'Your project';
+        showAlert(`${name} was not published\n${failureText(error, NOT_QUEUED)}`);
+        return;
       }
+      this.fail(error);
+      // Beside another chat the panel may be closed.
+      if (!isSamePlace(place, this.place)) this.inputs.reveal();
       // One from another computer may be there already, and says nothing of this one.
       await deployments.refresh();
       if (isCurrent()) this.fail(error);
@@ -165,7 +184,7 @@ export class PublishFlow {
   }
 
   private fail(error: unknown): void {
-    const message = failureText(error, 'Could not queue the publish.');
+    const message = failureText(error, NOT_QUEUED);
     const latestRunId = this.inputs.deployments.latest()?.id;
     this.state.publish((state) => ({ ...state, failure: { message, latestRunId } }));
   }

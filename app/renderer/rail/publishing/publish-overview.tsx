@@ -1,11 +1,7 @@
 import { BusyRing } from '../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../kit';
 import type { RailViewer } from '../../regions';
-import {
-  type DeploymentRun,
-  isDeploymentActive,
-  isPublished,
-} from '../../services/cloud/deployments/deployment-run';
+import { type DeploymentRun, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { RequiredEnvironmentInputForm } from './environment/required-environment-input-form';
 import { PublishHistory, type RunHandlers } from './publish-history';
 import {
@@ -62,6 +58,7 @@ export function PublishOverview({
   const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);
   // The next attempt is under way before it has a run.
   const failure = isPublishing ? null : findPublishFailure(projectId, actionError, runs[0]);
+  const isQueuing = flow.isQueuing(runs);
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">
@@ -118,8 +115,8 @@ export function PublishOverview({
               }
               onClick={() => void flow.publish()}
             >
-              {(isLooking || isPublishing) && <BusyRing />}
-              {isPublishing ? 'Publishing…' : 'Publish new version'}
+              {(isLooking || isQueuing) && <BusyRing />}
+              {isQueuing ? 'Publishing…' : 'Publish new version'}
             </Button>
           )}
         </h3>
@@ -128,9 +125,7 @@ export function PublishOverview({
           context={context}
           publisher={publisher}
           isKnown={!isStale}
-          isQueuing={
-            isPublishing && !runs.some(isDeploymentActive) && runs[0]?.id === flow.runBefore
-          }
+          isQueuing={isQueuing}
           {...handlers}
         />
       </section>

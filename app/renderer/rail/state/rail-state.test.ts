@@ -135,7 +135,7 @@ describe('a stored panel', () => {
 describe('the panel of each chat', () => {
   beforeEach(() => {
     vi.useFakeTimers();
-    vi.stubGlobal('window', { innerWidth: WINDOW_WIDTH });
+    vi.stubGlobal('innerWidth', WINDOW_WIDTH);
   });
   afterEach(() => {
     vi.useRealTimers();

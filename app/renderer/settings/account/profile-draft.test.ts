@@ -44,11 +44,7 @@ it('keeps what was written while a save ran, and says "Saved" for two seconds', 
   draft.edit({ profession: 'Founder' });
   arrive();
   await saved;
-  expect(sent[0]?.body).toEqual({
-    display_name: 'Ada L.',
-    profession: 'Designer',
-    avatar_url: null,
-  });
+  expect(sent[0]?.body).toEqual({ display_name: 'Ada L.', profession: 'Designer' });
   expect(draft.getSnapshot()).toMatchObject({
     record: { name: 'Ada L.', profession: 'Designer' },
     fields: { name: 'Ada L.', profession: 'Founder' },

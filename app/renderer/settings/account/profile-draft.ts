@@ -84,12 +84,12 @@ export function createProfileDraft(user: AuthUser) {
     },
 
     async save(): Promise<void> {
-      const { fields } = getSnapshot();
+      const { fields, record } = getSnapshot();
       sent = fields;
       dropSavedMark();
       change({ isSaving: true });
       try {
-        const { user: saved } = await authApi.updateMe(profileChangesOf(fields));
+        const { user: saved } = await authApi.updateMe(profileChangesOf(fields, record));
         follow(saved);
         publish((held) => ({ ...held, isSaving: false, isSaved: true }));
         dropSavedMark = runLater(SAVED_MARK_MS, () =>

@@ -25,10 +25,11 @@ export function profileFieldsOf(user: AuthUser): ProfileFields {
   };
 }
 
-export const profileChangesOf = ({ name, profession, picture }: ProfileFields) => ({
-  display_name: name.trim() || null,
-  profession: profession.trim() || null,
-  avatar_url: picture || null,
+/** Only what the user has changed: another computer may have changed the rest. */
+export const profileChangesOf = (fields: ProfileFields, record: ProfileFields) => ({
+  ...(fields.name !== record.name && { display_name: fields.name.trim() || null }),
+  ...(fields.profession !== record.profession && { profession: fields.profession.trim() || null }),
+  ...(fields.picture !== record.picture && { avatar_url: fields.picture || null }),
 });
 
 export const isSameProfile = (one: ProfileFields, other: ProfileFields): boolean =>

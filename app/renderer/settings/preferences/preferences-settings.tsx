@@ -79,10 +79,10 @@ export function PreferencesSettings({
   } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
     usePreferenceDraft(providers);
-  // The service may be there again by now.
+  // Another computer may have changed them: both are saved together.
   useEffect(() => {
-    if (active && isSavedCopy) refreshPreferences({ background: true }).catch(() => {});
-  }, [active, isSavedCopy, refreshPreferences]);
+    if (active) refreshPreferences({ background: true }).catch(() => {});
+  }, [active, refreshPreferences]);
   const failure = error ?? loadError ?? (isSavedCopy ? SERVICE_AWAY : null);
   return (
     <>

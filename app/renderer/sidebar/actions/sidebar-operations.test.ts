@@ -115,6 +115,18 @@ it('names the work of each chat that is not merged before it removes their proje
   ]);
 });
 
+it('says that what runs will be stopped before it removes a chat or a project', async () => {
+  vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
+  vi.spyOn(cloudApi, 'listDelegations').mockImplementation(
+    async (id) => ({ delegations: id === 'c1' ? [{ status: 'queued' }] : [] }) as never,
+  );
+  await operations.removeChat(chats[0] as never);
+  await operations.removeChat(chats[1] as never);
+  await operations.removeProject(project);
+  const questions = inputs.confirm.mock.calls.map(([question]) => question);
+  expect(questions.map((text) => text.includes('will be stopped'))).toEqual([true, false, true]);
+});
+
 it('asks before it archives so many chats that it can’t look at each', async () => {
   const many = Array.from({ length: 21 }, (_, index) => ({ id: `c${index}`, project_id: 'p' }));
   sidebar.listAllProjectConversations.mockResolvedValueOnce(many as never[]);

@@ -23,6 +23,7 @@ import {
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import { announceProjectLeft } from '../../services/placement/left-here';
 import { showAlert } from '../../services/show-alert';
+import { mayBeAtWork, WORK_ENDS } from '../../services/work-under-way';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 
@@ -77,9 +78,10 @@ async function wasPublished({ id }: Project): Promise<boolean> {
 }
 
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
-  const [isPublished, unmerged, ...sandboxes] = await Promise.all([
+  const [isPublished, unmerged, areAtWork, ...sandboxes] = await Promise.all([
     wasPublished(project),
     tellUnmergedWork(chats),
+    mayBeAtWork(chats),
     ...chats.map(({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const remaining = 'Your local project folder and any remote Git repository will remain.';
@@ -88,7 +90,7 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
   if (chats.length === 0) {
     return `${heading}\nThis will remove the project from Vostrel. ${left}`;
   }
-  const deleted = `This will remove the project from Vostrel and permanently delete ${counted(chats.length)} in it.`;
+  const deleted = `This will remove the project from Vostrel and permanently delete ${counted(chats.length)} in it.${areAtWork ? ` ${WORK_ENDS}` : ''}`;
   const end = sandboxes.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.';
   return `${heading}\n${unmerged}${deleted} ${left} ${end}`;
 }

@@ -4,6 +4,7 @@ import {
   type TestCaller,
   type TestService,
 } from '../../../../local/cloud/test-service';
+import '../../node-timers-fixture';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';

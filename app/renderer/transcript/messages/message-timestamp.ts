@@ -1,5 +1,6 @@
+import { dayWord } from '../../identity/day-word';
+
 const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
 
 // Each is many times dearer to make than to use, and a chat has many rows.
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -14,12 +15,9 @@ const whole = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle:
 /** When a prompt was sent, as one would say it now. */
 export function formatMessageTimestamp(time: number, now = Date.now()): string {
   if (now - time < MINUTE_MS) return 'Just now';
-  const date = new Date(time);
-  const isOn = (other: number) => date.toDateString() === new Date(other).toDateString();
-  if (isOn(now)) return `Today, ${clock.format(date)}`;
-  if (isOn(now - DAY_MS)) return `Yesterday, ${clock.format(date)}`;
-  const isThisYear = date.getFullYear() === new Date(now).getFullYear();
-  return `${(isThisYear ? day : dayAndYear).format(date)}, ${clock.format(date)}`;
+  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  const date = dayWord(time, now) ?? (isThisYear ? day : dayAndYear).format(time);
+  return `${date}, ${clock.format(time)}`;
 }
 
 export const formatWholeTimestamp = (time: number): string => whole.format(time);

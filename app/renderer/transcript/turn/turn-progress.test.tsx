@@ -102,7 +102,7 @@ describe('the work of a turn', () => {
 
   it('draws only the call that changed', () => {
     const calls = Array.from({ length: 200 }, (_, n) => toolCall(`Read file-${n}.ts`));
-    const records = () => structuredClone([steps(...calls)]);
+    const records = () => JSON.parse(JSON.stringify([steps(...calls)]));
     const { rerender } = render(turn(records(), { turnRunning: true }));
     fireEvent.click(screen.getByRole('button', { name: /Read 200 files/ }));
     vi.mocked(toolCallTarget).mockClear();
