@@ -22,7 +22,11 @@ export async function timed(operation: () => Promise<unknown>): Promise<number> 
 export async function makeFiles(folder: string, count: number): Promise<void> {
   await mkdir(folder, { recursive: true });
   await Promise.all(
-    Array.from({ length: count }, (_, number) => writeFile(join(folder, `${number}.ts`), 'x')),
+    // Git keeps equal files as one, which every checkout would wait for.
+    Array.from({ length: count }, async (_, number) => {
+      const path = join(folder, `${number}.ts`);
+      await writeFile(path, path);
+    }),
   );
 }
 
@@ -47,9 +51,11 @@ export async function bareGit(folder: string, ...args: string[]): Promise<void> 
 
 /** 300 changes among the project's 20,000 files. */
 export async function makeChanges(root: string): Promise<string[]> {
-  const asSomebody = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
+  const asSomebody = ['-c', 'user.name=A', '-c', 'user.email=a@b', '-c', 'gc.auto=0'];
   await runGit(['add', '.'], root, { timeoutMs: 60_000 });
   await runGit([...asSomebody, 'commit', '-qm', 'All'], root, { timeoutMs: 60_000 });
+  // As a clone has them; git would soon do the same by itself, in the midst of a measurement.
+  await runGit(['gc', '--quiet'], root, { timeoutMs: 60_000 });
   const changed = Array.from(
     { length: CHANGES },
     (_, number) => `area-${number % 40}/part-${number}/${number % FILES_OF_FOLDER}.ts`,
