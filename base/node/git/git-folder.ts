@@ -48,10 +48,14 @@ export async function commonFolderOf(gitFolder: string): Promise<string> {
   return resolve(gitFolder, shared?.trim() ?? '');
 }
 
-/** The commit of a ref that has a file of its own, as most have; null where only git itself can tell. */
+/** The commit of a ref, by its own file or by the one in which git packs them; null where only git itself can tell. */
 export async function readRefFile(gitFolder: string, ref: string): Promise<string | null> {
-  const written = await readFile(join(gitFolder, ref), 'utf8').catch(() => '');
-  return /^[0-9a-f]{40}\n$/.test(written) ? written.trim() : null;
+  const written = await readFileIfPresent(join(gitFolder, ref)).catch(() => '');
+  if (written !== null) return /^[0-9a-f]{40}\n$/.test(written) ? written.trim() : null;
+  const packed = await readFile(join(gitFolder, 'packed-refs'), 'latin1').catch(() => '');
+  const end = packed.indexOf(` ${Buffer.from(ref).toString('latin1')}\n`);
+  const commit = packed.slice(packed.lastIndexOf('\n', end) + 1, Math.max(end, 0));
+  return /^[0-9a-f]{40}$/.test(commit) ? commit : null;
 }
 
 /** The branch that is checked out, with its commit; null where only git itself can tell. */

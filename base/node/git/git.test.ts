@@ -287,15 +287,20 @@ describe('repositories', () => {
     await commit();
     await git('worktree', 'add', '--quiet', '-b', 'part/one', beside);
     await commit();
-    for (const [checkout, branch] of [
-      [folder, 'main'],
-      [beside, 'part/one'],
-    ] as const) {
-      const commit = await git('rev-parse', branch);
-      expect(await readBranchFile(checkout)).toEqual({ ref: `refs/heads/${branch}`, commit });
-    }
+    const expectBoth = async () => {
+      for (const [checkout, branch] of [
+        [folder, 'main'],
+        [beside, 'part/one'],
+      ] as const) {
+        const commit = await git('rev-parse', branch);
+        expect(await readBranchFile(checkout)).toEqual({ ref: `refs/heads/${branch}`, commit });
+      }
+    };
+    await expectBoth();
+    await git('branch', 'also/main');
     await git('pack-refs', '--all');
-    expect(await readBranchFile(folder)).toBeNull();
+    await commit();
+    await expectBoth();
     await git('checkout', '--quiet', '--detach');
     expect(await readBranchFile(folder)).toBeNull();
   });
