@@ -141,6 +141,66 @@ it('follows its run from the moment that there is one, while the project’s fol
   vi.useRealTimers();
 });
 
+it('goes on following a publish when the user comes back from another project', async () => {
+  vi.useFakeTimers();
+  const { flow, deployments, send } = open();
+  let end = (_notice: string) => {};
+  const handOver = () =>
+    new Promise<string>((resolve) => {
+      end = resolve;
+    });
+  const visitOther = () => {
+    deployments.enter('p2');
+    flow.enter('p2', { ...place, projectId: 'p2' });
+  };
+  const comeBack = () => {
+    deployments.enter('p1');
+    flow.enter('p1', place);
+  };
+  send.mockImplementationOnce(handOver);
+  let published = flow.publish();
+  await vi.advanceTimersByTimeAsync(0);
+  visitOther();
+  expect(flow.getState().isPublishing).toBe(false);
+  comeBack();
+  expect([flow.getState().isPublishing, flow.isQueuing([])]).toEqual([true, true]);
+  await flow.publish();
+  expect(send).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(1000);
+  const time = new Date().toISOString();
+  runs = [{ id: 'r1', project_id: 'p1', status: 'live', created_at: time, updated_at: time }];
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(deployments.latest()?.id).toBe('r1');
+  end('');
+  await published;
+  expect(flow.getState().isPublishing).toBe(false);
+
+  send.mockImplementationOnce(handOver);
+  published = flow.publish();
+  await vi.advanceTimersByTimeAsync(0);
+  visitOther();
+  end('Your folder is behind.');
+  await published;
+  expect(flow.getState().notice).toBeNull();
+  comeBack();
+  expect(flow.getState()).toMatchObject({ isPublishing: false, notice: 'Your folder is behind.' });
+  deployments.enter(null);
+  vi.useRealTimers();
+});
+
+it('says why it failed before the list of publishes has come, and can be tried again', async () => {
+  const { flow, deployments, send } = open();
+  await deployments.refresh();
+  stubService(() => new Promise(() => {}));
+  send.mockRejectedValueOnce(new Error('No connection'));
+  void flow.publish();
+  await vi.waitFor(() => expect(flow.getState().failure?.message).toBe('No connection'));
+  expect(flow.getState().isPublishing).toBe(false);
+  void flow.publish();
+  await vi.waitFor(() => expect(send).toHaveBeenCalledTimes(2));
+  deployments.enter(null);
+});
+
 it('names the plan, its limit and who holds the slots', () => {
   const allowance = {
     ...{ plan_name: 'Free', limit: 1, available: 0 },

@@ -76,46 +76,55 @@ function questionFor(place: PublishPlace, outlook: PublishOutlook | null) {
   return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}`;
 }
 
-/** Publishes what the user works on, one attempt at a time. */
+/** One press of the button. */
+interface Attempt {
+  /** The newest run when it began: any other says how this attempt stands. */
+  runBefore?: string;
+}
+
+/** Publishes what the user works on, one attempt at a time for each project. */
 export class PublishFlow {
   private readonly state = createSnapshotStore(IDLE);
   private projectId: string | null = null;
   private place: PublishPlace | null = null;
-  /** Each attempt, and each project, has its own. */
-  private attempt = {};
-  private isUnderWay = false;
-  /** The newest one when the last attempt began: any other says how that one stands. */
-  private runBefore: string | undefined;
+  /** That of the project on screen; null while nothing is under way there. */
+  private attempt: Attempt | null = null;
+  /** What is being handed over, by its project: the user may come back to it. */
+  private readonly sending = new Map<string, Attempt>();
+  /** What was to be said while another project was on screen. */
+  private readonly notices = new Map<string, string>();
 
   constructor(private readonly inputs: PublishFlowInputs) {}
 
   getState = () => this.state.getSnapshot();
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
-  /** What an attempt for another project still does is not shown any more. */
+  /** A question for another project is forgotten; what is being handed over there goes on. */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.place = place;
     if (projectId === this.projectId) return;
     this.projectId = projectId;
-    this.attempt = {};
-    this.isUnderWay = false;
-    this.state.publish(IDLE);
+    this.attempt = this.sending.get(projectId ?? '') ?? null;
+    const isPublishing = this.attempt !== null;
+    const notice = this.notices.get(projectId ?? '') ?? null;
+    this.notices.delete(projectId ?? '');
+    this.state.publish({ ...IDLE, isPublishing, notice });
+    this.inputs.deployments.setAwaited(isPublishing);
   }
 
   /** The attempt has no run yet that would say how it stands. */
   isQueuing = (runs: readonly DeploymentRun[]): boolean =>
     this.getState().isPublishing &&
     !runs.some(isDeploymentActive) &&
-    runs[0]?.id === this.runBefore;
+    (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);
 
   dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
 
   publish = async (): Promise<void> => {
     const { place, inputs } = this;
-    if (!place || this.isUnderWay) return;
-    const attempt = {};
+    if (!place || this.attempt) return;
+    const attempt: Attempt = {};
     this.attempt = attempt;
-    this.isUnderWay = true;
     const isCurrent = () => this.attempt === attempt;
     try {
       const outlook = await this.look(place, isCurrent);
@@ -127,18 +136,24 @@ export class PublishFlow {
         this.fail(new Error(MOVED));
         return;
       }
-      this.runBefore = inputs.deployments.latest()?.id;
+      attempt.runBefore = inputs.deployments.latest()?.id;
+      this.sending.set(place.projectId, attempt);
       this.state.publish({ ...IDLE, isPublishing: true });
       inputs.deployments.setAwaited(true);
-      await this.send(place, isCurrent);
+      await this.send(place, attempt);
     } finally {
-      if (isCurrent()) {
-        this.isUnderWay = false;
-        this.state.publish((state) => ({ ...state, isPublishing: false }));
-        inputs.deployments.setAwaited(false);
-      }
+      this.end(place, attempt);
     }
   };
+
+  /** The next attempt can begin. */
+  private end({ projectId }: PublishPlace, attempt: Attempt): void {
+    if (this.sending.get(projectId) === attempt) this.sending.delete(projectId);
+    if (this.attempt !== attempt) return;
+    this.attempt = null;
+    this.state.publish((state) => ({ ...state, isPublishing: false }));
+    this.inputs.deployments.setAwaited(false);
+  }
 
   /** Undefined where nothing can be published: then the panel says why. */
   private async look(place: PublishPlace, isCurrent: () => boolean) {
@@ -158,15 +173,16 @@ export class PublishFlow {
     }
   }
 
-  private async send(place: PublishPlace, isCurrent: () => boolean): Promise<void> {
+  private async send(place: PublishPlace, attempt: Attempt): Promise<void> {
     const { deployments, refusalFor, send } = this.inputs;
+    const isCurrent = () => this.attempt === attempt;
     try {
       const refusal = refusalFor(place.projectId);
       if (refusal) throw new Error(refusal);
       const notice = await send(place);
-      if (!isCurrent()) return;
-      this.state.publish((state) => ({ ...state, notice }));
-      await deployments.refresh();
+      if (isCurrent()) this.state.publish((state) => ({ ...state, notice }));
+      else if (notice) this.notices.set(place.projectId, notice);
+      if (isCurrent()) await deployments.refresh();
     } catch (error) {
       if (!isCurrent()) {
         // The panel is another project's now.
@@ -174,12 +190,15 @@ export class PublishFlow {
         showAlert(`${name} was not published\n${failureText(error, NOT_QUEUED)}`);
         return;
       }
+      // Not after the list has come: without a connection that takes its time.
+      this.end(place, attempt);
       this.fail(error);
       // Beside another chat the panel may be closed.
       if (!isSamePlace(place, this.place)) this.inputs.reveal();
-      // One from another computer may be there already, and says nothing of this one.
+      const { failure } = this.getState();
       await deployments.refresh();
-      if (isCurrent()) this.fail(error);
+      // A run from another computer may be there already, and says nothing of this one.
+      if (failure === this.getState().failure) this.fail(error);
     }
   }
 

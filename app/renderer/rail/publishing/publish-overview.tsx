@@ -21,7 +21,6 @@ interface PublishOverviewProps extends RunHandlers {
   publishing: Publishing;
   publisher: RailViewer;
   isLooking: boolean;
-  isPublishing: boolean;
   notice: string | null;
   runs: readonly DeploymentRun[];
   context: RunContext;
@@ -41,7 +40,6 @@ export function PublishOverview({
   publishing,
   publisher,
   isLooking,
-  isPublishing,
   notice,
   runs,
   context,
@@ -56,9 +54,9 @@ export function PublishOverview({
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
   const asking = runs.find(({ inputState, inputNames }) => inputState && inputNames.length > 0);
-  // The next attempt is under way before it has a run.
-  const failure = isPublishing ? null : findPublishFailure(projectId, actionError, runs[0]);
   const isQueuing = flow.isQueuing(runs);
+  // The next attempt is under way before it has a run.
+  const failure = isQueuing ? null : findPublishFailure(projectId, actionError, runs[0]);
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">

@@ -76,7 +76,6 @@ function ProjectPublishes(props: PublishPanelProps) {
       publishing={publishing}
       publisher={publishing.isOwner ? { name: 'You', ...viewer, picture } : OWNER}
       isLooking={publish.isLooking}
-      isPublishing={publish.isPublishing}
       notice={publish.notice}
       runs={actions.shown}
       context={actions.context}
