@@ -14,5 +14,5 @@ export const whileHostIsAsked = <Answer>(
   afterMs?: number,
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
-    ? tellIfLate('First the host is asked, then this is done.', answer, afterMs)
+    ? tellIfLate('This is done once the host allows it.', answer, afterMs)
     : answer;

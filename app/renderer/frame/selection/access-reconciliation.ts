@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { OpenDrafts } from '../../composer/settings/open-drafts';
+import type { OpenDrafts } from '../../composer/settings/open-drafts';
 import {
   CONVERSATION_METADATA,
   conversationWriteToken,
@@ -31,13 +31,13 @@ import {
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
-import { authSession } from '../../services/session/auth-session';
 import { leaveConversation, loseProject, reconcileProjects } from './selection';
 import type { SelectionOwner } from './selection-owner';
 
 export interface AccessReconciliationInputs {
   client: QueryClient;
   owner: SelectionOwner;
+  drafts: OpenDrafts;
   invalidateSidebar(): void;
   /** Who takes part has changed. */
   refreshCollaborators(): void;
@@ -61,6 +61,7 @@ async function askWhether(access: Promise<boolean>, what: string): Promise<boole
 export function createAccessReconciliation({
   client,
   owner,
+  drafts,
   invalidateSidebar,
   refreshCollaborators,
   tell,
@@ -89,9 +90,12 @@ export function createAccessReconciliation({
       // The field writes down the last words as it loses the keyboard.
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
-    const drafts = new OpenDrafts(authSession.getState().user?.id ?? null);
-    const newChat = composerDraftScopeKey(projectId, null);
-    drafts.move(composerDraftScopeKey(null, conversationId), newChat);
+    const place = composerDraftScopeKey(null, conversationId);
+    const text = drafts.textOf(place);
+    if (!text) return;
+    drafts.note(place, '');
+    // It may be open.
+    drafts.putBack(composerDraftScopeKey(projectId, null), text);
   };
 
   /** The open chat, when its record says that it belongs to the project. */
@@ -192,8 +196,8 @@ export function createAccessReconciliation({
       if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chat?.title);
       // Nobody takes a host his own chat: he has deleted it on another computer.
       if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
-      // Nor does a member of a project lose one alone. An open new chat would not see what comes.
-      else if (owner.current.conversationId) takeWordsAlong(conversationId, chat?.project_id);
+      // Nor does a member of a project lose one alone.
+      else takeWordsAlong(conversationId, chat?.project_id);
       forgetAndLeave(conversationId);
     },
 

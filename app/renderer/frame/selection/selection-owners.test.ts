@@ -1,6 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BROWSER_WORKSPACE_IPC } from '../../../features/browser-workspace/contract/browser-workspace';
+import { OpenDrafts } from '../../composer/settings/open-drafts';
 import {
   readCachedConversation,
   storeConversationMetadata,
@@ -16,6 +17,7 @@ import { currentRoutePath, navigateTo } from '../../services/navigation/route-hi
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import { onChatLeft } from '../../services/placement/left-here';
+import { authSession } from '../../services/session/auth-session';
 import { stubBridge } from '../../services/session/session-fixture';
 import { waitingAlerts } from '../../services/show-alert';
 import { createAccessReconciliation } from './access-reconciliation';
@@ -266,9 +268,10 @@ describe('losing access', () => {
   beforeEach(() => {
     told = [];
   });
-  const reconcile = () =>
+  const openDrafts = () => new OpenDrafts(authSession.getState().user?.id ?? null);
+  const reconcile = (drafts = openDrafts()) =>
     createAccessReconciliation({
-      ...{ client, owner, invalidateSidebar, refreshCollaborators() {} },
+      ...{ client, owner, drafts, invalidateSidebar, refreshCollaborators() {} },
       tell: (message) => told.push(message),
     });
 
@@ -307,12 +310,18 @@ describe('losing access', () => {
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
-    const { conversationAccessChanged } = reconcile();
+    // He has a new chat open by then.
+    actions.startConversation(b);
+    const drafts = openDrafts();
+    const newChat = vi.fn();
+    drafts.subscribe(newChat);
+    const { conversationAccessChanged } = reconcile(drafts);
     for (const conversationId of ['in-a', 'in-b']) {
       keptTexts().write('draft', `chat:${conversationId}`, 'Half a thought');
       conversationAccessChanged({ conversationId, action: 'revoked' });
     }
     expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
+    expect(newChat).toHaveBeenCalled();
 
     // He was away when it was deleted, or had closed the application.
     actions.selectProject(b);
@@ -322,7 +331,7 @@ describe('losing access', () => {
     keptTexts().write('draft', 'chat:later', 'more');
     reconcile().conversationUnreadable('later', 'Not found');
     expect(keptTexts().list('draft')).toEqual([
-      ['b:new-conversation', 'Half a thought\n\nand\n\nmore'],
+      ['b:new-conversation', 'more\n\nand\n\nHalf a thought'],
     ]);
   });
 

@@ -1,7 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import { OpenDrafts } from '../../composer/settings/open-drafts';
 import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import { toast } from '../../kit';
+import { useAccountDraft } from '../../services/cloud/account-query-client';
 import type { Project } from '../../services/cloud/projects/project';
 import { onProjectLeft } from '../../services/placement/left-here';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
@@ -32,9 +34,10 @@ export function useAccessReconciliation(
   { userId, conversationId, metadata, availableProjects }: Followed,
 ): void {
   const client = useQueryClient();
+  const drafts = useAccountDraft(OpenDrafts);
   const [reconciliation] = useState(() =>
     createAccessReconciliation({
-      ...{ client, owner, ...app },
+      ...{ client, owner, drafts, ...app },
       tell(message) {
         if (message) toast(message, { id: NOTICE, duration: NOTICE_MS });
         else toast.dismiss(NOTICE);
