@@ -2,24 +2,44 @@ import { expect, it } from 'vitest';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import { type PermissionQuestion, PermissionRequests } from './permission-requests';
 
+const question: PermissionQuestion = {
+  ...{ conversationId: 'chat', projectPath: '/shop', toolName: 'run', toolInput: {} },
+  ...{
+    description: 'Run',
+    target: '',
+    command: 'ls',
+    reach: 'anywhere',
+    subject: 'ls',
+    reason: '',
+  },
+  guest: null,
+};
+
+it('asks once for what several agents want to do, when it is allowed for good', async () => {
+  const asked: RuntimeEventRecord[] = [];
+  const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
+  const permissions = new PermissionRequests(events as EventStream);
+  const { signal } = new AbortController();
+  const open = () => permissions.openEvents().map(({ target }) => target);
+  const ask = (target: string, change: Partial<PermissionQuestion> = {}) =>
+    permissions.ask({ ...question, target, ...change }, signal);
+  const same = [ask('first'), ask('second')];
+  void ask('other command', { subject: 'rm' });
+  void ask('each time', { subject: '' });
+  void ask('other chat', { conversationId: 'other' });
+  expect(open()).toHaveLength(5);
+  permissions.respond(String(asked[0]?.requestId), true, '', 'allow_thread');
+  expect(await Promise.all(same)).toEqual([{ allowed: true }, { allowed: true }]);
+  expect(open()).toEqual(['other command', 'each time', 'other chat']);
+});
+
 it('allows a guest nothing for good by a press that comes just after he has left', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);
-  const question: PermissionQuestion = {
-    ...{ conversationId: 'chat', projectPath: '/shop', toolName: 'run', toolInput: {} },
-    ...{
-      description: 'Run',
-      target: '',
-      command: 'ls',
-      reach: 'anywhere',
-      subject: 'ls',
-      reason: '',
-    },
-    guest: { id: 'bob', hadLeft: false, findName: async () => 'Bob' },
-  };
+  const guest = { id: 'bob', hadLeft: false, findName: async () => 'Bob' };
   const allow = async (leave = () => {}) => {
-    const answer = permissions.ask(question, new AbortController().signal);
+    const answer = permissions.ask({ ...question, guest }, new AbortController().signal);
     await expect.poll(() => asked.at(-1)?.type).toBe('sidecar.permission_request');
     leave();
     permissions.respond(String(asked.at(-1)?.requestId), true, '', 'allow_project');
@@ -28,6 +48,6 @@ it('allows a guest nothing for good by a press that comes just after he has left
   await allow(() => permissions.forgetGuest('bob'));
   await allow();
   const questions = asked.length;
-  await permissions.ask(question, new AbortController().signal);
+  await permissions.ask({ ...question, guest }, new AbortController().signal);
   expect(asked).toHaveLength(questions);
 });

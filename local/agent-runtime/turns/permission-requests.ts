@@ -121,9 +121,7 @@ export class PermissionRequests {
     const isForGuest = guest !== null;
     const mode = permissionModeFor(isForGuest, this.modeOf(conversationId));
     if (!mustAsk(mode, reach, isForGuest)) return { allowed: true };
-    if (SCOPES.some(({ grantScope }) => this.#grants.has(grantKey(grantScope, question)))) {
-      return { allowed: true };
-    }
+    if (this.#isGranted(question)) return { allowed: true };
     const change = question.findChange && describeChange(await question.findChange());
     if (!guest) return await this.#ask(question, { ...change }, signal);
     const askedBy = await guest.findName(signal);
@@ -202,9 +200,17 @@ export class PermissionRequests {
       this.#settle(requestId, { allowed: false, reason });
       return;
     }
-    if (scope !== 'once' && !open.countsOnce) this.#grants.add(grantKey(scope, open.question));
     this.#settle(requestId, { allowed: true });
+    if (scope === 'once' || open.countsOnce) return;
+    this.#grants.add(grantKey(scope, open.question));
+    // Several agents of a chat may be asking for the same.
+    for (const [id, { question, countsOnce }] of this.#open) {
+      if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
+    }
   }
+
+  #isGranted = (question: PermissionQuestion): boolean =>
+    SCOPES.some(({ grantScope }) => this.#grants.has(grantKey(grantScope, question)));
 
   #settle(requestId: string, answer: PermissionAnswer): void {
     const open = this.#open.get(requestId);
