@@ -329,15 +329,26 @@ describe('a guest page in the window', () => {
     );
   });
 
-  it('sees and hears nobody, and its wish is told', async () => {
+  it('sees and hears nobody and prints nothing, and its wishes are told', async () => {
     await program.obey({
-      script: `guests[0].on('recording-refused', () => { globalThis.wishes = 1; })`,
+      script: `
+        globalThis.wishes = [];
+        for (const wish of ['recording', 'printing']) {
+          guests[0].on(wish + '-refused', () => { globalThis.wishes.push(wish); });
+        }`,
     });
+    const hasWished = (...wishes: string[]) =>
+      eventually(async () =>
+        expect(await program.obey({ script: 'return globalThis.wishes' })).toEqual(wishes),
+      );
     const look = `navigator.mediaDevices.getUserMedia({ video: true }).then(() => 'seen', () => 'refused')`;
     expect(await ask(program, look)).toBe('refused');
-    await eventually(async () =>
-      expect(await program.obey({ script: 'return globalThis.wishes' })).toBe(1),
-    );
+    await hasWished('recording');
+    await ask(program, 'print()');
+    await hasWished('recording', 'printing');
+    await page.mouse.click(30, 60);
+    await page.keyboard.press('Control+p');
+    await hasWished('recording', 'printing', 'printing');
   });
 
   it('opens no window, and its wishes are told', async () => {
@@ -449,6 +460,9 @@ describe('a guest page in the window', () => {
     // The list stands at its box.
     await page.mouse.click(150, 128 + 140 + 34);
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
+    // The whole page, not the frame alone.
+    await page.keyboard.press('F5');
+    await eventually(async () => expect(await ask(program, 'frames.length')).toBe(0));
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 

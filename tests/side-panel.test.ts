@@ -22,7 +22,9 @@ const documentsThatCall = (url: string) => ({
 2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300]
 /Annots [<< /Type /Annot /Subtype /Link /Rect [0 240 300 300]
-/A << /S /URI /URI (https://example.com/plan) >> >>]
+/A << /S /URI /URI (https://example.com/plan) >> >>
+<< /Type /Annot /Subtype /Link /Rect [0 0 300 60]
+/A << /S /URI /URI (mailto:ada@example.com) >> >>]
 /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >> endobj
 4 0 obj << /Length 36 >> stream
 BT /F 24 Tf 20 200 Td (Plan) Tj ET
@@ -135,6 +137,10 @@ it('shows what an answer names, as it is on disk, and has it there again', async
     await panel().getByTitle('PDF preview of plan.pdf').click({ button, position: top });
     expect(await working.application.openedAddress()).toBe('https://example.com/plan');
   }
+  await panel()
+    .getByTitle('PDF preview of plan.pdf')
+    .click({ position: { x: 200, y: 430 } });
+  expect(await working.application.openedAddress()).toBe('mailto:ada@example.com');
 
   await link('guide.md').press('Enter');
   await panel().getByRole('link', { name: 'the code' }).press('Enter', WAIT);

@@ -156,6 +156,7 @@ export type GuestEvents = ContentsEvents & {
   'download-refused': [url: string];
   /** The page wanted to see or hear its user. */
   'recording-refused': [];
+  'printing-refused': [];
   /** The page wanted another program to open an address. */
   'program-refused': [];
   /** Every press, wheel turn and key, before the page sees it. */

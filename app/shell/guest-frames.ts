@@ -126,8 +126,9 @@ export type ViewsFrame =
     }
   | { kind: 'remove'; view: number };
 
-/** The page's own world says by this event what its surroundings can't see: the two share the document. */
+/** The page's own world says by these events what its surroundings can't see: the two share the document. */
 export const RECORDING_WANTED = 'shell-recording-wanted';
+export const PRINTING_WANTED = 'shell-printing-wanted';
 
 /**
  * Asked whether it may open another program, the browser would wait where nobody sees it, and let no more
@@ -147,6 +148,9 @@ export type GuestNotice =
   | { kind: 'full-screen' }
   /** The page wants the camera or the microphone. */
   | { kind: 'recording' }
+  | { kind: 'printing' }
+  /** Pressed in a frame, which can load only itself. */
+  | { kind: 'reload' }
   /** The page wants another program to open an address. */
   | { kind: 'program' }
   | { kind: 'title'; title: string }

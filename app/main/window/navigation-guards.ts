@@ -1,4 +1,5 @@
 import type { DesktopShell, GuestContents, GuestRequest, ShellWindow } from '../../shell';
+import { openExternalLink } from '../application/application-channels';
 import { redactUrl } from '../release-configuration';
 import { isInnerAddress } from './inner-address';
 
@@ -77,6 +78,8 @@ export function setupMainWindowNavigationGuards({
 
   contents.onNewWindow(({ url }) => {
     const target = parse(url);
+    // PDF files have such links, too.
+    if (target?.protocol === 'mailto:') void openExternalLink({ opener, windows }, url);
     if (target && isWebAddress(target) && !isInnerAddress(windows, url)) {
       openOutside(target.href, 'windowOpenHandler');
     }

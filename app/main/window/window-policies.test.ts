@@ -54,10 +54,15 @@ describe('the page of the window', () => {
 
     expect(await contents.navigate('https://example.com/a')).toBe(false);
     expect(await contents.navigate(`${shell.windows.interfaceUrl}other`)).toBe(false);
-    for (const url of ['https://example.com/b', 'mailto:a@b.c', shell.windows.interfaceUrl, 'x']) {
+    const { interfaceUrl } = shell.windows;
+    for (const url of ['https://example.com/b', 'mailto:a@b.c?attach=x', interfaceUrl, 'x']) {
       contents.requestNewWindow({ url });
     }
-    expect(shell.opener.openedUrls).toEqual(['https://example.com/a', 'https://example.com/b']);
+    expect(shell.opener.openedUrls.toSorted()).toEqual([
+      'https://example.com/a',
+      'https://example.com/b',
+      'mailto:a@b.c',
+    ]);
   });
 
   it('attaches only blank guests of a workspace that exists', () => {

@@ -36,6 +36,8 @@ const QUIET_SWITCHES = [
 
 const UNUSED_FEATURES = [
   'Translate',
+  // A button over PDF files that opens a window to sign in at the browser's maker.
+  'PdfSaveToDrive',
   // Each window would load two pages more, for the suggestions of an address bar that it lacks.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',

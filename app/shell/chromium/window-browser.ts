@@ -56,8 +56,6 @@ export const WINDOW_SWITCHES = [
     'LocalNetworkAccessChecks',
     // A process for the next website, in a window that stays on one: it would start beside the page.
     'SpareRendererForSitePerProcess',
-    // A button over PDF files that opens a window to sign in at the browser's maker.
-    'PdfSaveToDrive',
   ),
 ];
 

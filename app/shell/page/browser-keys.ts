@@ -27,6 +27,11 @@ export function isReload(event: Key): boolean {
   return event.key === 'F5' || ((event.ctrlKey || event.metaKey) && letterOf(event) === 'R');
 }
 
+export function isPrint(event: Key): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && letterOf(event) === 'P';
+}
+
 /** Whether the key would show that the window is a browser's. */
 export function isBrowserKey(event: Key, isMac: boolean, isInspected: boolean): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;

@@ -2,8 +2,8 @@
  * Surrounds the page in a guest, and each frame in it: it runs before the page's scripts, in a world that
  * shares only the document with them, and tells what a picture of the page cannot show.
  */
-import { type GuestLink, opensProgram, RECORDING_WANTED } from '../guest-frames';
-import { isReload } from './browser-keys';
+import { type GuestLink, opensProgram, PRINTING_WANTED, RECORDING_WANTED } from '../guest-frames';
+import { isPrint, isReload } from './browser-keys';
 import { watchClipboard } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { cursorAt } from './guest-cursor';
@@ -35,6 +35,7 @@ if (window === window.top) {
 }
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
 window.addEventListener(RECORDING_WANTED, () => connection.notify({ kind: 'recording' }));
+window.addEventListener(PRINTING_WANTED, () => connection.notify({ kind: 'printing' }));
 
 const refuseProgram = () => connection.notify({ kind: 'program' });
 navigation.addEventListener('navigate', (event) => {
@@ -57,8 +58,11 @@ window.addEventListener(
 );
 // The browser's own menu would open where nobody sees it, and wait.
 listenLast('contextmenu', (event) => event.preventDefault());
-// Frames in the page would load only themselves.
 listenLast('keydown', (event) => {
-  if (window !== window.top || !event.isTrusted || event.defaultPrevented) return;
-  if (isReload(event)) setTimeout(() => location.reload());
+  if (!event.isTrusted || event.defaultPrevented) return;
+  if (isPrint(event)) connection.notify({ kind: 'printing' });
+  if (!isReload(event)) return;
+  // A frame would load only itself.
+  if (window === window.top) setTimeout(() => location.reload());
+  else connection.notify({ kind: 'reload' });
 });

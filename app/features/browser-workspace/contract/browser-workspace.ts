@@ -119,6 +119,7 @@ export type RefusedWish =
   | { kind: 'window' }
   /** The camera or the microphone. */
   | { kind: 'recording' }
+  | { kind: 'printing' }
   /** Another program, such as an editor. */
   | { kind: 'program' };
 

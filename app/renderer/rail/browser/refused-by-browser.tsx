@@ -12,6 +12,7 @@ const REFUSALS: Record<RefusedWish['kind'], string> = {
   download: 'Pages here can’t download files.',
   window: 'Pages here can’t open windows, as for a sign-in.',
   recording: 'Pages here can’t use the camera or the microphone.',
+  printing: 'Pages here can’t be printed.',
   program: 'Pages here can’t open other programs.',
 };
 

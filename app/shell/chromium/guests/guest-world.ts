@@ -12,7 +12,7 @@ import {
 import type { ProtocolSession } from '../protocol-session';
 import { EmbeddedPages } from './embedded-pages';
 import { PAGE_CLIPBOARD } from './page-clipboard';
-import { PAGE_RECORDING } from './page-recording';
+import { PAGE_WISHES } from './page-wishes';
 
 /** The way out of the guest script's world; the first script takes it away. */
 const BINDING = '__shellBinding';
@@ -106,7 +106,7 @@ export class GuestWorld {
         worldName: world,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: PAGE_CLIPBOARD + PAGE_RECORDING,
+        source: PAGE_CLIPBOARD + PAGE_WISHES,
       }),
     ]);
   }

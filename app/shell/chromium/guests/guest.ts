@@ -526,6 +526,8 @@ export class ChromiumGuest
     // The browser has given the page another size.
     if (notice.kind === 'full-screen') this.arrange().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
+    if (notice.kind === 'printing') this.emit('printing-refused');
+    if (notice.kind === 'reload') this.reload();
     if (notice.kind === 'program') this.refuseProgram();
     if (notice.kind === 'cursor') surroundings.emit('cursor', notice.cursor);
     if (notice.kind === 'copied') surroundings.emit('copied', notice.content);

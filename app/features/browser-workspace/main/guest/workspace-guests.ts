@@ -266,6 +266,7 @@ class Guests implements WorkspaceGuests {
       guest.on('process-gone', () => this.lose(key)),
       guest.on('download-refused', (url) => refuse({ kind: 'download', url })),
       guest.on('recording-refused', () => refuse({ kind: 'recording' })),
+      guest.on('printing-refused', () => refuse({ kind: 'printing' })),
       guest.on('program-refused', () => refuse({ kind: 'program' })),
       guest.on('input', ({ kind }) => {
         const type = INTERACTIONS[kind];

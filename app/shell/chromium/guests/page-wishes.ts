@@ -1,0 +1,17 @@
+import { PRINTING_WANTED, RECORDING_WANTED } from '../../guest-frames';
+
+/** For the page's own world: the browser refuses all this without a word to anybody else. */
+export const PAGE_WISHES = `(() => {
+  const { print } = globalThis;
+  globalThis.print = () => {
+    dispatchEvent(new Event('${PRINTING_WANTED}'));
+    print();
+  };
+  const { prototype } = globalThis.MediaDevices ?? {};
+  if (!prototype) return;
+  const { getUserMedia } = prototype;
+  prototype.getUserMedia = function (...wishes) {
+    dispatchEvent(new Event('${RECORDING_WANTED}'));
+    return getUserMedia.apply(this, wishes);
+  };
+})();`;
