@@ -137,6 +137,19 @@ it('asks before it archives so many chats that it can’t look at each', async (
   expect([snackbar, look.mock.calls]).toEqual([null, []]);
 });
 
+it('leaves connections to whatever else the window asks while many chats go', async () => {
+  const many = Array.from({ length: 21 }, (_, index) => ({ id: `c${index}`, project_id: 'p' }));
+  sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
+  const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
+  for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
+  void operations.removeProject(project);
+  await operations.archiveProjectChats(project);
+  await letItClose();
+  await vi.waitFor(() => expect(cloudApi.deleteConversation).toHaveBeenCalled());
+  for (const request of requests) expect(vi.mocked(request).mock.calls.length).toBeLessThan(6);
+  sidebar.listAllProjectConversations.mockResolvedValue(chats);
+});
+
 it('ends every removal before it lists what is left, and leaves a chat that is gone', async () => {
   let removeLast = () => {};
   vi.mocked(cloudApi.deleteConversation).mockImplementation((id) =>

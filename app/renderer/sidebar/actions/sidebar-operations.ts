@@ -1,3 +1,4 @@
+import { someAtOnce } from '../../../../base/common/some-at-once';
 import { archiveChat } from '../../conversation/records/archive-chat';
 import { askToArchive } from '../../conversation/records/ask-to-archive';
 import {
@@ -28,6 +29,8 @@ import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 
 const LOOK_MS = 5000;
+/** The window has six connections to the service, and reads its lists over them too. */
+const REQUESTS_AT_A_TIME = 4;
 const APP_GOES = 'Its published app will be deleted, with all that the app has saved.';
 
 /** What the operations need of the sidebar and the frame at the moment in which they run. */
@@ -52,7 +55,16 @@ const groupOf = ({ project_id }: Conversation) => project_id ?? 'none';
 const counted = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 const isNotFound = (error: unknown) => error instanceof ChatApiError && error.status === 404;
 
-async function deleteGoneOrNot({ id }: Conversation): Promise<void> {
+/** Each has ended before anybody looks at what is left. */
+async function settleEach(
+  chats: readonly Conversation[],
+  work: (id: string) => Promise<void>,
+): Promise<PromiseSettledResult<void>[]> {
+  const settle = ({ id }: Conversation) => Promise.allSettled([work(id)]);
+  return (await someAtOnce(REQUESTS_AT_A_TIME, chats, settle)).flat();
+}
+
+async function deleteGoneOrNot(id: string): Promise<void> {
   try {
     await cloudApi.deleteConversation(id);
   } catch (error) {
@@ -78,11 +90,11 @@ async function wasPublished({ id }: Project): Promise<boolean> {
 }
 
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
-  const [isPublished, unmerged, areAtWork, ...sandboxes] = await Promise.all([
+  const [isPublished, unmerged, areAtWork, sandboxes] = await Promise.all([
     wasPublished(project),
     tellUnmergedWork(chats),
     mayBeAtWork(chats),
-    ...chats.map(({ id }) => hasActiveRuntimeHandoff(id)),
+    someAtOnce(REQUESTS_AT_A_TIME, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const remaining = 'Your local project folder and any remote Git repository will remain.';
   const left = isPublished ? `${APP_GOES} ${remaining}` : remaining;
@@ -136,10 +148,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const count = chats.length;
     if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
     if (count === 0 || !(await askToArchive(chats, confirm))) return;
-    scheduleUndoableAction(`Archiving ${counted(count)} of ${project.name}…`, async () => {
-      const outcomes = await Promise.allSettled(
-        chats.map(({ id }) => archiveConversationWithBrowser(id)),
-      );
+    const message = `Archiving ${counted(count)} of ${project.name}…`;
+    scheduleUndoableAction(message, async () => {
+      const outcomes = await tellIfLate(message, settleEach(chats, archiveConversationWithBrowser));
       const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
       if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);
       const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
@@ -150,8 +161,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   async function removeListedProject(project: Project, chats: readonly Conversation[]) {
     await closeProjectBrowsers(project.id, project.path);
-    // Each has ended before anybody looks at what is left.
-    const outcomes = await Promise.allSettled(chats.map(deleteGoneOrNot));
+    const outcomes = await settleEach(chats, deleteGoneOrNot);
     const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
     if (chats[open] && outcomes[open]?.status === 'fulfilled') {
       inputs.onDeleteConversation(chats[open].id);
@@ -180,7 +190,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const question = await tellIfLate(LOOKING_FOR_WORK, text);
     if (!(await confirm(question, 'Remove'))) return;
     try {
-      await removeListedProject(project, chats);
+      const removal = removeListedProject(project, chats);
+      await tellIfLate(`Removing project “${project.name}”…`, removal);
     } catch (error) {
       alertOf(error, PROJECT_NOT_REMOVED);
       // What is left is listed, so that trying again can end it.
