@@ -71,8 +71,21 @@ export function createAccessReconciliation({
     toldOf = id;
     tell(message);
   };
-  const tellOfLoss = (id: string, name: string | null | undefined) =>
-    tellOf(id, `You no longer have access to ${name || 'this chat'}.`);
+  const tellOfLoss = (
+    id: string,
+    { name, isOwn }: { name: string | null | undefined; isOwn: boolean },
+  ) =>
+    // Nobody takes from users what is theirs.
+    tellOf(
+      id,
+      isOwn
+        ? `${name || 'This chat'} was removed on another computer.`
+        : `You no longer have access to ${name || 'this chat'}.`,
+    );
+  const chatLoss = (chat: Conversation | null) => ({
+    name: chat?.title,
+    isOwn: chat?.access_role === 'host',
+  });
   const welcomeBack = (id: string) => {
     if (toldOf === id) tell(null);
   };
@@ -121,10 +134,10 @@ export function createAccessReconciliation({
       console.warn('Local project cleanup is pending:', error);
     });
   };
-  const leaveProject = ({ id, name }: Project, wasLeftHere: boolean) => {
+  const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
     // The service tells of what the user did, too.
     const isOwnDoing = wasLeftHere || leftHere.delete(id) || wasDeletedHere(id);
-    if (!isOwnDoing) tellOfLoss(id, name);
+    if (!isOwnDoing) tellOfLoss(id, { name, isOwn: access_role === 'owner' });
     owner.take((selection) => loseProject(selection, id));
   };
 
@@ -193,7 +206,7 @@ export function createAccessReconciliation({
       removeBrowser(conversationId);
       const chat = readCachedConversation(client, conversationId);
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chat?.title);
+      if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chatLoss(chat));
       // Nobody takes a host his own chat: he has deleted it on another computer.
       if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
       // Nor does a member of a project lose one alone.
@@ -260,7 +273,7 @@ export function createAccessReconciliation({
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
       if (isOpen && !isProjectLost && !wasDeletedHere(conversationId))
-        tellOfLoss(conversationId, chat?.title);
+        tellOfLoss(conversationId, chatLoss(chat));
       if (isOpen && !isProjectLost && chat?.access_role !== 'host')
         takeWordsAlong(conversationId, chat?.project_id);
       forgetAndLeave(conversationId);

@@ -387,6 +387,17 @@ describe('losing access', () => {
     expect(told).toEqual(lost.map((name) => `You no longer have access to ${name}.`));
   });
 
+  it('says of what is the user’s own that it was removed, as nobody else could', async () => {
+    stubService(() => reply({}, 403));
+    const actions = start();
+    actions.selectProject({ ...a, access_role: 'owner' });
+    const { conversationAccessChanged, projectAccessChanged } = reconcile();
+    actions.selectConversation({ ...chat('own', 'a'), access_role: 'host' });
+    conversationAccessChanged({ conversationId: 'own', action: 'revoked' });
+    await projectAccessChanged({ projectId: 'a', action: 'revoked' });
+    expect(told).toEqual(['own', 'A'].map((name) => `${name} was removed on another computer.`));
+  });
+
   it('of a chat closes it at once, and a late record does not bring it back', async () => {
     start().selectConversation(chat('lost', 'a'));
     reconcile().conversationAccessChanged({ conversationId: 'lost', action: 'revoked' });
