@@ -45,12 +45,14 @@ it('begins one chat with what went wrong, and opens it', async () => {
 
 it('keeps a chat for later whose project was left meanwhile', async () => {
   const { project } = inputs;
-  const done = repair?.(null, 'Offline');
+  const done = repair?.(null, 'Offline', '/shop-worktrees/a');
   inputs.project = null;
   await done;
   expect(inputs.openConversation).not.toHaveBeenCalled();
   expect(inputs.invalidateSidebar).toHaveBeenCalled();
-  expect(readSetupKickoff('c1')?.message).toContain('before a publish run was created.');
+  const message = readSetupKickoff('c1')?.message;
+  expect(message).toContain('before a publish run was created.');
+  expect(message).toContain('Original publish workspace: /shop-worktrees/a');
   await expect(repair?.(null, 'Offline')).rejects.toThrow('Open the project before');
   inputs.project = project;
 });

@@ -22,7 +22,7 @@ export function createPublishHelp(now: () => PublishHelpInputs): PublishHelp {
   let isCreating = false;
   return {
     openSettings: (section) => now().openSettings(section),
-    async repair(run, failure) {
+    async repair(run, failure, folder) {
       const { project, projectPath, newChatDefaults } = now();
       if (!project) throw new Error('Open the project before starting a repair chat.');
       if (isCreating) return;
@@ -37,7 +37,7 @@ export function createPublishHelp(now: () => PublishHelpInputs): PublishHelp {
         // The chat begins with it whenever it is opened.
         saveSetupKickoff({
           conversationId: conversation.id,
-          message: buildPublishRepairPrompt(run, failure, projectPath),
+          message: buildPublishRepairPrompt(run, failure, folder ?? projectPath),
           clientMessageId: `deployment-repair:${conversation.id}`,
         });
         now().invalidateSidebar();

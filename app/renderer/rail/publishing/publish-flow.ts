@@ -93,6 +93,8 @@ export class PublishFlow {
   private readonly sending = new Map<string, Attempt>();
   /** What was to be said while another project was on screen. */
   private readonly notices = new Map<string, string>();
+  /** Where the last publish of each project came from. */
+  private readonly folders = new Map<string, string | null>();
 
   constructor(private readonly inputs: PublishFlowInputs) {}
 
@@ -118,6 +120,9 @@ export class PublishFlow {
     !runs.some(isDeploymentActive) &&
     (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);
 
+  /** Whose work the last publish was about; the chat on screen may be another by now. */
+  lastFolder = (): string | null => this.folders.get(this.projectId ?? '') ?? null;
+
   dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
 
   publish = async (): Promise<void> => {
@@ -131,7 +136,7 @@ export class PublishFlow {
       if (outlook === undefined || !isCurrent()) return;
       const isWanted = await inputs.confirm(questionFor(place, outlook), 'Publish', 'primary');
       if (!isWanted || !isCurrent()) return;
-      inputs.reveal();
+      this.reveal(place);
       if (!isSamePlace(place, this.place)) {
         this.fail(new Error(MOVED));
         return;
@@ -145,6 +150,11 @@ export class PublishFlow {
       this.end(place, attempt);
     }
   };
+
+  private reveal({ projectId, projectPath }: PublishPlace): void {
+    this.folders.set(projectId, projectPath);
+    this.inputs.reveal();
+  }
 
   /** The next attempt can begin. */
   private end({ projectId }: PublishPlace, attempt: Attempt): void {
@@ -164,7 +174,7 @@ export class PublishFlow {
       return await this.inputs.look(place);
     } catch (error) {
       if (!isCurrent()) return undefined;
-      this.inputs.reveal();
+      this.reveal(place);
       this.fail(error);
       return undefined;
     } finally {

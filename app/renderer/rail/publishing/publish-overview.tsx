@@ -57,6 +57,14 @@ export function PublishOverview({
   const isQueuing = flow.isQueuing(runs);
   // The next attempt is under way before it has a run.
   const failure = isQueuing ? null : findPublishFailure(projectId, actionError, runs[0]);
+  const { repair } = help;
+  const ownHelp = {
+    ...help,
+    ...(repair && {
+      repair: (run: DeploymentRun | null, text: string) => repair(run, text, flow.lastFolder()),
+    }),
+    ...(canPublish && { publish: () => void flow.publish() }),
+  };
   const isWaiting = context.isBusy || context.isPublishUnderWay;
   return (
     <div className="publish-panel" aria-live="polite">
@@ -67,13 +75,7 @@ export function PublishOverview({
         </>
       )}
       {failure && (
-        <PublishFailureBanner
-          key={failure.key}
-          failure={failure}
-          help={
-            isOwner ? { ...help, ...(canPublish && { publish: () => void flow.publish() }) } : {}
-          }
-        />
+        <PublishFailureBanner key={failure.key} failure={failure} help={isOwner ? ownHelp : {}} />
       )}
       {isTooLate && (
         <ErrorBanner

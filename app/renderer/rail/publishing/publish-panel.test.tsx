@@ -33,8 +33,9 @@ afterEach(() => {
 
 async function show(answer: (path: string) => unknown = () => null, isOwner = true) {
   const service = stubService(({ path }) => answer(path) ?? { runs });
+  const repair = vi.fn(async () => {});
   const { publishing, inputs } = createPublishing({
-    ...{ isOwner, isOffered: isOwner, canPublish: isOwner },
+    ...{ isOwner, isOffered: isOwner, canPublish: isOwner, help: { repair } },
   });
   publishing.deployments.enter('p1');
   leave = () => publishing.deployments.enter(null);
@@ -49,7 +50,7 @@ async function show(answer: (path: string) => unknown = () => null, isOwner = tr
   const { rerender } = render(panel());
   await screen.findByRole('table', { name: 'Publish history' });
   const turnTo = (tab: PublishTab) => rerender(panel({ projectId: 'p1', tab, count: 1 }));
-  return { ...service, ...inputs, flow: publishing.flow, turnTo };
+  return { ...service, ...inputs, flow: publishing.flow, repair, turnTo };
 }
 
 it('says why a publish failed until that is put away, and again for another reason, and begins anew with the next', async () => {
@@ -81,6 +82,20 @@ it('says why a publish failed until that is put away, and again for another reas
   await deployments.refresh();
   await screen.findByText('Success');
   expect(screen.queryByText('New version')).toBeNull();
+});
+
+it('has the folder mended whose publish failed, whatever chat is on screen by now', async () => {
+  const { flow, send, repair } = await show();
+  const place = {
+    ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop-worktrees/a' },
+    ...{ cloudConversationId: null, mergesInto: 'main' },
+  };
+  flow.enter('p1', place);
+  send.mockRejectedValueOnce(new Error('It conflicts with main.'));
+  await flow.publish();
+  flow.enter('p1', { ...place, projectPath: '/shop-worktrees/b' });
+  await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
+  expect(repair).toHaveBeenCalledWith(null, 'It conflicts with main.', '/shop-worktrees/a');
 });
 
 it('keeps a value that is being typed when an agent’s publish turns the panel', async () => {

@@ -9,8 +9,8 @@ import { classifyPublishFailure } from './classify-publish-failure';
 
 /** What may help after a publish failed; absent where it can't be had. */
 export interface PublishHelp {
-  /** Begins a chat in which an agent mends the project. */
-  repair?(run: DeploymentRun | null, failure: string): Promise<void>;
+  /** Begins a chat in which an agent mends what was published from this folder; else from that of the chat on screen. */
+  repair?(run: DeploymentRun | null, failure: string, folder?: string | null): Promise<void>;
   openSettings?(section: 'billing' | 'github-integration'): void;
   publish?(): void;
 }
