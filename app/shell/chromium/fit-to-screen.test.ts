@@ -8,9 +8,20 @@ it.each([
   ['partly out of sight stays where one can take hold of it', [1300, 300, 1200, 700], null],
   ['on a screen that is gone comes back', [2600, 100, 1300, 700], [140, 100, 1300, 700]],
   ['above the screen comes down', [100, -900, 1200, 700], [100, 24, 1200, 700]],
-  ['larger than the screen fills it', [10, 34, 2560, 1400], [0, 24, 1440, 876]],
+  [
+    'larger than the screen fills it, below its title bar',
+    [10, 44, 2560, 1400],
+    [0, 44, 1440, 856],
+  ],
+  ['with too little room below moves up', [10, 600, 1200, 1400], [10, 260, 1200, 640]],
 ])('a window %s', (_case, before, after) => {
   const [x = 0, y = 0, width = 0, height = 0] = before;
   const fit = fitToScreen({ x, y, width, height }, laptop, { width: 1200, height: 640 });
   expect(Object.values(fit)).toEqual(after ?? before);
+});
+
+it('shows all of a new window', () => {
+  const before = { x: 300, y: 124, width: 1200, height: 800 };
+  const fit = fitToScreen(before, laptop, { width: 1200, height: 640 }, true);
+  expect(fit).toEqual({ x: 240, y: 124, width: 1200, height: 776 });
 });

@@ -38,6 +38,8 @@ export class WindowFrame {
   private isPlaced: boolean;
   /** The screen may be smaller than the window, or the one on which it was is gone. */
   private isUnsure: boolean;
+  /** The desktop itself has chosen its place. */
+  private readonly isNew: boolean;
   private settling: NodeJS.Timeout | undefined;
 
   constructor(
@@ -47,6 +49,7 @@ export class WindowFrame {
     this.area = { x: 0, y: 0, ...place, width, height, frameWidth: 0, frameHeight: 0 };
     this.isPlaced = Boolean(place);
     this.isUnsure = !parent;
+    this.isNew = !place;
     this.minimum = { width: minimumWidth, height: minimumHeight };
   }
 
@@ -178,6 +181,7 @@ export class WindowFrame {
       { x, y, ...withFrame({ width, height }) },
       screen,
       withFrame(this.leastSize(area)),
+      this.isNew,
     );
     return { ...fit, width: fit.width - frameWidth, height: fit.height - frameHeight };
   }
