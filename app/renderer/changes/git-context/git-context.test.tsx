@@ -294,6 +294,10 @@ it.each([
   const revert = vi
     .spyOn(hostOperationClient, 'revertFile')
     .mockReturnValue(ending.then(() => ({ success: false, error: undefined })));
+  const readAgain = vi
+    .spyOn(hostOperationClient, 'readGitDiff')
+    .mockClear()
+    .mockResolvedValue({ success: true, diff: '', untrackedPaths: [] });
   const conversation = chat({ access_role, host_runtime: { device_id: 'other' } });
   const inputs = { conversation, projectPath: null, latestUserText: () => null };
   const wrapper = ({ children }: { children: ReactNode }) => (
@@ -327,6 +331,8 @@ it.each([
     await Promise.all(actions);
   });
   expect(told).toHaveBeenCalledTimes(notices);
+  // What could not be reverted may have changed there.
+  expect(readAgain).toHaveBeenCalledOnce();
 });
 
 it.each([

@@ -78,6 +78,8 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
       await loader.refreshFiles(paths);
     } catch (error) {
       setActionError(messageOf(error));
+      // It may have failed because the files are no longer as shown.
+      if (!source.watch) void loader.load();
     }
     setBusyFile(null);
   }
