@@ -152,10 +152,10 @@ it('lets no step wait for a permission that its user has given', () => {
     answer('a', {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
-  const asked = steps('Waiting for permission', 'Running');
-  expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running'));
+  const asked = steps('Waiting for permission', 'Running', 'The host is asked');
+  expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running', ''));
   // What says nothing of it is not drawn anew.
-  const other = steps('Running', 'The host is asked');
+  const other = steps('Running', 'Reading');
   expect(withQuestionsAs('', other)).toBe(other);
 });
 
