@@ -2,6 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { projection, record } from '../conversation/actor/actor-records-fixture';
 import { createConversationThread } from '../conversation/thread/conversation-thread';
+import { cloudApi } from '../services/cloud/cloud-api';
 import type { ChatSession } from './use-chat-session';
 import { useRemovedPrompts } from './use-removed-prompts';
 
@@ -46,8 +47,14 @@ it('gives the user back what others have taken out of the queue, and nothing els
   self = 'ann';
   rerender('');
   expect(result.current?.message).toBe('bob removed your queued messages.');
+  const agree = vi.spyOn(cloudApi, 'cancelConversationActor').mockResolvedValue();
   act(() => void result.current?.action?.onClick());
   const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);
+  // So that no other computer of his offers them again.
+  expect(agree.mock.calls.map(([, by, id]) => [by, id])).toEqual([
+    ['ann', 'b'],
+    ['ann', 'c'],
+  ]);
   expect(result.current).toBeNull();
 });

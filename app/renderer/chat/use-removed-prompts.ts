@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { cloudApi } from '../services/cloud/cloud-api';
 import type { ChatAlert } from './chat-alerts';
 import { queuedPrompts } from './marked-prompts';
 import type { ChatSession } from './use-chat-session';
@@ -40,7 +41,12 @@ export function useRemovedPrompts(
   if (!last) return null;
 
   const forget = () => {
-    for (const { command } of removed) queuedPrompts.delete(command.command_id);
+    for (const { command } of removed) {
+      const { conversation_id, author_id, command_id } = command;
+      queuedPrompts.delete(command_id);
+      // His other computers offer it until he himself has removed it.
+      cloudApi.cancelConversationActor(conversation_id, author_id, command_id).catch(() => {});
+    }
     setAnswers((count) => count + 1);
   };
   const who = last.canceledBy ? resolveQueuedAuthor(last.canceledBy).label : 'Vostrel';

@@ -37,6 +37,8 @@ export type ActorEvent =
       command: ConversationCommand;
       userMessageId: string;
       assistantMessageId: string;
+      /** What a cancel names, as it is stored. */
+      target?: CommandRecord | null;
     }
   /** `finished` is the command's record when its turn is no longer the running one. */
   | { type: 'report'; report: TurnReport; finished: CommandRecord | null }
@@ -399,8 +401,18 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
     } else {
       step.endAbandonedTurn('canceled');
     }
+  } else if (event.target && wasTakenFrom(command.author_id, event.target)) {
+    // He agrees: his other computers need not offer it again.
+    step.save({ ...event.target, canceled_by: command.author_id });
   }
 }
+
+/** Whether somebody else has removed what this person had in the queue. */
+const wasTakenFrom = (authorId: string, record: CommandRecord): boolean =>
+  record.state === 'canceled' &&
+  record.execution_sequence === null &&
+  record.command.author_id === authorId &&
+  record.canceled_by !== authorId;
 
 function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>): void {
   const { report } = event;

@@ -192,6 +192,21 @@ describe('conversation actors', () => {
     ]);
   });
 
+  it('say that an author has removed his prompt himself once he agrees with whoever did', async () => {
+    const service = await start();
+    await postCommand(service, 'bob', 'c1', command('his'));
+    const remove = async (by: string) => {
+      const content = { kind: 'cancel', content: '', target_command_id: 'his' } as const;
+      await postCommand(service, by, 'c1', command(`removed by ${by}`, content));
+      const { commands } = await readProjection(service, 'bob', 'c1');
+      return commands[0];
+    };
+    for (const by of ['ann', 'bob']) {
+      expect(await remove(by)).toMatchObject({ state: 'canceled', canceled_by: by });
+    }
+    expect(await remove('ann')).toMatchObject({ canceled_by: 'bob' });
+  });
+
   it('refuse a prompt that was stopped before it arrived, also after a restart', async () => {
     const folder = temporaryFolder();
     cleanUps.push(folder.remove);

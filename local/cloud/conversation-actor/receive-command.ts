@@ -14,6 +14,7 @@ export interface CommandReceipt {
 function newOrKnown(
   command: ConversationCommand,
   known: CommandRecord | null,
+  target: CommandRecord | null,
   alongside?: () => void,
 ): Decision {
   if (!known) {
@@ -22,6 +23,7 @@ function newOrKnown(
       event: {
         type: 'command',
         command,
+        target,
         userMessageId: `msg_${crypto.randomUUID()}`,
         assistantMessageId: `msg_${crypto.randomUUID()}`,
       },
@@ -47,11 +49,15 @@ export async function receiveCommand(
   command: ConversationCommand,
   create?: () => () => void,
 ): Promise<CommandReceipt> {
+  const find = (commandId: string) => {
+    const stored = store.command(command.conversation_id, commandId);
+    return stored && toRecord(stored);
+  };
   const result = await steps.submit(command.conversation_id, ({ host }) => {
     // It may have been deleted since the request was let in.
     if (!host && !create)
       throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
-    const stored = store.command(command.conversation_id, command.command_id);
+    const stored = find(command.command_id);
     if (!stored && store.isCanceled(command.conversation_id, command.command_id)) {
       throw new CloudError(
         409,
@@ -59,7 +65,9 @@ export async function receiveCommand(
         'This message was stopped before it arrived.',
       );
     }
-    return newOrKnown(command, stored && toRecord(stored), stored ? undefined : create?.());
+    const { kind, target_command_id } = command;
+    const target = kind === 'cancel' && target_command_id ? find(target_command_id) : null;
+    return newOrKnown(command, stored, target, stored ? undefined : create?.());
   });
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) throw new Error('The actor did not accept the command.');
