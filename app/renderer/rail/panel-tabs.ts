@@ -151,10 +151,12 @@ export class PanelTabs {
   startPreview = async (): Promise<void> => {
     const view = this.browser.getView();
     const tab = activeTabOf(view);
-    if (tab && (!tab.url || isStoppedPreview(view, tab.url)))
-      this.rail.openTab('browser', tab.tabId);
+    const isOfApp = tab !== null && isStoppedPreview(view, tab.url);
+    if (tab && (!tab.url || isOfApp)) this.rail.openTab('browser', tab.tabId);
     else await this.create('browser');
     await this.browser.runPreview();
+    // Another program may have answered there until now.
+    if (isOfApp && !tab.loadErrorMessage) await this.browser.refreshTab(tab.tabId);
   };
 
   private isInPanel = ({ tabId }: BrowserTab): boolean =>

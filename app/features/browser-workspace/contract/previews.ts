@@ -49,6 +49,8 @@ type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'faile
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 /** How the reason begins where the server has ended instead. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
+/** The server has found its port taken. */
+export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 
 /** What becomes of a workspace's dev server. */
 export interface PreviewRuntimeRecord {

@@ -1,5 +1,6 @@
 import {
   PREVIEW_ENDED_EARLY,
+  PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
   type PreviewRuntimeRecord,
 } from '../../../features/browser-workspace/contract/previews';
@@ -16,6 +17,9 @@ const askForRepair = (reason: string) =>
 /** In words that say what can be done. */
 function reasonOf({ lastError, logsTail }: PreviewRuntimeRecord): string | null {
   const last = logsTail.at(-1) ?? '';
+  if (lastError === PREVIEW_PORT_CONFLICT) {
+    return 'Another program uses the port of the project’s app.';
+  }
   if (lastError === PREVIEW_TIMEOUT) {
     return `The project’s app did not answer in time. ${last}`.trim();
   }

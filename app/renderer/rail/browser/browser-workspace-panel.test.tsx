@@ -159,6 +159,24 @@ it('starts the project’s app from its own page, and says why it did not answer
   screen.getByText(/did not answer in time/);
 });
 
+it('tells the page of another program on the app’s port from the app, and shows the app once it runs', async () => {
+  const previewConfig = { expectedUrl: 'http://localhost:3000/' };
+  const lastError = 'Preview port conflict.';
+  const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail: [] };
+  await tell({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime });
+  expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+  await tell({}, { previewConfig, previewRuntime });
+  screen.getByText(/not your chat’s preview/);
+  const state = { workspaceId: 'w', revision: 0 };
+  runPreview.mockResolvedValueOnce({ success: true, state });
+  refreshTab.mockResolvedValueOnce({ success: true });
+  await act(async () => void fireEvent.click(screen.getByText('Try again')));
+  expect(runPreview).toHaveBeenCalledWith('w');
+  expect(refreshTab).toHaveBeenCalledWith({ workspaceId: 'w', tabId: 'a' });
+  await tell({}, { previewConfig, previewRuntime: { ...previewRuntime, phase: 'running' } });
+  expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+});
+
 it('says once that pages which came along have lost their sign-ins', async () => {
   await tell({}, { hasMovedPages: true });
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));

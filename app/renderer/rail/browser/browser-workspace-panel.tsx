@@ -8,6 +8,7 @@ import { BlankPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { activeTabOf, isStoppedPreview } from './browser-workspace-controller';
+import { ForeignPageNotice } from './foreign-page-notice';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
 import { MarkingButton } from './marking-button';
 import { MovedPagesNotice } from './moved-pages-notice';
@@ -97,6 +98,7 @@ export function BrowserWorkspacePanel({
       )}
       {tab && <RefusedByBrowser key={tab.tabId} tab={tab} />}
       {isPage && <MovedPagesNotice />}
+      {isPage && <ForeignPageNotice url={tab.url} attempt={request.attempt} />}
       {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && !isPreviewAway && (

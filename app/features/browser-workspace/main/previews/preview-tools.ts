@@ -8,11 +8,11 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { messageOf } from '../../../../../base/common/message-of';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
+import { PREVIEW_PORT_CONFLICT } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewStartOptions } from './preview-operations';
 import type { PreviewService } from './preview-service';
 import { buildPreviewConfigFromToolParams } from './recipe/recipe-from-tool';
-import { PREVIEW_PORT_CONFLICT } from './server/preview-server';
 
 /** What an agent is told of a workspace's dev server. */
 function buildPreviewRuntimeState({

@@ -6,6 +6,7 @@ import type { OperatingSystem } from '../../../../../../base/node/system/operati
 import { portOf, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_ENDED_EARLY,
+  PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
   type PreviewConfig,
   type PreviewRuntimeRecord,
@@ -19,8 +20,6 @@ import { type PreviewEnd, PreviewProcess } from './preview-process';
 import { reportedPreviewUrl } from './preview-reported-url';
 import { readinessTimeoutOf, waitForReady } from './wait-for-ready';
 
-/** What a start is told to have failed by once the server has found its port taken. */
-export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 const PORT_TAKEN = /EADDRINUSE|address already in use/i;
 
 export interface PreviewServerTools {
