@@ -90,6 +90,8 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
   const [isLoaded, setIsLoaded] = useState(false);
   const [isLoading, setIsLoading] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  /** The agent may have drawn it anew since the tab was opened. */
+  const [shownRevision, setShownRevision] = useState(revision);
   const lastLoad = useRef(0);
   const shownVersion = useRef<number>(null);
   const localPath = projectPath && joinPath(projectPath, path);
@@ -109,7 +111,9 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
     if (number !== lastLoad.current) return;
     setIsLoading(false);
     setError(answer.success ? null : answer.error || FAILED);
-    if (answer.success) setIsLoaded(true);
+    if (!answer.success) return;
+    setIsLoaded(true);
+    setShownRevision(answer.revision ?? revision);
   }
   async function follow(): Promise<void> {
     if ((await version()) !== shownVersion.current) await load();
@@ -132,7 +136,7 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
       <header className="wireframe-preview__header">
         <div>
           <h3>{fileTabLabel(tab)}</h3>
-          <p>{revision === undefined ? path : `${path} · revision ${revision}`}</p>
+          <p>{shownRevision === undefined ? path : `${path} · revision ${shownRevision}`}</p>
           {isLoaded && error && <p role="alert">{error}</p>}
         </div>
         <IconButton

@@ -1,0 +1,38 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import { afterEach, it } from 'vitest';
+import { ThemeRoot } from '../../kit';
+import { PlatformProvider } from '../../services/platform/platform-provider';
+import { type PlatformService, platformService } from '../../services/platform/platform-service';
+import { wireframeTab } from '../files/file-tab';
+import { WireframePreviewPane } from './wireframe-preview-pane';
+
+afterEach(cleanup);
+
+it('names the revision that it shows, also when the agent draws the wireframe anew', async () => {
+  let revision = 1;
+  let tellOfChange = () => {};
+  const platform: PlatformService = {
+    ...platformService,
+    statFile: async () => ({ size: 1, modifiedAt: revision }),
+    watchFile: async (_path, onEvent) => {
+      tellOfChange = () => onEvent({ kind: 'change' } as Parameters<typeof onEvent>[0]);
+      return () => {};
+    },
+    openWireframePreview: async () => ({ success: true as const, revision }),
+    setWireframePreviewBounds: async () => ({ success: true as const }),
+    closeWireframePreview: async () => ({ success: true as const }),
+  };
+  const tab = wireframeTab('p', { path: 'wireframes/shop.html', title: 'Shop', revision });
+  if (tab.kind !== 'wireframe') throw new Error('The tab is none of a wireframe.');
+  render(
+    <ThemeRoot>
+      <PlatformProvider service={platform}>
+        <WireframePreviewPane tab={tab} projectPath="/p" isShown />
+      </PlatformProvider>
+    </ThemeRoot>,
+  );
+  await screen.findByText('wireframes/shop.html · revision 1');
+  revision = 2;
+  tellOfChange();
+  await screen.findByText('wireframes/shop.html · revision 2');
+});
