@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { removeChatConfirmText } from './remove-chat-confirm-text';
+import { removeChatConfirmText, tellUnmergedWork } from './remove-chat-confirm-text';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
 afterEach(() => {
@@ -12,7 +12,8 @@ afterEach(() => {
 
 beforeEach(() => {
   vi.spyOn(runtimeHandoffClient, 'getStatus').mockResolvedValue(null);
-  const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: '/c' };
+  const place = { branch: 'idea', base_branch: 'main', resolved_project_path: '/c' };
+  const git = { mode: 'worktree', ...place };
   vi.spyOn(cloudApi, 'getActorStatuses').mockRejectedValue(new Error('Away'));
   vi.spyOn(cloudApi, 'getConversation').mockResolvedValue({ id: 'c', metadata: { git } } as never);
 });
@@ -24,6 +25,17 @@ it.each([
   const work = { success: true, branch, commitCount: 1, changedFileCount: 0 };
   vi.stubGlobal('DesktopBridge', { getUnmergedWork: async () => work });
   expect(await removeChatConfirmText('c')).toContain(`${place}\n`);
+});
+
+it('says that work on another computer stays there, as nobody can look at it from here', async () => {
+  const chat = await cloudApi.getConversation('c');
+  const host_runtime = { device_id: 'desk', location: 'local' };
+  vi.mocked(cloudApi.getConversation).mockResolvedValue({ ...chat, host_runtime } as never);
+  expect(await removeChatConfirmText('c')).toContain('will stay there, in /c, on the branch idea.');
+  expect(await tellUnmergedWork([chat, chat])).toMatch(/^The work of 2 chats is on another/);
+  const inCloud = { ...chat, host_runtime: { location: 'cloud' } };
+  vi.mocked(cloudApi.getConversation).mockResolvedValue(inCloud as never);
+  expect(await tellUnmergedWork([chat])).toBe('');
 });
 
 it('says what it does while git takes long, and then asks without its answer', async () => {

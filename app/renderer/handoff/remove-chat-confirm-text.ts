@@ -24,18 +24,29 @@ export async function hasActiveRuntimeHandoff(conversationId: string): Promise<b
   return status !== null && status.phase !== 'idle';
 }
 
+interface UnmergedWork {
+  /** Null on another computer: nobody can look there from here. */
+  what: string | null;
+  folder: string;
+  branch: string;
+}
+
 /** Without the chat nothing leads to the worktree any more. Null where it has nothing of its own. */
-async function findUnmergedWork(conversationId: string) {
+async function findUnmergedWork(conversationId: string): Promise<UnmergedWork | null> {
   // Lists don't say where a chat works, and what the window holds may be older than the worktree.
   const conversation = await cloudApi.getConversation(conversationId);
   const { git, pull_request: pr } = (conversation.metadata ?? {}) as NonNullable<
     ConversationRecord['metadata']
   >;
   const baseBranch = git?.base_branch;
-  const isHere = remoteHostConversationId(conversation) === null;
-  if (git?.mode !== 'worktree' || !baseBranch || !isHere) return null;
+  if (git?.mode !== 'worktree' || !baseBranch) return null;
   const folder = git.resolved_project_path;
   const isMerged = pr?.state.toLowerCase() === 'merged' && pr.branch === git.branch;
+  if (remoteHostConversationId(conversation) !== null) {
+    // A machine in the cloud goes with its chat.
+    const isKept = !isMerged && conversation.host_runtime?.location !== 'cloud';
+    return isKept ? { what: null, folder, branch: git.branch } : null;
+  }
   const work = await withDeadline(
     () => platformService.getUnmergedWork(folder, baseBranch, isMerged ? pr.head_sha : null),
     LOOK_MS,
@@ -51,12 +62,18 @@ async function findUnmergedWork(conversationId: string) {
 
 /** What goes on lying in the worktrees of a project's chats, a line for each. */
 export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<string> {
+  let elsewhere = 0;
   const lines = await someAtOnce(LOOKS_AT_A_TIME, chats, async ({ id, title }) => {
     const work = await findUnmergedWork(id).catch(() => null);
-    return work ? [`“${title || 'New chat'}”: ${work.what} in ${work.folder}\n`] : [];
+    if (work?.what) return [`“${title || 'New chat'}”: ${work.what} in ${work.folder}\n`];
+    if (work) elsewhere++;
+    return [];
   });
   const all = lines.flat().join('');
-  return all && `Some work isn’t merged yet, and will stay where it is:\n${all}`;
+  const here = all && `Some work isn’t merged yet, and will stay where it is:\n${all}`;
+  return elsewhere > 0
+    ? `${here}The work of ${counted(elsewhere, 'chat')} is on another computer. What isn’t merged yet will stay there.\n`
+    : here;
 }
 
 /** What goes with a chat is asked first: work in the cloud would go as well. */
@@ -70,10 +87,11 @@ export async function removeChatConfirmText(conversationId: string): Promise<str
     ]),
   );
   const branch = work && work.branch !== 'HEAD' ? `, on the branch ${work.branch}` : '';
-  const unmerged = work
-    ? `Its work isn’t merged yet: ${work.what} will stay in ${work.folder}${branch}.\n`
-    : '';
+  const place = work && `in ${work.folder}${branch}.\n`;
+  const unmerged = work?.what
+    ? `Its work isn’t merged yet: ${work.what} will stay ${place}`
+    : work && `Its work is on another computer. What isn’t merged yet will stay there, ${place}`;
   const ending = isAtWork ? ` ${WORK_ENDS}` : '';
   const end = hasSandbox ? SANDBOX_WARNING : 'This action cannot be undone.';
-  return `Remove chat?\n${unmerged}${REMOVED}${ending} ${end}`;
+  return `Remove chat?\n${unmerged ?? ''}${REMOVED}${ending} ${end}`;
 }
