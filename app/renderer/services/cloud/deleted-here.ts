@@ -1,3 +1,5 @@
+import { isRefusal } from '../session/api-error';
+
 const deleted = new Set<string>();
 
 /**
@@ -9,7 +11,8 @@ export async function deleteHere(id: string, work: () => Promise<void>): Promise
   try {
     await work();
   } catch (error) {
-    deleted.delete(id);
+    // Without an answer it may be gone all the same.
+    if (isRefusal(error)) deleted.delete(id);
     throw error;
   }
 }

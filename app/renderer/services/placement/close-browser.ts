@@ -1,5 +1,6 @@
 import { cloudApi } from '../cloud/cloud-api';
 import { browserWorkspaces } from '../platform/main-process';
+import { isNotFound } from '../session/api-error';
 
 /** The chat is gone, and its pages go. */
 export function removeBrowser(conversationId: string): void {
@@ -38,14 +39,23 @@ export async function restLeftBrowsers(): Promise<void> {
   }
 }
 
+/** Another computer may have deleted the chat first: then it is out of the way as well. */
+async function unlessGone(change: Promise<unknown>): Promise<void> {
+  try {
+    await change;
+  } catch (error) {
+    if (!isNotFound(error)) throw error;
+  }
+}
+
 /** Waits for no browser: a deleted chat that is still open looks like one that was taken away. */
 export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
-  await cloudApi.deleteConversation(conversationId);
+  await unlessGone(cloudApi.deleteConversation(conversationId));
   removeBrowser(conversationId);
 }
 
 export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
-  await cloudApi.updateConversation(conversationId, { status: 'archived' });
+  await unlessGone(cloudApi.updateConversation(conversationId, { status: 'archived' }));
   restBrowser(conversationId);
 }
 

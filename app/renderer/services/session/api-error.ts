@@ -29,6 +29,10 @@ export function isAuthRejection(error: unknown): boolean {
   return error instanceof ApiResponseError && (error.status === 401 || error.status === 403);
 }
 
+/** What was asked about is not there, or not any more. */
+export const isNotFound = (error: unknown): boolean =>
+  error instanceof ApiResponseError && error.status === 404;
+
 const HAS_NO_TIME = [408, 429];
 
 /** The service has made up its mind: to ask again would bring the same. */

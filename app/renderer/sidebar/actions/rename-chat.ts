@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { renameConversation } from '../../conversation/records/conversation-metadata';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { isNotFound } from '../../services/session/api-error';
 import { showAlert } from '../../services/show-alert';
 
 export async function renameChat(
@@ -12,6 +13,8 @@ export async function renameChat(
   try {
     await renameConversation(client, conversation, title);
   } catch (error) {
+    // Deleted meanwhile, on another computer: its row goes.
+    if (isNotFound(error)) return;
     console.error('Failed to rename conversation:', error);
     showAlert(failureText(error, 'Failed to rename this chat. Please try again.'));
   }

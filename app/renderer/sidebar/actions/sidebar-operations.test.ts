@@ -71,6 +71,18 @@ it('asks before it removes a chat for good, and then offers no way back', async 
   expect(snackbar).toBeNull();
 });
 
+it('lets a chat go that another computer has deleted first', async () => {
+  for (const request of [cloudApi.deleteConversation, cloudApi.updateConversation]) {
+    vi.mocked(request).mockRejectedValue(notFound());
+  }
+  await operations.removeChat(chats[0] as never);
+  await operations.archiveChat(chats[1] as never);
+  await letItClose();
+  const gone = sidebar.removeConversationFromSidebar.mock.calls;
+  expect(gone).toEqual([[chats[0]], [chats[1]]]);
+  expect(waitingAlerts.getSnapshot()).toEqual([]);
+});
+
 it('removes a project that is gone in part, and lists what is left when it can’t', async () => {
   vi.mocked(cloudApi.deleteConversation).mockRejectedValue(notFound());
   vi.mocked(cloudApi.deleteProject).mockImplementation(async () => {

@@ -13,7 +13,6 @@ import { scheduleUndoableAction } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
-import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { failureText } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import {
@@ -23,6 +22,7 @@ import {
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import { announceProjectLeft } from '../../services/placement/left-here';
+import { isNotFound } from '../../services/session/api-error';
 import { showAlert } from '../../services/show-alert';
 import { mayBeAtWork, WORK_ENDS } from '../../services/work-under-way';
 import { canManageChat } from '../rows/can-manage-chat';
@@ -53,7 +53,6 @@ const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 
 const groupOf = ({ project_id }: Conversation) => project_id ?? 'none';
 const counted = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
-const isNotFound = (error: unknown) => error instanceof ChatApiError && error.status === 404;
 
 /** Each has ended before anybody looks at what is left. */
 async function settleEach(
