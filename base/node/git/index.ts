@@ -1,3 +1,4 @@
+export { correctCaseSetting } from './case-of-names';
 export { isMadeForConversation, projectBeside, worktreeContainer } from './chat-worktree';
 export {
   belongsToCheckout,

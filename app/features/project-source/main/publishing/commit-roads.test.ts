@@ -1,4 +1,4 @@
-import { appendFile, mkdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import { installNetworkEnvironment } from '../../../../../base/node/git';
@@ -291,3 +291,12 @@ it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
     });
   },
 );
+
+it('commits a file that was renamed only by case, also in a repository from another disk', async () => {
+  const place = await openProject();
+  await commitFile(place.folder, 'Shop.txt', 'one');
+  await place.git('config', 'core.ignorecase', 'true');
+  await rename(join(place.folder, 'Shop.txt'), join(place.folder, 'shop.txt'));
+  expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
+  expect(await place.git('ls-files')).toBe('index.html\nreadme.md\nshop.txt');
+});

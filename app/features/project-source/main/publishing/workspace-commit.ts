@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
+  correctCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
@@ -46,6 +47,7 @@ export class WorkspaceCommit {
   /** The commit's id; null when there was nothing to commit. */
   async make(): Promise<string | null> {
     const { changedFiles: scope, stagedOnly, beforeCommit } = this.options;
+    await correctCaseSetting(this.checkout, this.options);
     const unstaged = stagedOnly ? await this.listUnstaged() : [];
     const committed = stagedOnly
       ? await this.commitStaged()

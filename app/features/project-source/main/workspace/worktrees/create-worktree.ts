@@ -6,6 +6,7 @@ import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   commonFolderOf,
+  correctCaseSetting,
   excludeFromGit,
   gitFolderOf,
   hasGitEntry,
@@ -310,6 +311,7 @@ export async function createOrRepairWorktree(
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
   await whenMainIsSetUp(folder);
+  await correctCaseSetting(folder);
   await followDueMerges(folder, (message) => services.tellUser?.(message));
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
@@ -154,4 +154,10 @@ it('takes conflicts as they were committed, and names that are no text', async (
   expect(execFileSync('git', ['status', '--porcelain'], { cwd: worktree }).toString()).toBe(
     '?? "n\\377.t"\n',
   );
+});
+
+it('takes a file along that was renamed only by case, also in a repository from another disk', async () => {
+  await git('config', 'core.ignorecase', 'true');
+  await rename(join(project, 'readme.md'), join(project, 'README.md'));
+  expect(await readdir(await begin())).toContain('README.md');
 });

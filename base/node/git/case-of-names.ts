@@ -1,0 +1,20 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { messageOf } from '../../common/message-of';
+import { readFileIfPresent } from '../private-file';
+import { commonFolderOf, gitFolderOf, topLevelOf } from './git-folder';
+import { type GitRunOptions, runGit } from './run-git';
+
+/**
+ * Git notes once whether the disk tells upper from lower case, which is wrong in a repository that was copied
+ * from another computer: a file that is renamed only by case would be missing from the next commit.
+ */
+export async function correctCaseSetting(checkout: string, run: GitRunOptions = {}): Promise<void> {
+  const gitFolder = gitFolderOf(checkout);
+  if (!gitFolder || existsSync(join(topLevelOf(checkout), '.GIT'))) return;
+  const settings = await readFileIfPresent(join(await commonFolderOf(gitFolder), 'config'));
+  if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
+  const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
+  // Another chat may do the same at this moment.
+  await runGit(correct, checkout, run).catch((error) => console.warn('[git]', messageOf(error)));
+}
