@@ -1,13 +1,9 @@
 import { lstat } from 'node:fs/promises';
-import {
-  assertNoGitOperationInProgress,
-  GIT_HOOK_TIMEOUT_MS,
-  splitList,
-} from '../../../../../base/node/git';
+import { messageOf } from '../../../../../base/common/message-of';
+import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
 import {
   answerOf,
   pathIn,
-  pathInput,
   readablePath,
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
@@ -16,26 +12,18 @@ import { listWorktrees } from '../workspace/worktrees/branches';
 import { readCarriedChanges } from '../workspace/worktrees/carried-changes';
 import {
   type FileVersions,
+  type Git,
+  gitIn,
   listAsFound,
   parseRawList,
   RAW_LIST,
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
 import { foldersOf } from './follow-branch';
+import { isCutShort, takeBackWritten } from './take-back-written';
 
 /** The mode of a submodule. */
 const SUBMODULE = '160000';
-
-type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
-
-const gitIn =
-  (folder: string): Git =>
-  async (args, names) => {
-    const stdin = names && pathInput(names);
-    const options = { stdin, timeoutMs: GIT_HOOK_TIMEOUT_MS };
-    const answer = await answerOf(runCheckpointGit(args, folder, options));
-    return answer.replace(/\n$/, '');
-  };
 
 /** The versions, as "name version", with which chats began whose work on these files was merged. */
 async function findMergedBeginnings(folder: string, git: Git, merged: string) {
@@ -134,6 +122,7 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
     'a merge, rebase or the like is not finished there.',
   );
   const git = gitIn(folder);
+  if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitList);
   const range = ['-r', '--no-renames', '-z', head, merged];
@@ -162,7 +151,10 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   }
   try {
     await listAsFound(git, folder, names);
-    await git(['read-tree', '-m', '-u', files, merged]);
+    await git(['read-tree', '-m', '-u', files, merged]).catch(async (error) => {
+      if (isCutShort(messageOf(error))) await takeBackWritten(folder, merged);
+      throw error;
+    });
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});
     await takeBack().catch(() => {});

@@ -55,11 +55,28 @@ it.each<[string, () => Promise<unknown>, string]>([
     () => writeFile(join(folder, 'a.txt'), 'own'),
     'Commit your changes there, then run git merge origin/main.',
   ],
+  [
+    'conflicts that a stash has left',
+    async () => {
+      await project.commit('a.txt', 'own');
+      await writeFile(join(folder, 'a.txt'), 'set aside');
+      await git('stash');
+      await git('reset', '--quiet', '--hard', first);
+      await git('stash', 'pop').catch(() => {});
+      await git('stash', 'drop');
+    },
+    'it has file conflicts. Commit your changes there, then run git merge origin/main.',
+  ],
   ['commits of its own', () => project.commit('own.txt', 'own'), 'then run git merge origin/main.'],
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
     'it is on the branch other. Switch it to main, then run git merge origin/main.',
+  ],
+  [
+    'another branch that follows the same one',
+    () => git('checkout', '--quiet', '-B', 'own', '--track', 'origin/main'),
+    'it is on the branch own. To have it there, run git merge origin/main.',
   ],
   [
     'an open rebase',
@@ -101,6 +118,7 @@ it('follows by itself once the disk has room again', async () => {
   await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
   vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);
   const told = await update().finally(() => vi.unstubAllEnvs());
+  expect(await git('status', '--porcelain')).toBe('');
   expect(tellOfMerge('Merged PR #7.', told)).toBe(
     'Merged PR #7. Your project folder was not updated: the disk is full. Free some space, and it follows when your next chat begins.',
   );
@@ -126,6 +144,7 @@ it('follows by itself once its files can be replaced', async () => {
   vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);
   const told = await update().finally(() => vi.unstubAllEnvs());
   await chmod(closed, 0o755);
+  expect(await git('status', '--porcelain')).toBe('');
   expect(tellOfMerge('Merged PR #7.', told)).toBe(
     "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make it and its folder writable, or close what uses it, and it follows when your next chat begins.",
   );

@@ -19,6 +19,7 @@ import { fastForward, followBranch } from './follow-branch';
 import { followSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
 import { replaceCarriedFiles } from './replace-carried-files';
+import { HELD_FILE, isCutShort, takeBackWritten } from './take-back-written';
 
 /** What became of the project's own folder after a merge. */
 type ProjectFolderUpdate =
@@ -30,19 +31,17 @@ type ProjectFolderUpdate =
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   succeeds(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
-/** How git names a file that it may not replace: its folder is closed, or another program holds it. */
-const HELD_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?: (.+)/;
-
-/** Nothing is wrong with the user's files: the same update works later. */
-const canFollowLater = (words: string) => isAboutFullDisk(words) || HELD_FILE.test(words);
-
 /** Brings the branch that is checked out to the merged commit. Answers the user's files that it replaces. */
 async function moveForward(folder: string, commit: string): Promise<string> {
   if (await contains(folder, 'HEAD', commit)) return '';
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has commits of its own.');
   return fastForward(folder, commit).then(
     () => '',
-    () => replaceCarriedFiles(folder, commit),
+    async (error) => {
+      if (!isCutShort(messageOf(error))) return replaceCarriedFiles(folder, commit);
+      await takeBackWritten(folder, commit);
+      throw error;
+    },
   );
 }
 
@@ -74,13 +73,19 @@ export async function updateProjectFolder(
           !current && !(await succeeds(assertNoGitOperationInProgress(repoRoot, '')));
         const place = current ? `the branch ${current}` : 'no branch';
         const reason = isRebasing ? 'a rebase there waits to be finished.' : `it is on ${place}.`;
-        return { isUpdated: false, reason, wayOn: `Switch it to ${branch}, then ${merge}.` };
+        const follows = ['for-each-ref', '--format=%(upstream)', `refs/heads/${current}`];
+        const isFollowing =
+          (await runGit(follows, repoRoot)) === `refs/remotes/${remote.name}/${branch}`;
+        wayOn = isFollowing
+          ? `To have it there, ${merge}.`
+          : `Switch it to ${branch}, then ${merge}.`;
+        return { isUpdated: false, reason, wayOn };
       }
       let replaced = '';
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
         replaced = await moveForward(root, commit).catch(async (error) => {
-          if (!canFollowLater(messageOf(error))) await settleDueUpdate(root, branch);
+          if (!isCutShort(messageOf(error))) await settleDueUpdate(root, branch);
           throw error;
         });
         await settleDueUpdate(root, branch);

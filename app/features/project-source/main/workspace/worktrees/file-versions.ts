@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
 import {
+  GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
   splitList,
   withGitSettings,
@@ -25,7 +26,17 @@ export function parseRawList(output: string): FileVersions {
   return versions;
 }
 
-type Git = (args: string[], names?: readonly string[]) => Promise<string>;
+export type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
+
+/** Names are bytes here, and go to git by its input. */
+export const gitIn =
+  (folder: string): Git =>
+  async (args, names) => {
+    const stdin = names && pathInput(names);
+    const options = { stdin, timeoutMs: GIT_HOOK_TIMEOUT_MS };
+    const answer = await answerOf(runCheckpointGit(args, folder, options));
+    return answer.replace(/\n$/, '');
+  };
 
 /** Whether a folder is still one: where the user has put a link or a file, nothing of it is left. */
 async function isReplaced(folder: string, name: string): Promise<boolean> {
