@@ -6,13 +6,13 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { sendBaseBranch } from '../custody/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import { detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
+import { assertHasWork, detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
 import { hasWorkOf } from '../workspace/has-work-of';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
-import { findMergedHead } from './merged-head';
+import { findMergedHead, headOfMerged } from './merged-head';
 
 /** Where a conversation goes on whose pull request is closed. */
 interface FreshStart {
@@ -103,6 +103,7 @@ async function fetchBase(
   checkout: Checkout,
   remote: MergeRemote,
   baseBranch: string,
+  pr: PullRequestInfo,
 ): Promise<FreshStart> {
   const start = async (branch: string) => {
     const commit = await freshlyFetchedTrunkCommit(checkout.path, remote, branch);
@@ -121,7 +122,14 @@ async function fetchBase(
     const successor = await findSuccessor(checkout.path, git, baseBranch);
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
-    return start(trunk);
+    const found = await start(trunk);
+    // Git may have forgotten the branch with its last fetch. What was merged into it is known all the same.
+    const last =
+      !successor && pr.state === 'MERGED' && (await headOfMerged(checkout.path, remote, pr));
+    if (last) {
+      await assertHasWork(checkout.path, { gone: baseBranch, last }, { ...found, branch: trunk });
+    }
+    return found;
   }
 }
 
@@ -161,7 +169,7 @@ export async function closedPrStartPoint(
     // What the user has committed there himself counts as well, as with each pull request.
     await sendBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
-  const start = await fetchBase(checkout, remote, baseBranch);
+  const start = await fetchBase(checkout, remote, baseBranch, pr);
   if (before.head !== headSha) {
     const sides = { branch: checkout.branch, trunk: start.baseBranch };
     const known = await findMergedHead(checkout.path, remote, sides, pullRequests);

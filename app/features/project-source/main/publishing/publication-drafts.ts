@@ -47,13 +47,16 @@ const MOST_COMMITS = 100;
 const MOST_FILES = 500;
 const LONGEST_DIFFSTAT = 2000;
 
+/** What is known to be merged, as another commit, is no news any more. */
 export async function readPublicationBranchChanges(
   git: GitRunner,
   baseRef: string,
+  merged?: string | null,
 ): Promise<PublicationBranchChanges> {
   const sinceBase = `${baseRef}...HEAD`;
+  const newer = merged ? ['--no-merges', '--ignore-missing', `^${merged}`] : [];
   const [subjects, paths, diffstat, diff] = await Promise.all([
-    git(['log', '--format=%s', `${baseRef}..HEAD`]),
+    git(['log', '--format=%s', `${baseRef}..HEAD`, ...newer]),
     git(['diff', '--name-only', sinceBase]),
     git(['diff', '--no-color', '--stat', sinceBase]),
     // One that is too long to be read has to do with its statistics.

@@ -33,9 +33,11 @@ export async function createManagedPr(
   const { repository, root } = checkout;
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
+  let mergedHead: string | null | undefined;
   const sent = await prepareManagedPr(checkout, request, writing, async () => {
     const merged = await host.findMerged(target);
     if (!merged) return;
+    mergedHead = merged.headSha;
     const isNews = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
     if (!isNews && !(await host.find(target))) throw nothingToPropose(request);
     const work = { merged, remote: checkout.remote, trunk: base };
@@ -70,7 +72,8 @@ export async function createManagedPr(
   const readChanges = async () => {
     const baseRef = await fetchPinnedGitBranch(root, checkout.remote, base);
     const maxOutputBytes = GIT_LIST_MAX_OUTPUT_BYTES;
-    return readPublicationBranchChanges((args) => runGit(args, root, { maxOutputBytes }), baseRef);
+    const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
+    return readPublicationBranchChanges(git, baseRef, mergedHead);
   };
 
   const readOpen = async () => {

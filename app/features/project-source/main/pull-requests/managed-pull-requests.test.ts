@@ -377,6 +377,10 @@ describe('creating', () => {
 
     const next = pr(await open({ allowCreateAfterClosed: true }));
     expect(next.number).not.toBe(number);
+    const told = { commits: ['Drafted'] };
+    expect(writing.generatePullRequestDraft).toHaveBeenLastCalledWith(
+      expect.objectContaining(told),
+    );
     const shown = await createManagedPullRequests(optionsOf(service)).readMergeState(project.work, {
       number: next.number,
       branch,

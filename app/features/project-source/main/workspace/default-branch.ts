@@ -3,7 +3,7 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
 import { branchNameOf } from './branch-names';
-import { hasWorkOf } from './has-work-of';
+import { hasHadWorkOf } from './has-work-of';
 import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
@@ -58,6 +58,18 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
 
+/** Fails where the work of a branch that is gone has never come to the one in its place. */
+export async function assertHasWork(
+  root: string,
+  { gone, last }: { gone: string; last: string },
+  { branch, commit }: { branch: string; commit: string },
+): Promise<void> {
+  if (await hasHadWorkOf(root, { base: commit, head: last })) return;
+  throw new Error(
+    `The branch ${gone} is gone from origin, and ${branch} lacks its work. Restore it there, or begin a new chat.`,
+  );
+}
+
 /**
  * The default branch that origin has now, for one that was there and is gone: it was renamed, which git does
  * not notice by itself, or merged and deleted. Null for a branch that has never been there; fails where its
@@ -78,11 +90,7 @@ export async function findSuccessor(
   if (!now || now === gone) return null;
   const successor = `refs/remotes/origin/${now}`;
   await git(['fetch', '--no-tags', 'origin', `+refs/heads/${now}:${successor}`]);
-  if (!(await hasWorkOf(root, { base: successor, head: last }))) {
-    throw new Error(
-      `The branch ${gone} is gone from origin, and ${now} lacks its work. Restore it there, or begin a new chat.`,
-    );
-  }
+  await assertHasWork(root, { gone, last }, { branch: now, commit: successor });
   await git(['remote', 'set-head', 'origin', now]);
   return now;
 }

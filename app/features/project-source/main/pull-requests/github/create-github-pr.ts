@@ -82,6 +82,7 @@ export async function createGitHubPr(
   });
   const successor = trunk ? null : await findSuccessor(root, git, base);
   if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, writing);
+  const merged = findMerged(listed, base);
   let sent = head;
   if (requireAlreadyPushed) {
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
@@ -90,7 +91,6 @@ export async function createGitHubPr(
     // Nothing is committed for one that could not take it.
     if (open) assertReusable(open);
     if (state.hasChanges) await commitForPr(root, state, request, writing);
-    const merged = findMerged(listed, base);
     if (merged) {
       const isNews = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
       if (!isNews && !open) throw nothingToPropose(request);
@@ -113,7 +113,8 @@ export async function createGitHubPr(
     sent = expectedSha;
   }
 
-  const readChanges = () => readBranchSummary(root, base, writing.getAllowedProjectRoots());
+  const readChanges = () =>
+    readBranchSummary(root, base, writing.getAllowedProjectRoots(), merged?.headSha);
   const readOpen = async (): Promise<PullRequestText | null> => {
     const open = findOpen(await host.list(branch));
     return open ? { title: open.title ?? '', body: open.body } : null;

@@ -43,7 +43,10 @@ export async function openGitHubProject(
     writing: {
       getAllowedProjectRoots: () => trusted,
       generateCommitDraft: async () => ({ message: 'Drafted' }),
-      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+      generatePullRequestDraft: async ({ commits }) => ({
+        title: 'A change',
+        body: `For the shop: ${commits.join(', ')}.`,
+      }),
     },
   });
   return { github, home, folder, trusted, pullRequests };

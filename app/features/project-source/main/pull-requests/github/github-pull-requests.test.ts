@@ -100,6 +100,8 @@ it('brings changes into one pull request, and merges what was looked at', async 
   });
   const next = numberOf(await create({ allowCreateAfterClosed: true }));
   expect(next).toBeGreaterThan(number);
+  const text = github.pullRequests.find((pr) => pr.number === next)?.body;
+  expect(text).toMatch(/^For the shop: Drafted\.\n/);
   // The same line as in the one that was merged.
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
@@ -246,28 +248,27 @@ it('goes on with the pull request into the base where a branch has two', async (
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
 });
 
-it('goes on into the branch that has taken the place of the base', async () => {
-  const merge = (number: number) => pullRequests.merge(folder, { number, method: 'squash' });
+/** Merges a new pull request into a base. Answers how its chat finds out where it goes on. */
+async function mergeInto(base_branch: string) {
   await change('new');
-  const created = await create();
+  const created = await create({ baseBranch: base_branch });
   const number = numberOf(created);
-  await merge(number);
-  await github.read('ada/shop', 'branch', '-m', 'main', 'trunk');
+  await pullRequests.merge(folder, { number, method: 'squash' });
   const { headSha: head_sha, url = '' } = (created.success && created.pr) || {};
-  const link = {
-    number,
-    url,
-    branch,
-    base_branch: 'main',
-    head_sha,
-    state: 'OPEN',
-    updated_at: '',
-  };
-  const checkout = await findCheckout(folder, folder);
-  const pull_request = link;
-  expect(
-    await closedPrStartPoint(checkout, { metadata: { pull_request } }, pullRequests),
-  ).toMatchObject({ baseBranch: 'trunk' });
+  const known = { number, url, branch, base_branch, head_sha };
+  const pull_request = { ...known, state: 'OPEN', updated_at: '' };
+  return async () =>
+    closedPrStartPoint(
+      await findCheckout(folder, folder),
+      { metadata: { pull_request } },
+      pullRequests,
+    );
+}
+
+it('goes on into the branch that has taken the place of the base', async () => {
+  const findStart = await mergeInto('main');
+  await github.read('ada/shop', 'branch', '-m', 'main', 'trunk');
+  expect(await findStart()).toMatchObject({ baseBranch: 'trunk' });
   await change('newer');
   expect(await create({ allowCreateAfterClosed: true })).toMatchObject({
     pr: { baseBranch: 'trunk' },
@@ -285,8 +286,27 @@ it('leaves a base that is gone only for a branch that has its work', async () =>
   expect(await create({ baseBranch: 'next' })).toMatchObject({
     error: expect.stringContaining('next is gone from origin, and main lacks its work.'),
   });
-  await git('push', '-q', 'origin', 'next:main');
+  await git('switch', '-q', '--detach', 'origin/main');
+  await git('merge', '-q', '--squash', 'next');
+  await git('commit', '-qm', 'Next');
+  // It counts also where main has changed the same lines since.
+  await writeFile(join(folder, 'next.txt'), 'newer');
+  await git('commit', '-qam', 'Newer');
+  await git('push', '-q', 'origin', 'HEAD:main');
+  await git('switch', '-q', branch);
   expect(await create({ baseBranch: 'next' })).toMatchObject({ pr: { baseBranch: 'main' } });
+});
+
+it('goes on without a base that git has forgotten once the default branch has what was merged', async () => {
+  await git('push', '-q', 'origin', 'origin/main:refs/heads/later');
+  const findStart = await mergeInto('later');
+  await git('fetch', '-q', 'origin', 'later');
+  const merged = await git('rev-parse', 'FETCH_HEAD');
+  await github.read('ada/shop', 'branch', '-D', 'later');
+  await git('fetch', '-q', '--prune');
+  await expect(findStart()).rejects.toThrow('later is gone from origin, and main lacks its work.');
+  await git('push', '-q', 'origin', `${merged}:main`);
+  expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
 
 it('says the new name of a repository where the GitHub App has to do without gh', async () => {

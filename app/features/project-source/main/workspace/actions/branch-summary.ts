@@ -30,9 +30,11 @@ export const readBranchSummary = (
   checkout: string,
   base: string,
   trustedRoots: Iterable<AllowedRoot>,
+  merged?: string | null,
 ): Promise<PublicationBranchChanges & { comparisonBaseRef: string }> =>
   withAllowedProject(checkout, trustedRoots, async ({ git }) => {
     const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
-    const changes = await readPublicationBranchChanges((args) => git(...args), comparisonBaseRef);
+    const read = (args: readonly string[]) => git(...args);
+    const changes = await readPublicationBranchChanges(read, comparisonBaseRef, merged);
     return { ...changes, comparisonBaseRef };
   });
