@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -36,6 +36,14 @@ it.each(['', '{"machineId": "a', '[1]', 'null', '{"machineId": 5}'])(
     expect(new SessionStorage({ userDataPath }).getMachineId()).toBe(getMachineId());
   },
 );
+
+it('is the same device after its file was cut off in the middle', () => {
+  const first = new SessionStorage({ userDataPath });
+  first.setSessionId('one');
+  writeFileSync(file, readFileSync(file, 'utf8').slice(0, 70));
+  const second = new SessionStorage({ userDataPath });
+  expect([second.getMachineId(), second.getSessionId()]).toEqual([first.getMachineId(), null]);
+});
 
 it('makes no new identity while the old one cannot be read', () => {
   mkdirSync(file);

@@ -8,6 +8,8 @@ import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 
 const LONGEST_DEVICE_NAME = 128;
 const NAMELESS_DEVICE = 'My computer';
+/** It comes first in the file, so that a part of one still has it. */
+const MACHINE_ID = /"machineId": "([0-9a-f-]{36})"/;
 
 const stored = z.object({
   machineId: z.string().catch(''),
@@ -82,8 +84,11 @@ export class SessionStorage {
     try {
       return stored.parse(JSON.parse(text));
     } catch {
-      console.warn(`[session] ${this.path} is damaged; this device gets a new identity.`);
-      return stored.parse({});
+      // Chats stay with the device on which they were begun: it keeps its identity if at all possible.
+      const [, machineId] = MACHINE_ID.exec(text) ?? [];
+      const outcome = machineId ? 'only its identity is left' : 'this device gets a new identity';
+      console.warn(`[session] ${this.path} is damaged; ${outcome}.`);
+      return stored.parse({ machineId });
     }
   }
 
