@@ -61,6 +61,6 @@ export class OpenRouterModelAccess {
 
   private isFresh(apiKey: string): boolean {
     const { cache } = this;
-    return cache?.apiKey === apiKey && this.now() - cache.checkedAt < CACHE_TTL_MS;
+    return cache?.apiKey === apiKey && Math.abs(this.now() - cache.checkedAt) < CACHE_TTL_MS;
   }
 }

@@ -53,6 +53,9 @@ describe('OpenRouter’s models', () => {
     expect(answers).toHaveLength(1);
     now = 60_000;
     expect(models()).toEqual([]);
+    // The computer's clock was set back.
+    now = -3_600_000;
+    expect(models()).toEqual([]);
 
     const [older, newer] = [access.check('a'), access.check('a')];
     answers[2]?.(null);

@@ -33,7 +33,7 @@ export class SharingChecks {
   /** What the last check of this project said. */
   find(projectId: string): SharingAvailability | null {
     const known = this.results.get(projectId);
-    return known && known.until > Date.now() ? known.result : null;
+    return known && known.until > performance.now() ? known.result : null;
   }
 
   /** Never rejects. A forced check asks again, unless one is under way. */
@@ -54,7 +54,7 @@ export class SharingChecks {
         reason: failureText(error, 'Could not check sharing availability. Please try again.'),
       }),
     );
-    this.results.set(id, { until: Date.now() + KEPT_MS, result });
+    this.results.set(id, { until: performance.now() + KEPT_MS, result });
     this.running.publish((ids) => new Set([...ids].filter((other) => other !== id)));
     return result;
   }

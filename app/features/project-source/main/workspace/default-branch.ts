@@ -21,12 +21,12 @@ const toldByGitHub = new Map<string, { until: number; branch: Promise<string | n
 function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const key = `${folder}\n${remotes}`;
   const known = toldByGitHub.get(key);
-  if (known && Date.now() < known.until) return known.branch;
+  if (known && performance.now() < known.until) return known.branch;
   const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const answer = textOrNull(run('gh', ['repo', 'view', ...question], folder, GITHUB_TIMEOUT_MS));
   // What it said before holds while it is out of reach.
   const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
-  toldByGitHub.set(key, { until: Date.now() + TOLD_BY_GITHUB_MS, branch });
+  toldByGitHub.set(key, { until: performance.now() + TOLD_BY_GITHUB_MS, branch });
   return branch;
 }
 

@@ -33,13 +33,13 @@ export class AccountPictures {
     const url = new URL(avatarUrl);
     url.searchParams.set('s', PIXELS);
     const held = this.held.get(url.href);
-    if (held && Date.now() < held.validUntil) return held.picture;
+    if (held && performance.now() < held.validUntil) return held.picture;
     const picture = await this.load(url.href);
     if (!picture) return undefined;
     this.held.delete(url.href);
     const [oldest] = this.held.keys();
     if (this.held.size >= MOST && oldest) this.held.delete(oldest);
-    this.held.set(url.href, { picture, validUntil: Date.now() + VALID_MS });
+    this.held.set(url.href, { picture, validUntil: performance.now() + VALID_MS });
     return picture;
   };
 }

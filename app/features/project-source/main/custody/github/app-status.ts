@@ -63,7 +63,7 @@ export class AppStatus {
     const { saved } = this.options;
     const account = saved.begin();
     const last = this.last?.key === account.key ? this.last : null;
-    const isFresh = last?.generation === saved.generation() && Date.now() < last.validUntil;
+    const isFresh = last?.generation === saved.generation() && performance.now() < last.validUntil;
     if (forCommand && last && isFresh) return last.status;
     const name = JSON.stringify([account.key, saved.generation()]);
     return this.reads.run(name, () => this.ask(account, last));
@@ -88,7 +88,7 @@ export class AppStatus {
       const record = await saved.read(account);
       if (record.managedConnection && !record.credential) await saved.clearApp(account);
     }
-    this.note(account, status, status.connected ? Date.now() + VALID_MS : 0);
+    this.note(account, status, status.connected ? performance.now() + VALID_MS : 0);
     return status;
   }
 

@@ -34,11 +34,12 @@ export class CommandCredentials {
   async discover(account: CurrentAccount): Promise<void> {
     const { app } = this.options;
     if (isAppRecord(await app.record(account))) return;
-    const isKnown = this.discovery?.key === account.key && Date.now() < this.discovery.validUntil;
+    const isKnown =
+      this.discovery?.key === account.key && performance.now() < this.discovery.validUntil;
     if (!isKnown || !this.discovery) {
       const discovery = {
         key: account.key,
-        validUntil: Date.now() + DISCOVERY_VALID_MS,
+        validUntil: performance.now() + DISCOVERY_VALID_MS,
         run: app.identity(),
       };
       this.discovery = discovery;
