@@ -41,7 +41,7 @@ export function agentInstructions(
         ...(uiLibrary ? [uiLibraryRule(uiLibrary)] : []),
       ]
     : [
-        'This conversation has no project folder on this computer, so you have no file tools and no shell. Say so when the user asks for work on files, and that they can open a project for the chat.',
+        'This conversation has no project folder on this computer, so you have no file tools and no shell. Say so when the user asks for work on files, and that they can open a project for the chat. If the project’s folder was moved or renamed, “Link existing folder” in the project’s menu connects it again.',
       ];
   return [...common, ...place].join('\n');
 }

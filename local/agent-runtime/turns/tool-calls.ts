@@ -202,7 +202,7 @@ async function runCall(
       throw new ToolRefusal(
         around.place
           ? `There is no tool ${call.name}. There are: ${around.tools.map(({ name }) => name).join(', ')}.`
-          : 'This chat has no project folder on this computer, so there are no file tools and no shell.',
+          : 'This chat has no project folder on this computer, so there are no file tools and no shell. If the folder was moved or renamed, choose “Link existing folder” in the project’s menu.',
       );
     }
     if (call.unreadable) {
