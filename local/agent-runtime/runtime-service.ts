@@ -130,7 +130,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       ({ conversationId, permissionMode }) => {
         const mode = readPermissionMode(permissionMode);
         if (!mode) throw new RuntimeFailure('invalid_argument', 'sidecar_invalid_request');
-        permissions.setMode(conversationId, mode);
+        permissions.choose(conversationId, mode);
         return {};
       },
     ),

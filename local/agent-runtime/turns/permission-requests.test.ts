@@ -33,6 +33,34 @@ it('asks once for what several agents want to do, when it is allowed for good', 
   expect(open()).toEqual(['other command', 'each time', 'other chat']);
 });
 
+it('asks again in a chat for which its user chooses anew how much is asked', async () => {
+  const asked: RuntimeEventRecord[] = [];
+  const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
+  const permissions = new PermissionRequests(events as EventStream);
+  const { signal } = new AbortController();
+  const ask = (conversationId = 'chat') => permissions.ask({ ...question, conversationId }, signal);
+  const allow = async () => {
+    const answer = ask();
+    const [open] = permissions.openEvents();
+    permissions.respond(String(open?.requestId), true, '', 'allow_project');
+    expect(await answer).toEqual({ allowed: true });
+  };
+  permissions.setMode('chat', 'ask_first');
+  await allow();
+  // Each turn reads the mode.
+  permissions.setMode('chat', 'ask_first');
+  await ask();
+  permissions.choose('chat', 'ask_first');
+  await ask('other chat');
+  await allow();
+  await ask();
+  // On another computer.
+  permissions.setMode('chat', 'full_access');
+  permissions.setMode('chat', 'ask_first');
+  void ask();
+  expect(permissions.openEvents()).toHaveLength(1);
+});
+
 it('allows a guest nothing for good by a press that comes just after he has left', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };

@@ -79,8 +79,12 @@ function describeChange({ patch, additions, deletions }: FileDiff): {
 export class PermissionRequests {
   readonly #events: EventStream;
   readonly #open = new Map<string, OpenQuestion>();
-  readonly #grants = new Set<string>();
+  /** With their place in the order of what the user has decided. */
+  readonly #grants = new Map<string, number>();
   readonly #modes = new Map<string, PermissionMode>();
+  /** When the mode of a conversation was chosen last, in the same order. */
+  readonly #choices = new Map<string, number>();
+  #decisions = 0;
 
   constructor(events: EventStream) {
     this.#events = events;
@@ -90,9 +94,17 @@ export class PermissionRequests {
     return [...this.#open.values()].map(({ event }) => event);
   }
 
+  /** Whoever chooses how much is asked, also the same again, no longer means what he allowed before. */
+  choose(conversationId: string, mode: PermissionMode): void {
+    this.#choices.set(conversationId, ++this.#decisions);
+    this.setMode(conversationId, mode);
+  }
+
   /** A change made while the conversation works also answers what is being asked, but for no guest. */
   setMode(conversationId: string, mode: PermissionMode): void {
+    const before = this.#modes.get(conversationId);
     this.#modes.set(conversationId, mode);
+    if (before && before !== mode) this.#choices.set(conversationId, ++this.#decisions);
     for (const [requestId, { question }] of this.#open) {
       const isOwn = question.conversationId === conversationId && !question.guest;
       if (isOwn && !mustAsk(mode, question.reach)) {
@@ -110,7 +122,8 @@ export class PermissionRequests {
   forgetGuests = (): void => this.#forget((id) => id !== null);
 
   #forget(isMeant: (guestId: string | null) => boolean): void {
-    for (const grant of this.#grants) if (isMeant(guestIn(grant))) this.#grants.delete(grant);
+    for (const grant of this.#grants.keys())
+      if (isMeant(guestIn(grant))) this.#grants.delete(grant);
     for (const open of this.#open.values()) {
       if (isMeant(open.question.guest?.id ?? null)) open.countsOnce = true;
     }
@@ -202,15 +215,19 @@ export class PermissionRequests {
     }
     this.#settle(requestId, { allowed: true });
     if (scope === 'once' || open.countsOnce) return;
-    this.#grants.add(grantKey(scope, open.question));
+    this.#grants.set(grantKey(scope, open.question), ++this.#decisions);
     // Several agents of a chat may be asking for the same.
     for (const [id, { question, countsOnce }] of this.#open) {
       if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
     }
   }
 
-  #isGranted = (question: PermissionQuestion): boolean =>
-    SCOPES.some(({ grantScope }) => this.#grants.has(grantKey(grantScope, question)));
+  #isGranted(question: PermissionQuestion): boolean {
+    const since = this.#choices.get(question.conversationId) ?? 0;
+    return SCOPES.some(
+      ({ grantScope }) => (this.#grants.get(grantKey(grantScope, question)) ?? 0) > since,
+    );
+  }
 
   #settle(requestId: string, answer: PermissionAnswer): void {
     const open = this.#open.get(requestId);

@@ -94,6 +94,12 @@ it('changes the permissions of the running agent first, and those of new chats l
   expect(shown()).toMatchObject({ permissionMode: 'ask_first', isPermissionModeSaving: false });
   expect(live).toEqual(['ask_first']);
   expect(lines()).toContain('PATCH /chat/conversations/c1');
+
+  // The agent forgets what it was allowed for good.
+  const sent = lines().length;
+  await act(() => shown().handlePermissionModeChange('ask_first'));
+  expect(live).toEqual(['ask_first', 'ask_first']);
+  expect(lines()).toHaveLength(sent);
   expect(openPage(null).shown().permissionMode).toBe('ask_first');
 });
 

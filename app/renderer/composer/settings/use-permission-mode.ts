@@ -47,9 +47,16 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     },
     failure: 'Failed to save permissions mode. The previous value was restored.',
   });
+  const handlePermissionModeChange = async (mode: PermissionMode) => {
+    // Chosen again, it takes back what was allowed for good, which only a running agent knows.
+    if (conversation && mode === value) {
+      await updateLivePermissionMode(conversation.id, mode).catch(() => {});
+    }
+    return choose(mode);
+  };
   return {
     permissionMode: value,
     isPermissionModeSaving: isSaving,
-    handlePermissionModeChange: choose,
+    handlePermissionModeChange,
   };
 }
