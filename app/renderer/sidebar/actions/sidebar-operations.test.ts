@@ -210,6 +210,8 @@ it('asks once before it leaves a project, and then offers no way back', async ()
   const news = new Promise((resolve) =>
     window.addEventListener('vostrel:project-left', resolve, { once: true }),
   );
+  // The host has just removed him.
+  vi.mocked(cloudApi.leaveProject).mockRejectedValueOnce(notFound());
   await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
   expect(inputs.confirm).toHaveBeenCalledTimes(2);
   expect(snackbar).toBeNull();

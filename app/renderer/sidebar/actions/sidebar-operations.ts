@@ -71,11 +71,11 @@ async function deleteGoneOrNot(id: string): Promise<void> {
   }
 }
 
-async function deleteProject({ id }: Project): Promise<void> {
+/** Also done where the project is gone already, or others have just removed the user from it. */
+async function partWith({ id }: Project, part: (id: string) => Promise<void>): Promise<void> {
   try {
-    await cloudApi.deleteProject(id);
+    await part(id);
   } catch (error) {
-    // It may be gone, or only hidden from this account.
     if (!isNotFound(error)) throw error;
     if ((await cloudApi.listProjects()).some((project) => project.id === id)) throw error;
   }
@@ -172,7 +172,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     // Before it is gone: nobody begins a chat in it meanwhile.
     if (wasOpen) inputs.onSelectProject(null);
     try {
-      await deleteProject(project);
+      await partWith(project, cloudApi.deleteProject);
     } catch (error) {
       if (wasOpen) inputs.onProjectKept(project);
       throw error;
@@ -200,7 +200,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   async function endMembership(project: Project): Promise<void> {
     try {
-      await cloudApi.leaveProject(project.id);
+      await partWith(project, cloudApi.leaveProject);
     } catch (error) {
       alertOf(error, 'Failed to leave project.');
       return;
