@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ChatSkeletonList } from '../rows/chat-skeleton-list';
@@ -26,15 +26,26 @@ const idsOf = ({ conversations }: SidebarSectionState) => conversations.map(({ i
 function MoreButton({
   list,
   state: { isLoading, isLoadingMore },
+  isRefreshing,
   label,
   onClick,
 }: {
   list: string;
   state: SidebarSectionState;
+  /** Any of the lists is being read from its beginning: no further page is read meanwhile. */
+  isRefreshing: boolean;
   label: string;
   onClick(): void;
 }) {
-  const isBusy = isLoading || isLoadingMore;
+  const isBusy = isLoading || isLoadingMore || isRefreshing;
+  /** While agents work, there are news all the time: whoever presses it then is served afterwards. */
+  const [isWanted, setIsWanted] = useState(false);
+  const loadMore = useEffectEvent(onClick);
+  useEffect(() => {
+    if (!isWanted || isBusy) return;
+    setIsWanted(false);
+    loadMore();
+  }, [isWanted, isBusy]);
   return (
     // Disabled, it would lose the focus of whoever has pressed it.
     <button
@@ -42,9 +53,9 @@ function MoreButton({
       aria-disabled={isBusy}
       data-more={list}
       className="sidebar__more"
-      onClick={() => isBusy || onClick()}
+      onClick={() => isLoadingMore || setIsWanted(true)}
     >
-      {isLoadingMore ? 'Loading...' : label}
+      {isLoadingMore || isWanted ? 'Loading...' : label}
     </button>
   );
 }
@@ -109,7 +120,9 @@ export function ChatLists({
               {pinned.nextCursor !== null && (
                 <MoreButton
                   list="pinned"
+                  key={activeProjectId}
                   state={pinned}
+                  isRefreshing={pinned.isLoading}
                   label="More pinned chats"
                   onClick={onLoadMorePinned}
                 />
@@ -145,7 +158,14 @@ export function ChatLists({
           )}
           {recent.isLoadingMore && <ChatSkeletonList count={2} />}
           {activeProjectId !== null && recent.nextCursor !== null && (
-            <MoreButton list="recent" state={recent} label="More chats" onClick={onLoadMore} />
+            <MoreButton
+              list="recent"
+              key={activeProjectId}
+              state={recent}
+              isRefreshing={pinned.isLoading}
+              label="More chats"
+              onClick={onLoadMore}
+            />
           )}
         </>
       )}
