@@ -297,7 +297,8 @@ export class RunningTurn {
     this.#chosen = chosen;
 
     this.#memory = memory;
-    await memory.fillIn(history.map((turn) => this.#readPast(turn)));
+    const past = history.map((turn) => this.#readPast(turn));
+    await memory.fillIn(past, command_id);
     // The rehearsal model is told nothing of it, nor comes it with what another agent has found.
     const isTold = !chosen.rehearsal && !isResult(command);
     const news = isTold ? checkoutNews(checkout, memory.checkout) : {};

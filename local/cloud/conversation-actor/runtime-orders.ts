@@ -1,3 +1,4 @@
+import type { PastTurn } from '../../runtime-link';
 import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
 import { pastTurns } from './past-turns';
@@ -21,7 +22,7 @@ export function stopTurn(
 
 /** Hands the actors' orders to the runtimes, and watches that a turn told to stop ends in time. */
 export function createRuntimeOrders(
-  store: Pick<ActorStore, 'exchangesBefore'>,
+  store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   parentOf: (conversationId: string) => string | null,
   takesPart: (userId: string, conversationId: string) => boolean,
   stopMs: number,
@@ -40,6 +41,15 @@ export function createRuntimeOrders(
   const stateOfAuthor = (authorId: string, conversationId: string) =>
     takesPart(authorId, conversationId) ? {} : { author_has_left: true };
 
+  /** Their answers would be awaited for ever: no message tells of them. */
+  const stoppedAgents = (conversationId: string): PastTurn[] =>
+    store.stoppedAgents(conversationId).map(({ id, title }) => ({
+      command_id: `stopped:${id}`,
+      prompt: `The user has stopped “${title}”: no answer will come.`,
+      answer: '',
+      is_result: true,
+    }));
+
   return {
     carryOut(runtime: LinkedRuntime, conversationId: string, order: RuntimeOrder): void {
       if (order.type === 'start') {
@@ -52,7 +62,10 @@ export function createRuntimeOrders(
           user_message_id: record.user_message_id,
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
-          history: pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+          history: [
+            ...pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+            ...stoppedAgents(conversationId),
+          ],
           ...(parent && { parent_conversation_id: parent }),
           ...stateOfAuthor(record.command.author_id, conversationId),
         });

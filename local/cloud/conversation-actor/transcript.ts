@@ -62,6 +62,11 @@ export function createTranscript(database: Database.Database) {
     `SELECT command_id FROM conversation_commands
      WHERE conversation_id = ? AND (instr(snapshot, ?) > 0 OR instr(snapshot, ?) > 0) ORDER BY execution_sequence DESC LIMIT 1`,
   );
+  const stoppedAgents = all<{ id: string; title: string }>(
+    `SELECT d.id, d.title FROM delegations d JOIN conversation_commands c
+       ON c.conversation_id = d.child_id AND c.command_id = d.command_id
+     WHERE d.parent_id = ? AND c.state = 'canceled' ORDER BY d.created_at DESC LIMIT 100`,
+  );
   const byMessage = one<StoredCommand>(
     `SELECT ${STORED_COMMAND} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
@@ -93,6 +98,9 @@ export function createTranscript(database: Database.Database) {
     lastTurnWith: (conversationId: string, ...toolNames: [string, string]) =>
       lastWithTool(conversationId, ...toolNames.map((name) => `"tool_name":"${name}"`))
         ?.command_id ?? null,
+
+    /** Those that worked for the conversation's own agent, newest first. */
+    stoppedAgents: (conversationId: string) => stoppedAgents(conversationId),
 
     byMessage: (conversationId: string, messageId: string) =>
       byMessage(conversationId, messageId, messageId),

@@ -171,7 +171,7 @@ it('ends with the runtime, which begins nothing of it anew', async () => {
   expect((await runsOf(host)).delegations).toMatchObject([{ status: 'failed' }]);
 });
 
-it('says nothing of work that the user stopped', async () => {
+it('begins nothing when the user stops it, and is awaited no longer by the next turn', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   const path = `/agents/conversations/${chat}/delegations/run/cancel`;
@@ -184,6 +184,12 @@ it('says nothing of work that the user stopped', async () => {
   );
   await service.restart();
   expect(await commandIds()).toEqual(['turn']);
+  await linkRuntime();
+  await prompt(host, 'next');
+  expect((await runtime.next('turn.start')).history).toMatchObject([
+    { command_id: 'turn' },
+    { prompt: 'The user has stopped “Find drafts”: no answer will come.', is_result: true },
+  ]);
 });
 
 it('ends with the work that it was for, of which nothing begins anew', async () => {

@@ -130,6 +130,8 @@ it('takes from the service only the turns that it never saw', async () => {
   const elsewhere = { command_id: 'm2', prompt: 'And now?', answer: '' };
   const seen = { command_id: 'm1', prompt: 'Compare them', answer: 'They differ.' };
   await memory.fillIn([earlier, seen, elsewhere]);
+  // What is new meanwhile comes with the next prompt.
+  await memory.fillIn([{ command_id: 'new', prompt: 'New', answer: '' }], 'm1');
   const users = memory.messages().filter(({ role }) => role === 'user');
   expect(users.map(({ content }) => content)).toEqual(['Hello', 'Compare them', 'And now?']);
 });

@@ -81,9 +81,13 @@ export class ConversationMemory {
     return rememberedMessages(this.#entries);
   }
 
-  /** Takes in the turns of which this runtime knows nothing, since they ran elsewhere or before its time. */
-  async fillIn(history: PastTurn[]): Promise<void> {
+  /**
+   * Takes in the turns of which this runtime knows nothing, since they ran elsewhere or before its time.
+   * They come before the prompt: one that was heard already has all that came before it.
+   */
+  async fillIn(history: PastTurn[], prompt = ''): Promise<void> {
     const known = new Set(this.#entries.flatMap(commandsOf));
+    if (known.has(prompt)) return;
     const missing = history.filter(({ command_id }) => !known.has(command_id));
     await this.add(...missing.map((turn) => ({ type: 'told' as const, ...turn })));
   }
