@@ -1,4 +1,5 @@
 import type { CloudContext } from './area';
+import type { ConversationRow } from './conversations/conversation-store';
 
 /** Tells people at once what they may see now, and ends what they may not hear any more. */
 export function createAccessChanges(
@@ -14,12 +15,18 @@ export function createAccessChanges(
     project(userId: string, projectId: string, action: 'granted' | 'revoked'): void {
       changed(userId, { type: 'project.access_changed', project_id: projectId, action });
     },
-    conversation(userId: string, conversationId: string, action: 'granted' | 'revoked'): void {
+    conversation(
+      userId: string,
+      { id, host_id, project_id }: Pick<ConversationRow, 'id' | 'host_id' | 'project_id'>,
+      action: 'granted' | 'revoked',
+    ): void {
       changed(userId, {
         type: 'conversation.access_changed',
-        conversation_id: conversationId,
+        conversation_id: id,
         action,
-        access_role: 'collaborator',
+        access_role: userId === host_id ? 'host' : 'collaborator',
+        // Whoever has not opened the chat since the start knows nothing else of it.
+        project_id,
       });
     },
   };

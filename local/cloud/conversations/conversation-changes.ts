@@ -58,7 +58,7 @@ export function createConversationChanges(services: ConversationServices) {
       const ids = new Set(deleted.map(({ id }) => id));
       const children = deleted.flatMap(({ id }) => conversations.children(id));
       const rows = [...deleted, ...children.filter(({ id }) => !ids.has(id))];
-      const audiences = deleted.map((row) => ({ id: row.id, people: records.participants(row) }));
+      const audiences = deleted.map((row) => ({ row, people: records.participants(row) }));
       // Turns and files cannot be brought back: they end once the deletion is stored.
       const endings: (() => void)[] = database.transaction(() => {
         const begun = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);
@@ -67,8 +67,8 @@ export function createConversationChanges(services: ConversationServices) {
         return begun;
       })();
       for (const end of endings) end();
-      for (const { id, people } of audiences) {
-        for (const userId of people) access.conversation(userId, id, 'revoked');
+      for (const { row, people } of audiences) {
+        for (const userId of people) access.conversation(userId, row, 'revoked');
       }
     },
 

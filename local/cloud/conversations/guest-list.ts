@@ -23,8 +23,8 @@ export function createGuestList(services: SharingServices) {
     const after = records.participants(row);
     const gone = before.filter((userId) => !after.includes(userId));
     if (gone.length === 0 && after.length === before.length) return answer;
-    for (const userId of gone) access.conversation(userId, row.id, 'revoked');
-    for (const userId of after) access.conversation(userId, row.id, 'granted');
+    for (const userId of gone) access.conversation(userId, row, 'revoked');
+    for (const userId of after) access.conversation(userId, row, 'granted');
     return answer;
   }
 

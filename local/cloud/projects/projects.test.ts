@@ -160,6 +160,18 @@ describe('a project', () => {
     });
     runtime.close();
 
+    const deleted = await host.json<{ id: string }>('POST', '/chat/conversations', {
+      project_id: project.id,
+      checkout_binding_id: project.checkout_binding_id,
+    });
+    await host.json('DELETE', `/chat/conversations/${deleted.id}`);
+    await eventually(() =>
+      expect(heard).toContainEqual({
+        ...{ type: 'conversation.access_changed', action: 'revoked' },
+        ...{ conversation_id: deleted.id, project_id: project.id, access_role: 'collaborator' },
+      }),
+    );
+
     await host.json('DELETE', `/projects/${project.id}/members/${guest.id}`);
     expect((await guest.request('GET', `/chat/conversations/${chat.id}`)).status).toBe(404);
     await host.json('PATCH', `/projects/${project.id}`, { name: 'secret' });

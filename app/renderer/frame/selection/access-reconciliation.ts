@@ -195,11 +195,10 @@ export function createAccessReconciliation({
 
     conversationAccessChanged({
       conversationId,
+      projectId,
       action,
-    }: {
-      conversationId: string;
-      action: string;
-    }) {
+      accessRole,
+    }: UserChannelEvents['conversationAccessChanged'][0]) {
       invalidateSidebar();
       refreshCollaborators();
       if (action !== 'revoked') return welcomeBack(conversationId);
@@ -208,9 +207,9 @@ export function createAccessReconciliation({
       const isOpen = owner.current.conversationId === conversationId;
       if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chatLoss(chat));
       // Nobody takes a host his own chat: he has deleted it on another computer.
-      if (chat?.access_role === 'host') keptTexts().forgetChat(conversationId);
+      if ((chat?.access_role ?? accessRole) === 'host') keptTexts().forgetChat(conversationId);
       // Nor does a member of a project lose one alone.
-      else takeWordsAlong(conversationId, chat?.project_id);
+      else takeWordsAlong(conversationId, chat?.project_id ?? projectId);
       forgetAndLeave(conversationId);
     },
 

@@ -41,6 +41,11 @@ const chat = (id: string, project_id: string | null): Conversation => ({
   status: 'active',
   updated_at: '2026-01-01',
 });
+/** What the service says of a chat that is no longer there for somebody. */
+const revoked = (conversationId: string, accessRole = 'collaborator') => ({
+  ...{ conversationId, projectId: 'b', accessRole },
+  action: 'revoked',
+});
 const [a, b] = [project('a'), project('b')];
 const [inA, inB] = [chat('in-a', 'a'), chat('in-b', 'b')];
 
@@ -318,10 +323,20 @@ describe('losing access', () => {
     const { conversationAccessChanged } = reconcile(drafts);
     for (const conversationId of ['in-a', 'in-b']) {
       keptTexts().write('draft', `chat:${conversationId}`, 'Half a thought');
-      conversationAccessChanged({ conversationId, action: 'revoked' });
+      conversationAccessChanged(revoked(conversationId));
     }
     expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
     expect(newChat).toHaveBeenCalled();
+
+    // Of those that he has not opened since the start, only the service can tell.
+    for (const [conversationId, role] of [
+      ['old', 'collaborator'],
+      ['old-own', 'host'],
+    ] as const) {
+      keptTexts().write('draft', `chat:${conversationId}`, 'Older');
+      conversationAccessChanged(revoked(conversationId, role));
+    }
+    expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Older\n\nHalf a thought']]);
 
     // He was away when it was deleted, or had closed the application.
     actions.selectProject(b);
@@ -331,7 +346,7 @@ describe('losing access', () => {
     keptTexts().write('draft', 'chat:later', 'more');
     reconcile().conversationUnreadable('later', 'Not found');
     expect(keptTexts().list('draft')).toEqual([
-      ['b:new-conversation', 'more\n\nand\n\nHalf a thought'],
+      ['b:new-conversation', 'more\n\nand\n\nOlder\n\nHalf a thought'],
     ]);
   });
 
@@ -343,9 +358,9 @@ describe('losing access', () => {
     const field = document.querySelector('textarea');
     field?.focus();
     const { conversationAccessChanged } = reconcile();
-    conversationAccessChanged({ conversationId: 'in-a', action: 'revoked' });
+    conversationAccessChanged(revoked('in-a'));
     expect(document.activeElement).toBe(field);
-    conversationAccessChanged({ conversationId: 'in-b', action: 'revoked' });
+    conversationAccessChanged(revoked('in-b'));
     expect(document.activeElement).toBe(document.body);
   });
 
@@ -393,14 +408,14 @@ describe('losing access', () => {
     actions.selectProject({ ...a, access_role: 'owner' });
     const { conversationAccessChanged, projectAccessChanged } = reconcile();
     actions.selectConversation({ ...chat('own', 'a'), access_role: 'host' });
-    conversationAccessChanged({ conversationId: 'own', action: 'revoked' });
+    conversationAccessChanged(revoked('own'));
     await projectAccessChanged({ projectId: 'a', action: 'revoked' });
     expect(told).toEqual(['own', 'A'].map((name) => `${name} was removed on another computer.`));
   });
 
   it('of a chat closes it at once, and a late record does not bring it back', async () => {
     start().selectConversation(chat('lost', 'a'));
-    reconcile().conversationAccessChanged({ conversationId: 'lost', action: 'revoked' });
+    reconcile().conversationAccessChanged(revoked('lost'));
     expect(place()).toBe('– – /');
     expect(told).toHaveLength(1);
   });
@@ -411,7 +426,7 @@ describe('losing access', () => {
     const { conversationAccessChanged, conversationUpdated } = reconcile();
     await conversationUpdated({ conversationId: 'open', title: null, isArchived: false });
     await conversationUpdated({ conversationId: 'put away', title: null, isArchived: true });
-    conversationAccessChanged({ conversationId: 'deleted', action: 'revoked' });
+    conversationAccessChanged(revoked('deleted'));
     expect(sent.map(({ channel, args }) => [channel, ...args])).toEqual([
       ['browserWorkspace:restConversation', 'put away'],
       ['browserWorkspace:teardownConversation', 'deleted'],
@@ -489,7 +504,7 @@ describe('losing access', () => {
     stubService(({ method }) => {
       // It tells before it answers.
       if (method === 'DELETE') {
-        conversationAccessChanged({ conversationId: 'in-b', action: 'revoked' });
+        conversationAccessChanged(revoked('in-b'));
       }
       return reply({});
     });

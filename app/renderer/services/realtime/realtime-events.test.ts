@@ -42,10 +42,14 @@ describe('the user’s channel', () => {
       {
         type: 'conversation.access_changed',
         conversation_id: 'c',
+        project_id: 'p',
         action: 'revoked',
         access_role: 'host',
       },
-      ['conversationAccessChanged', { conversationId: 'c', action: 'revoked', accessRole: 'host' }],
+      [
+        'conversationAccessChanged',
+        { conversationId: 'c', projectId: 'p', action: 'revoked', accessRole: 'host' },
+      ],
     ],
     [{ type: 'something.new', conversation_id: 'c' }, null],
     ['text', null],

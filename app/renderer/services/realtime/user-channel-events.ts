@@ -23,7 +23,13 @@ export interface UserChannelEvents {
     change: { conversationId: string; running: boolean; actorRevision: number },
   ];
   conversationAccessChanged: [
-    change: { conversationId: string; action: string; accessRole: string },
+    /** Without a project where it has none, or the service doesn't say. */
+    change: {
+      conversationId: string;
+      projectId: string | null;
+      action: string;
+      accessRole: string;
+    },
   ];
   /** Events were missed for good: read everything again. */
   reconcileRequired: [];
@@ -80,7 +86,12 @@ export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEve
     const { action, access_role } = data;
     return [
       'conversationAccessChanged',
-      { conversationId: conversation_id, action, accessRole: access_role },
+      {
+        conversationId: conversation_id,
+        projectId: textOrNull(project_id),
+        action,
+        accessRole: access_role,
+      },
     ];
   }
   return null;
