@@ -28,3 +28,10 @@ To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
   expect(isAboutFullDisk(said)).toBe(isOurs);
 });
+
+it.each([
+  'error: failed to write new configuration file /shop/.git/config.lock',
+  "fatal: cannot update ref 'refs/heads/a': couldn't write '/shop/.git/refs/heads/a.lock'",
+])('knows a full disk by what git can write no more: %s', (said) => {
+  expect(isAboutFullDisk(said)).toBe(true);
+});
