@@ -2,11 +2,15 @@ import { Hono } from 'hono';
 import { expect, it } from 'vitest';
 import { failureAnswer } from './failure-answer';
 
-it.each(['SQLITE_FULL', 'ENOSPC'])('says that the disk is full: %s', async (code) => {
+it.each([
+  { code: 'SQLITE_FULL' },
+  { code: 'ENOSPC' },
+  { message: 'fatal: unable to write loose object file: No space left on device' },
+])('says that the disk is full: %s', async (error) => {
   const app = new Hono();
   app.onError(failureAnswer);
   app.get('/', () => {
-    throw Object.assign(new Error('no room'), { code });
+    throw Object.assign(new Error('no room'), error);
   });
   const answer = await app.request('/');
   expect(answer.status).toBe(507);

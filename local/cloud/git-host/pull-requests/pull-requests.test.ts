@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { text as streamText } from 'node:stream/consumers';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../../test-service';
 import { type HostedProject, joinProject, openHostedProject } from '../git-host-fixture';
 
@@ -185,6 +185,20 @@ describe('a pull request', () => {
     expect((await merge(next, second)).status).toBe(200);
     expect(await project.git('-C', repository, 'show', 'main:notes.txt')).toBe('taken back');
     expect(await project.git('-C', repository, 'show', 'main:again.txt')).toBe('new');
+  });
+
+  it('says that the disk is full, and is merged once there is room', async () => {
+    const head = await pushBranch('roomy');
+    const { number } = await propose('roomy');
+    const git = join(service.dataFolder, 'git-without-room');
+    const refusal = 'fatal: unable to write loose object file: No space left on device';
+    const script = `#!/bin/sh\ncase "$*" in *commit-tree*) echo '${refusal}' >&2; exit 128;; esac\nexec git "$@"\n`;
+    await writeFile(git, script, { mode: 0o755 });
+    vi.stubEnv('VOSTREL_GIT_BIN', git);
+    const refused = await merge(number, head);
+    vi.unstubAllEnvs();
+    expect(refused).toMatchObject({ status: 409, body: { error: { code: 'disk_full' } } });
+    expect((await merge(number, head)).status).toBe(200);
   });
 
   it('stays whole when two are merged at once', async () => {

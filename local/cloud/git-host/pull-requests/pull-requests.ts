@@ -1,5 +1,6 @@
 import { InTurn } from '../../../../base/common/in-turn';
 import { type Caller, type CloudContext, CloudError } from '../../area';
+import { isDiskFull } from '../../failure-answer';
 import { accept } from '../../request-body';
 import type { Accounts } from '../../sign-in/accounts';
 import type { Repositories } from '../repositories';
@@ -12,6 +13,7 @@ import { pageOfAll } from './page-of';
 import { createProposing } from './proposing';
 import { createPullRequestStore, type PullRequest } from './pull-request-store';
 import { pullRequestRecord } from './records';
+import { diskFull } from './refusals';
 import { OWNER_ACTIONS, pullRequestRequest } from './requests';
 
 export interface PullRequestServices {
@@ -102,7 +104,10 @@ export function createPullRequests(services: PullRequestServices) {
       case 'merge.policy':
         return merging.policy(caller, found);
       case 'merge':
-        await merging.merge(caller, found, wanted.expected_head);
+        await merging.merge(caller, found, wanted.expected_head).catch((error) => {
+          // As a refusal, so that the user hears why, and can merge again.
+          throw isDiskFull(error) ? diskFull() : error;
+        });
         return details(await followed.read(projectId, number));
       case 'merge.result':
         return merging.result(caller, found);

@@ -10,3 +10,5 @@ export const headMoved = () =>
 
 export const baseMoved = (base: string) =>
   conflict('base_moved', `"${base}" has changed meanwhile. Look at the result, then merge.`);
+
+export const diskFull = () => conflict('disk_full', 'The disk is full. Make room, then try again.');
