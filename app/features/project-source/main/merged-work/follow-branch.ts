@@ -2,6 +2,7 @@ import { GIT_HOOK_TIMEOUT_MS, listWithGit, runGit } from '../../../../../base/no
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
+import { leavingFormerSubmodules } from './former-submodules';
 import { keepingPrivateFiles } from './keep-private-files';
 
 /** Brings a checkout to a commit that follows its own. */
@@ -48,5 +49,7 @@ export async function followBranch(
       'The checkout changed while fetching. Inspect Git status before pulling again.',
     );
   }
-  await keepingPrivateFiles(root, commit, () => moveForward(root, commit));
+  await keepingPrivateFiles(root, commit, () =>
+    leavingFormerSubmodules(root, commit, () => moveForward(root, commit)),
+  );
 }

@@ -1,0 +1,54 @@
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { fastForward } from './follow-branch';
+import { leavingFormerSubmodules } from './former-submodules';
+
+let project: string;
+const git = (...args: string[]) => runGit(args, project);
+const filesOf = (name: string) => readdir(join(project, name)).then((names) => names.sort());
+const follow = (commit: string) =>
+  leavingFormerSubmodules(project, commit, () => fastForward(project, commit));
+
+/** Answers a commit that has files of the project's own in place of one submodule, and none of another. */
+let merged: string;
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  const library = join(folder, 'library');
+  project = join(folder, 'shop');
+  for (const repository of [library, project]) {
+    await mkdir(repository);
+    await makeRepository(repository);
+  }
+  await setGitIdentity(project);
+  for (const name of ['gone', 'own']) {
+    const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
+    await git(...add, library, name);
+  }
+  await git('commit', '-qm', 'Libraries');
+  const chat = join(folder, 'chat');
+  await git('worktree', 'add', '-q', chat);
+  await runGit(['rm', '-q', 'gone', 'own'], chat);
+  await mkdir(join(chat, 'own'));
+  await commitFile(chat, 'own/readme.md', 'Ours now');
+  merged = await runGit(['rev-parse', 'HEAD'], chat);
+});
+
+it('makes room for what comes in place of a submodule', async () => {
+  await follow(merged);
+  expect(await git('status', '--porcelain')).toBe('');
+  expect((await readdir(project)).sort()).toEqual(['.git', '.gitmodules', 'own', 'readme.md']);
+  expect(await filesOf('own')).toEqual(['readme.md']);
+  expect(await filesOf('.git')).not.toContainEqual(expect.stringContaining('former'));
+});
+
+it("keeps the user's own files there, and all of it where the rest can't follow", async () => {
+  await writeFile(join(project, 'own/notes.txt'), 'mine');
+  await expect(follow(merged)).rejects.toThrow('own/readme.md');
+  expect(await filesOf('own')).toEqual(['.git', 'notes.txt', 'readme.md']);
+  expect(await filesOf('gone')).toEqual(['.git', 'readme.md']);
+  await rm(join(project, 'own/notes.txt'));
+  expect(await git('status', '--porcelain')).toBe('');
+});

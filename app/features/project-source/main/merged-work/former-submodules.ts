@@ -1,0 +1,59 @@
+import { existsSync } from 'node:fs';
+import { lstat, mkdtemp, rename, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { gitFolderOf, listWithGit, runGit } from '../../../../../base/node/git';
+import { removeTree } from '../../../../../base/node/remove-tree';
+import { readHead } from '../workspace/worktrees/take-over-state';
+
+const SUBMODULE = ':160000';
+
+/** The submodules that a commit has no more, with the commits that they are to be at now. */
+async function listFormer(root: string, commit: string) {
+  const range = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z', 'HEAD', commit];
+  const fields = await listWithGit(['diff-tree', '-r', ...range, '--'], root);
+  return fields.flatMap((field, place) => {
+    const [mode, , noted] = field.split(' ');
+    return mode === SUBMODULE ? [{ folder: join(root, fields[place + 1] ?? ''), noted }] : [];
+  });
+}
+
+/** Whether all that lies there is in its history, which git keeps elsewhere. */
+async function hasNothingOfItsOwn(folder: string, noted?: string): Promise<boolean> {
+  const link = await lstat(join(folder, '.git')).catch(() => null);
+  if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
+  if ((await readHead(folder)).commit !== noted) return false;
+  return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
+}
+
+/**
+ * Git never removes the files of a submodule that is none any more: they would pass for a repository that
+ * nobody has added, or keep away what is to come in their place.
+ */
+export async function leavingFormerSubmodules(
+  root: string,
+  commit: string,
+  moveForward: () => Promise<unknown>,
+): Promise<void> {
+  const aside: { folder: string; place: string }[] = [];
+  try {
+    for (const { folder, noted } of await listFormer(root, commit)) {
+      if (!(await hasNothingOfItsOwn(folder, noted))) continue;
+      const place = await mkdtemp(join(gitFolderOf(root) ?? root, 'former-submodule-'));
+      await rename(folder, place);
+      aside.push({ folder, place });
+    }
+    await moveForward();
+  } catch (error) {
+    for (const { folder, place } of aside) {
+      // Git may have made an empty one.
+      await rmdir(folder).catch(() => {});
+      await rename(place, folder).catch((reason) =>
+        console.warn(`The files of ${folder} are in ${place} now:`, reason),
+      );
+    }
+    throw error;
+  }
+  for (const { place } of aside) {
+    await removeTree(place).catch((reason) => console.warn(`${place} has stayed:`, reason));
+  }
+}
