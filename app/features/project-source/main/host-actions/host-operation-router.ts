@@ -8,6 +8,7 @@ import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-a
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasImportableGitRepository, withoutGitHooks } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
+import { failureOf } from '../../../../shared/ipc-failure';
 import {
   isPullRequestRead,
   withRepositoryApplicationRequest,
@@ -40,7 +41,7 @@ function failed(request: HostActionRequest, error: unknown): HostActionResponse 
   }
   const isUnsupported = error instanceof RepositoryFailure && error.code === 'NOT_SUPPORTED';
   const code = isUnsupported ? UNSUPPORTED_ACTION : INTERNAL;
-  return hostActionErrorResponse(request, code, messageOf(error));
+  return hostActionErrorResponse(request, code, failureOf(error, messageOf(error)).error);
 }
 
 /** Where there is no folder, nothing has changed. */
