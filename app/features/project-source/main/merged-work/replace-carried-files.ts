@@ -1,6 +1,11 @@
 import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { assertNoGitOperationInProgress, splitList } from '../../../../../base/node/git';
+import {
+  assertNoGitOperationInProgress,
+  hasGitEntry,
+  splitList,
+} from '../../../../../base/node/git';
 import {
   answerOf,
   pathIn,
@@ -77,7 +82,8 @@ async function findInTheWay(
   const look = (names: readonly string[], isFolderFine: boolean) =>
     names.map(async (name) => {
       const status = await lstat(pathIn(folder, name)).catch(() => null);
-      return status && status.isDirectory() !== isFolderFine ? [name] : [];
+      const isRepository = isFolderFine && hasGitEntry(join(folder, readablePath(name)));
+      return isRepository || (status && status.isDirectory() !== isFolderFine) ? [name] : [];
     });
   // Whatever else is in the place of a file shows as another version of it.
   const found = await Promise.all([...look(folders, true), ...look(files, false)]);
@@ -153,7 +159,11 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
     await listAsFound(git, folder, names);
     await git(['read-tree', '-m', '-u', files, merged]).catch(async (error) => {
       if (isCutShort(messageOf(error))) await takeBackWritten(folder, merged);
-      throw error;
+      const [, name = ''] = /Entry '(.+)' not uptodate/.exec(messageOf(error)) ?? [];
+      const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
+      // Such as "S", or a small letter.
+      if (!/^[a-zS] /.test(marked)) throw error;
+      throw new Error(`it has changes to ${name}, which git is told to overlook there.`);
     });
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});

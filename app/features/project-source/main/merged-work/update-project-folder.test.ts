@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { beginCommit } from '../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
@@ -93,6 +93,14 @@ it.each<[string, () => Promise<unknown>, string]>([
   expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
   expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
   expect(await git('rev-parse', 'origin/main')).toBe(merged);
+});
+
+it('names the file whose changes git is told to overlook there', async () => {
+  await git('update-index', '--skip-worktree', 'a.txt');
+  onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
+  await writeFile(join(folder, 'a.txt'), 'own');
+  expect(tellOfMerge('Merged PR #7.', await update())).toContain('it has changes to a.txt, which');
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
 
 it('follows by itself after a commit whose message is still being written', async () => {
