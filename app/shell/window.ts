@@ -9,6 +9,13 @@ export interface Rectangle {
   height: number;
 }
 
+export interface WindowPosition {
+  x: number;
+  y: number;
+  /** It fills the screen until its user gives it the size of the options again. */
+  isMaximized?: boolean;
+}
+
 /** Runs in each top document of a guest, before the page's scripts and out of their reach. */
 export interface GuestScript {
   path: string;
@@ -21,7 +28,7 @@ export interface WindowOptions {
   width: number;
   height: number;
   /** Where it was before; on the nearest screen if that one is gone. */
-  place?: { x: number; y: number } | null;
+  place?: WindowPosition | null;
   minimumWidth?: number;
   minimumHeight?: number;
   icon?: string;
@@ -73,6 +80,7 @@ export interface ShellWindow extends Emits<WindowEvents> {
   minimize(): void;
   isMinimized(): boolean;
   restore(): void;
+  isMaximized(): boolean;
   isFullScreen(): boolean;
   setFullScreen(fullScreen: boolean): void;
   /** Asks, as the window's own close button does. */

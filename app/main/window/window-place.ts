@@ -5,17 +5,23 @@ import type { Rectangle, ShellWindow } from '../../shell';
 
 const RESTING_MS = 500;
 
+/** Of a maximized window, the place and size that its user gets back. */
+interface LastPlace extends Rectangle {
+  isMaximized?: boolean;
+}
+
 /** Checked by hand: the window opens before any library has been read. */
-function readRectangle(text: string): Rectangle | null {
-  const { x, y, width, height } = recordOf(JSON.parse(text)) as Partial<Rectangle>;
+function readPlace(text: string): LastPlace | null {
+  const { x, y, width, height, isMaximized } = recordOf(JSON.parse(text)) as Partial<LastPlace>;
   const isWhole = [x, y, width, height].every(Number.isSafeInteger);
   const place = { x, y, width, height } as Rectangle;
-  return isWhole && place.width > 0 && place.height > 0 ? place : null;
+  if (!isWhole || place.width <= 0 || place.height <= 0) return null;
+  return isMaximized === true ? { ...place, isMaximized } : place;
 }
 
 export interface WindowPlace {
   /** Null at the first start, and when nobody can read it. */
-  last(): Rectangle | null;
+  last(): LastPlace | null;
   follow(window: ShellWindow): void;
   /** What was learnt last is on the disk. */
   saved(): Promise<void>;
@@ -23,7 +29,7 @@ export interface WindowPlace {
 
 /** Where the window is and how large, so that the next start opens it there. */
 export function keepWindowPlace(file: () => string): WindowPlace {
-  let known: Rectangle | null = null;
+  let known: LastPlace | null = null;
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
 
@@ -36,22 +42,27 @@ export function keepWindowPlace(file: () => string): WindowPlace {
       .catch((error) => console.warn('[window] Its place will not be remembered:', error));
   };
 
+  const last = () => {
+    if (known) return known;
+    try {
+      return readPlace(readFileSync(file(), 'utf8'));
+    } catch {
+      return null;
+    }
+  };
+
   return {
-    last() {
-      if (known) return known;
-      try {
-        return readRectangle(readFileSync(file(), 'utf8'));
-      } catch {
-        return null;
-      }
-    },
+    last,
     follow(window) {
       const learn = () => {
         if (window.isFullScreen() || window.isMinimized()) return;
-        known = window.bounds();
+        const bounds = window.bounds();
+        known = window.isMaximized() ? { ...(last() ?? bounds), isMaximized: true } : bounds;
         clearTimeout(timer);
         timer = setTimeout(save, RESTING_MS).unref();
       };
+      // Who maximizes it at once gets this place back.
+      window.on('show', learn);
       window.on('resize', learn);
       window.on('move', learn);
     },

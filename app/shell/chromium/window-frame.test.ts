@@ -1,11 +1,18 @@
 import type { Protocol } from 'devtools-protocol';
 import { expect, it } from 'vitest';
+import type { WindowPosition } from '../window';
 import type { ProtocolConnection } from './protocol';
 import { WindowFrame } from './window-frame';
 
 const screen = { x: 0, y: 0, width: 1600, height: 900 };
 
-function openWindow(width: number, height: number, minimumWidth = 0, minimumHeight = 0) {
+function openWindow(
+  width: number,
+  height: number,
+  minimumWidth = 0,
+  minimumHeight = 0,
+  place?: WindowPosition,
+) {
   const bounds: Protocol.Browser.Bounds = { left: 0, top: 0, width, height };
   let answer = () => {};
   const answered = new Promise<void>((resolve) => {
@@ -19,7 +26,7 @@ function openWindow(width: number, height: number, minimumWidth = 0, minimumHeig
     },
   } as unknown as ProtocolConnection;
   const least = { minimumWidth, minimumHeight };
-  const frame = new WindowFrame({ title: 'Vostrel', width, height, ...least }, () => {});
+  const frame = new WindowFrame({ title: 'Vostrel', width, height, place, ...least }, () => {});
   const opened = frame.open(connection, 'page', undefined);
   const letBrowserAnswer = () => {
     answer();
@@ -67,4 +74,14 @@ it('is smaller than it should be where the screen has no room for that', async (
   await frame.follow({ width: 960, height: 503, screen: enlarged });
   frame.setBounds({ x: 0, y: 0, width: 900, height: 400 });
   expect(bounds).toMatchObject({ width: 960, height: 540 });
+});
+
+it('fills the screen again after it has got the size that its user gets back', async () => {
+  const place = { x: 20, y: 40, isMaximized: true };
+  const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 0, 0, place);
+  await letBrowserAnswer();
+  expect(bounds.windowState).toBeUndefined();
+  await frame.follow({ width: 1000, height: 613, screen });
+  expect(bounds).toEqual({ left: 20, top: 40, width: 1000, height: 787, windowState: 'maximized' });
+  expect(frame.isMaximized()).toBe(true);
 });

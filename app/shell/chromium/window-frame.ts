@@ -40,6 +40,8 @@ export class WindowFrame {
   private isUnsure: boolean;
   /** The desktop itself has chosen its place. */
   private readonly isNew: boolean;
+  /** Once it has the size that its user gets back. */
+  private opensMaximized: boolean;
   private settling: NodeJS.Timeout | undefined;
 
   constructor(
@@ -50,10 +52,12 @@ export class WindowFrame {
     this.isPlaced = Boolean(place);
     this.isUnsure = !parent;
     this.isNew = !place;
+    this.opensMaximized = place?.isMaximized === true;
     this.minimum = { width: minimumWidth, height: minimumHeight };
   }
 
   isMinimized = () => this.state === 'minimized';
+  isMaximized = () => this.state === 'maximized';
   isFullScreen = () => this.state === 'fullscreen';
 
   bounds(): Rectangle {
@@ -156,12 +160,19 @@ export class WindowFrame {
       // Only now is it known how much the desktop has drawn around the page.
       this.area = { ...next, x: aim.x, y: aim.y, width: aim.width, height: aim.height };
       this.orderSize(aim, isMoved ? { left: aim.x, top: aim.y } : {});
+      if (wanted) this.maximizeAgain();
       return;
     }
+    if (wanted) this.maximizeAgain();
     this.area = next;
     if (before.x !== next.x || before.y !== next.y) this.onChange('move');
     if (!isSameSize(before, next)) this.onChange('resize');
     this.settle();
+  }
+
+  private maximizeAgain(): void {
+    if (this.opensMaximized) this.changeState('maximized');
+    this.opensMaximized = false;
   }
 
   /** The screen may be another than the last time. */

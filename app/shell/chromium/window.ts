@@ -87,6 +87,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   isVisible = () => this.visible && !this.destroyed;
   isFocused = () => this.focused && !this.destroyed;
   isMinimized = () => this.frame.isMinimized();
+  isMaximized = () => this.frame.isMaximized();
   isFullScreen = () => this.frame.isFullScreen();
   bounds = () => this.frame.bounds();
   minimize = () => this.frame.minimize();

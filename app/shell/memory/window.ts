@@ -82,6 +82,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   isFocused = () => this.state.focused;
   isVisible = () => this.state.visible;
   isMinimized = () => this.state.small;
+  isMaximized = (): boolean => false;
   isFullScreen = () => this.state.full;
   bounds = () => ({ ...this.area });
 

@@ -1,0 +1,28 @@
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { createMemoryShell } from '../../shell/memory';
+import { keepWindowPlace } from './window-place';
+
+it('remembers that the window was maximized, and where it was before', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'window-place-'));
+  onTestFinished(() => removeFolder(folder));
+  const file = () => join(folder, 'place.json');
+  const window = createMemoryShell().windows.create({ title: 'Shop', width: 1200, height: 800 });
+  const place = keepWindowPlace(file);
+  place.follow(window);
+  // The first start: nobody has moved the window yet.
+  window.show();
+  window.isMaximized = () => true;
+  window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });
+  await place.saved();
+  const before = { x: 0, y: 0, width: 1200, height: 800 };
+  expect(keepWindowPlace(file).last()).toEqual({ ...before, isMaximized: true });
+
+  window.isMaximized = () => false;
+  window.setBounds({ ...before, x: 50 });
+  await place.saved();
+  expect(keepWindowPlace(file).last()).toEqual({ ...before, x: 50 });
+});
