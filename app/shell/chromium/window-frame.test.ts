@@ -73,7 +73,16 @@ it('is smaller than it should be where the screen has no room for that', async (
   expect(bounds).toEqual({ left: 0, top: 0, width: 960, height: 540 });
   await frame.follow({ width: 960, height: 503, screen: enlarged });
   frame.setBounds({ x: 0, y: 0, width: 900, height: 400 });
-  expect(bounds).toMatchObject({ width: 960, height: 540 });
+  expect(bounds).toMatchObject({ width: 960, height: 508 });
+});
+
+it('keeps the title bar in sight that the desktop has drawn over it', async () => {
+  const place = { x: 0, y: 20 };
+  const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800, 1200, 640, place);
+  await letBrowserAnswer();
+  const enlarged = { x: 0, y: 0, width: 960, height: 540 };
+  await frame.follow({ width: 1200, height: 800, screen: enlarged });
+  expect(bounds).toEqual({ left: 0, top: 20, width: 960, height: 520 });
 });
 
 it('fills the screen again after it has got the size that its user gets back', async () => {

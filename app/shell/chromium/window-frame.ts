@@ -10,6 +10,9 @@ type Size = Pick<Rectangle, 'width' | 'height'>;
 /** How long a window may have a wrong size while the user still drags its edge. */
 const SETTLING_MS = 200;
 
+/** The most that the desktop draws above a window without the browser's knowledge. */
+const TITLE_BAR = 32;
+
 /** A scaled screen may round the size of a window and that of its page apart. */
 const ROUNDING = 2;
 
@@ -202,7 +205,7 @@ export class WindowFrame {
     const { minimum, screen } = this;
     return {
       width: Math.min(minimum.width, screen.width - frameWidth),
-      height: Math.min(minimum.height, screen.height - frameHeight),
+      height: Math.min(minimum.height, screen.height - TITLE_BAR - frameHeight),
     };
   }
 
