@@ -1,9 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell } from '../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../contract';
-import { makeFolder } from '../project-fixture';
+import { makeFolder, makeRepository } from '../project-fixture';
 import {
   type ListedProject,
   ProjectAccessCleanup,
@@ -66,6 +67,20 @@ it("withdraws a lost project's folders, and lets nothing be trusted meanwhile", 
   expect(cleanup.onProjectLost).toHaveBeenCalledExactlyOnceWith('lost', [lost]);
   expect(replacePaths).toHaveBeenCalledWith([kept]);
   expect(cleanup.isRegistrationAllowed()).toBe(true);
+});
+
+it('keeps the worktrees that the chats of other projects were given since the last look', async () => {
+  await makeRepository(kept);
+  await registry.rememberWorktrees(kept);
+  const [worktree, gone] = [`${kept}-new`, `${kept}-gone`];
+  for (const path of [worktree, gone]) await runGit(['worktree', 'add', path], kept);
+  await registry.remember(worktree);
+  await rm(gone, { recursive: true });
+  cleanup.onProjectLost = vi.fn();
+  // A second one is lost before the first has been dealt with.
+  await Promise.all([cleanup.request('lost'), cleanup.request('also lost')]);
+  expect(cleanup.onProjectLost).toHaveBeenCalledWith('lost', [lost]);
+  expect(trusted()).toEqual([kept, worktree]);
 });
 
 it.each<[string, () => void]>([

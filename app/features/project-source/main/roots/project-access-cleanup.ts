@@ -142,12 +142,10 @@ export class ProjectAccessCleanup {
     const listed = await listProjects();
     if (request.restart || listed.some(({ id }) => id === projectId)) return;
     const projects = listed.filter(isActive);
-    if (!this.isCurrent(accountId)) return;
+    const places = await Promise.all(projects.map((project) => this.trustedPlacesOf(project)));
+    if (request.restart || !this.isCurrent(accountId)) return;
 
-    registry.retain(
-      projects.flatMap(({ path }) => registry.knownProjectPaths(path)),
-      candidates,
-    );
+    registry.retain(places.flat(), candidates);
     const left = new Set(registry.values());
     this.onProjectLost(
       projectId,
@@ -168,6 +166,13 @@ export class ProjectAccessCleanup {
       isDeliveryOwed: false,
       attempt: 0,
     });
+  }
+
+  /** Also the worktrees that its chats were given since the last look: their agents go on there. */
+  private async trustedPlacesOf({ path }: ActiveProject): Promise<string[]> {
+    const { registry } = this.options;
+    const worktrees = await registry.ownWorktreePaths(path).catch(() => []);
+    return [...registry.knownProjectPaths(path), ...worktrees.filter(registry.isRegistered)];
   }
 
   private armRetry(): void {

@@ -164,7 +164,9 @@ export function createProjectRootRegistry({
       const key = retainedKey(projectPath);
       // A project that nobody can place keeps all trust.
       if (key === null) return [...registry.values()];
-      return [roots.get(key)?.path ?? projectPath, ...(worktreeLists.get(key) ?? [])];
+      // One that was deleted before anybody trusted it has no place: `retain` would drop nothing for it.
+      const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
+      return [roots.get(key)?.path ?? projectPath, ...worktrees];
     },
 
     async listGitWorktreePaths(projectPath) {
