@@ -13,7 +13,11 @@ import {
   Icon,
 } from '../../kit';
 import type { RailViewer } from '../../regions';
-import { type DeploymentRun, isPublished } from '../../services/cloud/deployments/deployment-run';
+import {
+  type DeploymentRun,
+  isDeploymentActive,
+  isPublished,
+} from '../../services/cloud/deployments/deployment-run';
 import { buildDeploymentSteps, isProvisioningUrl } from './deployment-steps';
 import { PublishStepList } from './publish-step-list';
 import {
@@ -178,9 +182,11 @@ function RunRows({
 
 /** The versions of the project that were published, or were to be. */
 export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryProps) {
-  const [openRunId, setOpenRunId] = useState<string | null>(null);
   // Whoever has just published wants to see how it goes on.
   const [newest = null] = runs;
+  const [openRunId, setOpenRunId] = useState(
+    newest && isDeploymentActive(newest) ? newest.id : null,
+  );
   const [seenId, setSeenId] = useState(newest?.id);
   if (newest && newest.id !== seenId) {
     setSeenId(newest.id);

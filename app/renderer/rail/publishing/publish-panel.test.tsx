@@ -84,6 +84,13 @@ it('says why a publish failed until that is put away, and again for another reas
   expect(screen.queryByText('New version')).toBeNull();
 });
 
+it('shows how the very first publish goes on', async () => {
+  const { deployments } = await show();
+  runs = [run('r1', { status: 'building' })];
+  await deployments.refresh();
+  await screen.findByRole('list', { name: /^Publish stages for r1/ });
+});
+
 it('has the folder mended whose publish failed, whatever chat is on screen by now', async () => {
   const { flow, send, repair } = await show();
   const place = {
