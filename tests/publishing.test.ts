@@ -1,11 +1,17 @@
+import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { visit } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
+import { chooseInAccountMenu } from './sidebar-steps';
+import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
+
+const run = promisify(execFile);
 
 let working: WorkingApplication;
 
@@ -53,4 +59,14 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await press('Unpublish');
   await address.waitFor({ state: 'detached', ...WAIT });
   expect(await visit(url)).toMatchObject({ status: 404 });
+
+  // The rights to the project's repository end with the session, and the next one has its own.
+  const env = { ...process.env, HOME: working.application.home, GIT_TERMINAL_PROMPT: '0' };
+  const look = () =>
+    run('git', ['ls-remote', '--exit-code', 'origin', 'main'], { cwd: project, env });
+  await look();
+  await chooseInAccountMenu(page, 'Logout');
+  await signIn(working.application, working.cloud);
+  await page.getByRole('button', { name: 'Account menu' }).waitFor(WAIT);
+  await look();
 });

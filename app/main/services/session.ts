@@ -57,6 +57,7 @@ export const sessionSupervisor: Service<
       onAccessTokenAssigned(before, token) {
         backendLifecycle.handleDesktopAccessTokenAssigned(before, token);
         void services.custodyClient.refreshIfStale();
+        if (!token) services.custodyClient.forgetTokens();
         // The user may have chosen on another computer; the next sign-in asks again.
         services.github.integration.syncSourceProvider().catch(() => {});
       },

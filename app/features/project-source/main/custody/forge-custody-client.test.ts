@@ -108,6 +108,20 @@ describe('Vostrel Git', () => {
     expect(asked.filter((path) => path === '/forge/tokens')).toHaveLength(3);
   });
 
+  it('uses no token of a session that has ended, also where that was still on its way', async () => {
+    const expires_at = new Date(now + 200_000).toISOString();
+    answers['/forge/tokens'] = { token: 'one', expires_at };
+    const mint = () => client.mintWrite('proj_0123456789ab');
+    const last = mint();
+    client.forgetTokens();
+    await last;
+    answers['/forge/tokens'] = { token: 'two', expires_at };
+    expect(await mint()).toMatchObject({ token: 'two' });
+    client.forgetTokens();
+    answers['/forge/tokens'] = { token: 'three', expires_at };
+    expect(await mint()).toMatchObject({ token: 'three' });
+  });
+
   it.each([
     [[503, { error: { code: 'forge_token_mint_disabled' } }], 'disabled'],
     [[503, { error: { code: 'forge_repository_failed' } }], 'provisioning-failed'],

@@ -80,7 +80,7 @@ const isSecureAddress = (value: unknown): value is string =>
 export class ForgeCustodyClient {
   private known: { capability: ForgeCustodyCapability; readAt: number } | null = null;
   private readonly reads = new SharedFlights<ForgeCustodyCapability>();
-  private readonly tokens = new Map<string, ForgeWriteToken>();
+  private tokens = new Map<string, ForgeWriteToken>();
   private readonly mints = new SharedFlights<ForgeWriteToken | ForgeMintFailure>();
   private readonly now: () => number;
 
@@ -132,14 +132,20 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
-    const known = this.tokens.get(key);
+    const { tokens } = this;
+    const known = tokens.get(key);
     if (known && !forceRefresh && livesLongEnough(known, this.now())) return known;
-    this.tokens.delete(key);
+    tokens.delete(key);
     return this.mints.run(key, async () => {
       const answer = await this.fetchWriteToken(projectId, account).catch(() => UNAVAILABLE);
-      if (isWriteToken(answer)) this.tokens.set(key, answer);
+      if (isWriteToken(answer)) tokens.set(key, answer);
       return answer;
     });
+  }
+
+  /** They end with the session in which they were asked for, whatever life they had left. */
+  forgetTokens(): void {
+    this.tokens = new Map();
   }
 
   private send(path: string, { accessToken }: Account, request: Partial<CloudRequest> = {}) {
