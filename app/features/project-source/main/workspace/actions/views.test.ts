@@ -4,12 +4,14 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
-import { makeFolder, makeRepository } from '../../project-fixture';
+import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { parsePorcelainV2Status } from '../../publishing/publish-state';
+import { GitContextService } from '../observation/git-context-service';
 import {
   assertBranchStillMatches,
   emptyView,
   gitActionViewEventKey,
+  readGitActionViewForProject,
   type SeenCheckout,
   viewFromProgressSnapshot,
   viewFromSnapshot,
@@ -98,6 +100,22 @@ describe('actions are offered', () => {
     expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
     expect(built.createPrDisabledReason).toContain('where this repository is hosted.');
   });
+});
+
+it('say what keeps them from a folder without a branch', async () => {
+  const folder = await makeFolder(onTestFinished);
+  await makeRepository(folder);
+  await setGitIdentity(folder);
+  const reason = async () => {
+    const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
+    const { snapshot } = await readGitActionViewForProject(folder, { gitContextService });
+    return snapshot.commitDisabledReason;
+  };
+  await runGit(['switch', '-q', '--detach'], folder);
+  expect(await reason()).toMatch(/^No branch is checked out here/);
+  await runGit(['switch', '-q', 'main'], folder);
+  await expect(runGit(['rebase', '--root', '--exec', 'false'], folder)).rejects.toThrow();
+  expect(await reason()).toMatch(/^A rebase is under way here/);
 });
 
 it('two views are the same event unless they say something else', () => {
