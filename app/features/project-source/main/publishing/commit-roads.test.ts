@@ -238,6 +238,14 @@ const REPOSITORIES: Record<string, Repository> = {
     told: () => /“inner” is a Git repository of its own/,
     committed: null,
   },
+  "with a worktree of the user's own among its files": {
+    async prepare({ folder, git }) {
+      await writeFile(join(folder, 'a.txt'), 'one\n');
+      await git('worktree', 'add', '-q', '.worktrees/other');
+    },
+    except: BY_AGENT,
+    committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
+  },
   'of which 26,000 files were deleted': {
     async prepare({ git, folder }) {
       const blob = await git('hash-object', '-w', 'readme.md');

@@ -1,6 +1,13 @@
+import { join } from 'node:path';
+import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
+  commonFolderOf,
+  excludeFromGit,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  gitFolderOf,
+  hasGitEntry,
+  ignoreRuleFor,
   listWithGit,
   parseGitSettings,
   runGit,
@@ -34,6 +41,16 @@ async function listNewPointers(root: string, run: GitRunOptions): Promise<string
 export const refusalOfInnerRepository = (path: string): string =>
   `“${path}” is a Git repository of its own, and its files would be missing from the commit. Move ${path}/.git elsewhere to keep them in this project, add it as a submodule, or name it in .gitignore. Then try again.`;
 
+/** Whether a folder among the files is another checkout of their own repository. */
+async function isOwnWorktree(root: string, path: string): Promise<boolean> {
+  if (!hasGitEntry(join(root, path))) return false;
+  const common = [root, join(root, path)].map(async (folder) =>
+    commonFolderOf(gitFolderOf(folder) ?? folder),
+  );
+  const [own, inner] = await Promise.all(common);
+  return isSameFolder(own, inner);
+}
+
 /**
  * Why a commit must wait for its user: of a repository that lies among the files, git would note no more
  * than which commit it is at, and nobody else would ever have its files.
@@ -49,8 +66,14 @@ export async function findInnerRepository(
   const others = stagedOnly
     ? []
     : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, patient);
-  const path =
-    pointers.find((pointer) => !submodules.includes(pointer)) ??
-    others.find((other) => other.endsWith('/'))?.slice(0, -1);
-  return path ? refusalOfInnerRepository(path) : null;
+  const unknown = pointers.filter((path) => !submodules.includes(path));
+  const inner = others.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1));
+  for (const path of [...unknown, ...inner]) {
+    if (!(await isOwnWorktree(root, path))) return refusalOfInnerRepository(path);
+    // What is done there has a branch of its own.
+    await excludeFromGit(root, [`${ignoreRuleFor(path)}/`], run);
+    const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
+    if (unknown.includes(path)) await runGit(unstage, root, patient);
+  }
+  return null;
 }
