@@ -2,7 +2,7 @@ import { mkdtemp, readFile, realpath, rm, truncate, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { runGit } from './index';
+import { explainRefusal, runGit } from './index';
 
 let folder: string;
 const git = (...args: string[]) => runGit(args, folder, { timeoutMs: 60_000 });
@@ -82,4 +82,16 @@ it('says why a repository takes no commits of another', async () => {
   await git('-C', 'new', ...commit);
   const push = git('-C', 'new', 'push', join(folder, 'there.git'), 'HEAD:main');
   await expect(push).rejects.toThrow(/^This project names its commits by SHA-256/);
+});
+
+it.each([
+  "fatal: Unable to create '/shop/.git/index.lock': Permission denied",
+  "Preparing worktree\nfatal: cannot lock ref 'refs/heads/a': Unable to create '/a.lock': Read-only file system",
+  'error: could not lock config file .git/config: Permission denied',
+  'error: insufficient permission for adding an object to repository database .git/objects',
+])('names the folder that it can not change: %s', async (words) => {
+  const place = join(folder, '.git');
+  expect(await explainRefusal(words, folder)).toContain(`Git can't change the folder ${place}. `);
+  const ofRemote = words.replace(/^/gm, 'remote: ');
+  expect(await explainRefusal(ofRemote, folder)).toBe(ofRemote);
 });

@@ -2,6 +2,10 @@ import { join } from 'node:path';
 import { gitFolderOf } from './git-folder';
 import { nameLockHolder } from './lock-holder';
 
+/** What all its worktrees share. */
+const repositoryOf = (checkout: string): string =>
+  (gitFolderOf(checkout) ?? checkout).replace(/[\\/]worktrees[\\/][^\\/]+$/, '');
+
 /** For what is wrong with the computer or with git's settings: what its user has to know, and to do. */
 const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => string][] = [
   [
@@ -29,6 +33,11 @@ const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => str
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
       `Git's index is damaged in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
+  ],
+  [
+    /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
+    (_, checkout) =>
+      `Git can't change the folder ${repositoryOf(checkout)}. Make sure that it is yours and not read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,
