@@ -8,6 +8,7 @@ import type { AutoModel } from '../turn/model-explanations';
 import { ResponseModelBadges } from '../turn/response-model-badges';
 import { ongoingVerb } from '../turn/tool-verb';
 import { TurnProgress } from '../turn/turn-progress';
+import { resolveTurnStatus } from '../turn/turn-status';
 import { AnswerStream } from './answer-stream';
 import { AssistantErrorCard } from './assistant-error-card';
 import { useTranscriptActions } from './transcript-actions';
@@ -19,6 +20,8 @@ function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: bo
   const [known, setKnown] = useState('');
   const label = isLive ? ongoingVerb(latestActivityLabel(timelineBlocks)) || known : '';
   if (label !== known) setKnown(label);
+  // The provider is asked again later.
+  if (isLive && resolveTurnStatus(timelineBlocks ?? [], true) === 'paused') return 'Waiting';
   return label || (timelineBlocks?.length ? 'Thinking' : 'Churning');
 }
 

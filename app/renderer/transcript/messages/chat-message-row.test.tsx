@@ -271,6 +271,11 @@ describe('an answer', () => {
       rerender(row(doing(told), {}, running));
       expect(label()).toBe(expected);
     }
+    const pause = { block_id: 'p', kind: 'markdown', order: 1, status: 'paused' } as const;
+    const busy = doing('Reading') as AssistantTranscriptRow;
+    const timelineBlocks = [...(busy.timelineBlocks ?? []), pause];
+    rerender(row({ ...busy, timelineBlocks }, {}, running));
+    expect(label()).toBe('Waiting…');
     rerender(row({ ...words('Done'), ...live }, {}, running));
     expect(label()).toBeUndefined();
   });
