@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -80,6 +80,21 @@ it('a delegated agent asks in the chat of its parent, and works in its folder', 
 
   begin('further', 'delegate Look: list .');
   expect(await saidIn('further')).toContain('There is no tool delegate_task.');
+});
+
+it('takes its parent along to the folder of its first change', async () => {
+  const worktree = join(project, 'worktree');
+  await mkdir(worktree);
+  service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
+  await runtime.submit('parent', 'turn', 'run touch never\nread notes.txt');
+  const own = await question(1);
+  begin('change', 'write notes.txt: of the child');
+  await respond(await question(2), true);
+  await service.ending('change');
+  await respond(own, false);
+  const said = await saidIn('turn');
+  expect(said).toContain('of the child');
+  expect(said).toContain('This chat now works in a worktree of its own');
 });
 
 it('overwrites nothing that its parent has not seen', async () => {

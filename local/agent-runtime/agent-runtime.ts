@@ -86,6 +86,7 @@ export class AgentRuntime {
       chatGptSignIns: this.chatGptSignIns,
       permissions: this.permissions,
       paths: this.paths,
+      places: new Set(),
       memory: {
         folder: memoryFolder,
         redact,

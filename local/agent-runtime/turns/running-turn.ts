@@ -60,6 +60,8 @@ export interface TurnSurroundings {
   chatGptSignIns: ChatGptSignIns;
   permissions: PermissionRequests;
   paths: ProjectPaths;
+  /** Where the running turns work. */
+  places: Set<WorkingPlace>;
   memory: MemoryStore;
   attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
@@ -242,6 +244,7 @@ export class RunningTurn {
       await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });
     }
     await this.#memory?.close();
+    if (this.#place) this.#around.places.delete(this.#place);
     const changes = this.#place ? await this.#changes.summary(this.#place.folder) : null;
     if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
@@ -252,7 +255,8 @@ export class RunningTurn {
 
   /** Does the turn; answers with an error where it cannot even begin. */
   async #work(checkout: CheckoutState = {}): Promise<TurnError | null> {
-    const { requests, permissions, paths, attachedTexts, folderTools, desktopTools } = this.#around;
+    const { requests, permissions, paths, places, attachedTexts, folderTools, desktopTools } =
+      this.#around;
     const { command, history } = this.#start;
     const { command_id, conversation_id, metadata } = command;
     const { signal } = this.#controller;
@@ -289,9 +293,11 @@ export class RunningTurn {
         binding,
         requests,
         paths,
+        places,
         conversation.isBound && own !== null,
         lost,
       );
+      places.add(this.#place);
     }
     if ('code' in chosen) return chosen;
     this.#chosen = chosen;

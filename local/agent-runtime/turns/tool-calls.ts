@@ -135,7 +135,7 @@ async function runWithPermission(
     shown.summary = summary;
     around.onCall(shown);
   };
-  const news: string[] = [];
+  const news = [place?.followOthers() ?? ''];
   if (guest && place && (tool.worksInFolder ?? !onlyLooks(seen.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }

@@ -65,12 +65,16 @@ function readAnswer(response: unknown): Answer {
  */
 export class WorkingPlace {
   #preparing: Promise<string> | null = null;
+  /** Where another agent of the chat has gone meanwhile, and what is to be known of it. */
+  #moved: { binding: Binding; news: string } | null = null;
 
   constructor(
     private readonly conversationId: string,
     private binding: Binding,
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
+    /** Those of all turns that run now. */
+    private readonly places: ReadonlySet<WorkingPlace>,
     /** Whether the folder is the chat's own, and not only one to look around in. */
     private isOwn: boolean,
     /** The chat's worktree, where that is lost. */
@@ -89,6 +93,20 @@ export class WorkingPlace {
   /** The repository's own checkout, whichever worktree this is. */
   get project(): string {
     return this.binding.project;
+  }
+
+  /**
+   * Before a call. All agents of a chat work in the same folder, whichever of them has made the first
+   * change. Answers what the agent has to know of a new place; empty where it stays.
+   */
+  followOthers(): string {
+    const moved = this.#moved;
+    this.#moved = null;
+    if (!moved || this.#preparing || moved.binding.folder === this.folder) return '';
+    this.binding = moved.binding;
+    this.isOwn = true;
+    this.lost = null;
+    return moved.news;
   }
 
   /** Before anything is done there for a guest, who sees nothing but the chat's own folder. */
@@ -173,8 +191,13 @@ export class WorkingPlace {
     this.isOwn = true;
     this.lost = null;
     if (!isNew) return '';
-    if (lost) return lost === folder ? RESTORED_PLACE : placeAfterLoss(lost);
-    if (left) return FRESH_PLACE;
-    return guest ? GUEST_PLACE : NEW_PLACE;
+    const fresh = left ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
+    const news = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    for (const other of this.places) {
+      if (other.conversationId === this.conversationId) {
+        other.#moved = { binding: this.binding, news };
+      }
+    }
+    return news;
   }
 }
