@@ -43,6 +43,15 @@ it('a new user reads that an AI is missing, and connects one, which all chats as
   await sendPrompt(page, 'Build a shop');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
+  // On a small screen the card leaves the chats in sight.
+  await page.setViewportSize({ width: 960, height: 530 });
+  await eventually(async () => {
+    const chat = await page.getByRole('button', { name: /^Build a shop/ }).boundingBox();
+    const end = chat && chat.y + chat.height;
+    expect(end).toBeLessThanOrEqual((await card.boundingBox())?.y ?? 0);
+  });
+  await page.setViewportSize({ width: 1200, height: 800 });
+
   const field = card.getByRole('textbox', { name: 'Anthropic or OpenAI API key' });
   await field.fill('sk-ant-key-of-the-user', WAIT);
   await field.press('Enter');
