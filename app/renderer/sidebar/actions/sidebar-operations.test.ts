@@ -71,6 +71,16 @@ it('asks before it removes a chat for good, and then offers no way back', async 
   expect(snackbar).toBeNull();
 });
 
+it('asks once, however often it is pressed while it looks', async () => {
+  inputs.confirm.mockResolvedValue(false);
+  const press = () => [operations.removeProject(project), operations.removeChat(chats[0] as never)];
+  await Promise.all([...press(), ...press()]);
+  expect(inputs.confirm).toHaveBeenCalledTimes(2);
+  await Promise.all(press());
+  expect(inputs.confirm).toHaveBeenCalledTimes(4);
+  inputs.confirm.mockResolvedValue(true);
+});
+
 it('lets a chat go that another computer has deleted first', async () => {
   for (const request of [cloudApi.deleteConversation, cloudApi.updateConversation]) {
     vi.mocked(request).mockRejectedValue(notFound());

@@ -113,6 +113,7 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
   const leaving = new Set<string>();
+  const asking = new Set<string>();
 
   const alertOf = (error: unknown, fallback: string) => {
     console.error(fallback, error);
@@ -126,6 +127,17 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     }
   };
 
+  /** To look at what would go takes a while: a second press meanwhile wants nothing more than the first. */
+  const askToRemove = async (id: string, lookAtIt: () => Promise<string>): Promise<boolean> => {
+    if (asking.has(id)) return false;
+    asking.add(id);
+    try {
+      return await confirm(await lookAtIt(), 'Remove');
+    } finally {
+      asking.delete(id);
+    }
+  };
+
   const takeOut = async (conversation: Conversation, isGone: boolean) => {
     const sidebar = inputs.sidebar();
     sidebar.removeConversationFromSidebar(conversation);
@@ -136,8 +148,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   async function askToRemoveChat(conversation: Conversation): Promise<void> {
-    if (!(await confirm(await removeChatConfirmText(conversation.id), 'Remove'))) return;
-    await deleteConversationWithBrowser(conversation.id);
+    const { id } = conversation;
+    if (!(await askToRemove(id, () => removeChatConfirmText(id)))) return;
+    await deleteConversationWithBrowser(id);
     await takeOut(conversation, true);
   }
 
@@ -185,9 +198,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   async function askToRemoveProject(project: Project): Promise<void> {
     const chats = await inputs.sidebar().listAllProjectConversations(project.id);
-    const text = removeProjectText(project, chats);
-    const question = await tellIfLate(LOOKING_FOR_WORK, text);
-    if (!(await confirm(question, 'Remove'))) return;
+    const look = () => tellIfLate(LOOKING_FOR_WORK, removeProjectText(project, chats));
+    if (!(await askToRemove(project.id, look))) return;
     try {
       const removal = removeListedProject(project, chats);
       await tellIfLate(`Removing project “${project.name}”…`, removal);
