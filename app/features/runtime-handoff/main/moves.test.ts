@@ -161,6 +161,21 @@ describe('a return', () => {
     expect(await textOf(folder, '.env')).toBe('KEY=theirs');
   });
 
+  it('is completed after it broke off with its files in place, and the branch behind', async () => {
+    const { id, folder, git } = await inCloud('vostrel');
+    await work(id, 'theirs');
+    const lock = join(folder, '.git/refs/heads/main.lock');
+    await write(folder, { '.git/refs/heads/main.lock/taken': '' });
+    expect(await desk.comeBack(id)).toMatchObject({ success: false });
+    await rm(lock, { recursive: true });
+    expect(await git('status', '--porcelain')).toBe('M  a.txt');
+    expect(await desk.comeBack(id)).toMatchObject({ success: true });
+    expect([await textOf(folder, 'a.txt'), await git('status', '--porcelain')]).toEqual([
+      'theirs',
+      '',
+    ]);
+  });
+
   it('is completed in the end, wherever it broke off before', async () => {
     const { id, folder, git } = await inCloud();
     const { sandbox } = desk;

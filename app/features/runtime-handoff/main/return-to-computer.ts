@@ -36,7 +36,7 @@ import {
 import { assertRepository } from './source/checkout-checks';
 import { checkoutFromGitHub } from './source/github-checkout';
 import { readHandoffGitHubCredential, readOrigin } from './source/github-credential';
-import { checkoutFromVostrelGit } from './source/managed-checkout';
+import { checkoutFromVostrelGit, finishInterruptedCheckout } from './source/managed-checkout';
 import { githubHost } from './source/source-host';
 import { rulesOf } from './source/source-rules';
 import { type HandoffWorkspace, openWorkspace } from './source/workspace';
@@ -78,7 +78,10 @@ class LocalReturn {
     await this.findCheckout();
     await this.findState(initial);
     const workspace = await this.openSource();
-    if (!this.created) await rulesOf(workspace).assertClean(workspace);
+    if (!this.created) {
+      if (this.state.source_transport === 'forgejo') await finishInterruptedCheckout(workspace);
+      await rulesOf(workspace).assertClean(workspace);
+    }
 
     const current = await this.readStatus();
     if (current?.runtime_provider === 'daytona') {

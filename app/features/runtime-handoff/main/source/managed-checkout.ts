@@ -36,6 +36,35 @@ async function readJournal(path: string): Promise<PendingManagedCheckout | null>
   return refuse('The interrupted managed checkout needs recovery; local files are retained.');
 }
 
+const journalOf = async ({ read }: HandoffWorkspace): Promise<string> =>
+  join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
+
+/** The files are there: index and branch follow them. */
+async function finish(
+  { git }: HandoffWorkspace,
+  { branch, sha }: Pick<PendingManagedCheckout, 'branch' | 'sha'>,
+  journal: string,
+): Promise<void> {
+  await git(['read-tree', sha]);
+  await git(['update-ref', `refs/heads/${branch}`, sha]);
+  await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
+  await removeFileIfPresent(journal);
+}
+
+/** Ends a checkout that broke off with all its files in place: nobody else has changed them. */
+export const finishInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
+  exclusive(workspace, async () => {
+    const journal = await journalOf(workspace);
+    const interrupted = await readJournal(journal);
+    if (!interrupted || !isCommitId(interrupted.sha)) return;
+    const isWhereItWas =
+      (await branchOf(workspace)) === interrupted.branch &&
+      ((await headOf(workspace)) || null) === interrupted.prior;
+    if (isWhereItWas && (await changedFrom(workspace, interrupted.sha)).length === 0) {
+      await finish(workspace, interrupted, journal);
+    }
+  });
+
 async function switchTo(
   { git, succeeds }: HandoffWorkspace,
   branch: string,
@@ -72,23 +101,14 @@ async function bringUpTo(
   revision: HandoffRevision,
   initialize: boolean,
 ): Promise<void> {
-  const { git, read } = workspace;
+  const { git } = workspace;
   const { branch, sha } = revision;
   validateRevision(revision);
   if (revision.repository !== workspace.host.repository) refuse('Invalid managed revision.');
   if (revision.base_branch && (await branchOf(workspace)) !== branch) {
     await switchTo(workspace, branch, initialize);
   }
-  const journal = join(
-    await read('rev-parse', '--absolute-git-dir'),
-    'vostrel-pending-checkout.json',
-  );
-  const finish = async () => {
-    await git(['read-tree', sha]);
-    await git(['update-ref', `refs/heads/${branch}`, sha]);
-    await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
-    await removeFileIfPresent(journal);
-  };
+  const journal = await journalOf(workspace);
 
   let prior = (await headOf(workspace)) || null;
   const interrupted = await readJournal(journal);
@@ -101,7 +121,9 @@ async function bringUpTo(
       );
     }
     await validateIncomingTree(workspace, sha);
-    if (prior === sha || (await changedFrom(workspace, sha)).length === 0) return finish();
+    if (prior === sha || (await changedFrom(workspace, sha)).length === 0) {
+      return finish(workspace, revision, journal);
+    }
     if (prior !== before || (before && (await changedFrom(workspace, before)).length > 0)) {
       refuse(
         'Local files changed during an interrupted managed checkout. Reconcile them before retrying; no further files were overwritten.',
@@ -121,7 +143,7 @@ async function bringUpTo(
   const pending: PendingManagedCheckout = { branch, sha, prior };
   await writePrivateFileAtomically(journal, JSON.stringify(pending));
   await git(['read-tree', '-m', '-u', base.trim(), sha]);
-  await finish();
+  await finish(workspace, revision, journal);
 }
 
 /**
