@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -42,6 +42,21 @@ it('makes room for what comes in place of a submodule', async () => {
   expect((await readdir(project)).sort()).toEqual(['.git', '.gitmodules', 'own', 'readme.md']);
   expect(await filesOf('own')).toEqual(['readme.md']);
   expect(await filesOf('.git')).not.toContainEqual(expect.stringContaining('former'));
+});
+
+it('leaves the submodules that the checkout has beyond that commit', async () => {
+  await follow(await git('rev-parse', 'HEAD^'));
+  expect(await filesOf('gone')).toEqual(['.git', 'readme.md']);
+  expect(await git('status', '--porcelain')).toBe('');
+});
+
+it('leaves a submodule with changes that git is told to overlook', async () => {
+  const file = join(project, 'gone/readme.md');
+  await runGit(['update-index', '--assume-unchanged', 'readme.md'], join(project, 'gone'));
+  await writeFile(file, 'mine');
+  await follow(merged);
+  expect(await readFile(file, 'utf8')).toBe('mine');
+  expect(await filesOf('own')).toEqual(['readme.md']);
 });
 
 it("keeps the user's own files there, and all of it where the rest can't follow", async () => {

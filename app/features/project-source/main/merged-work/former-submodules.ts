@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, mkdtemp, rename, rmdir } from 'node:fs/promises';
+import { lstat, rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { succeeds } from '../../../../../base/common/succeeds';
 import { gitFolderOf, listWithGit, runGit } from '../../../../../base/node/git';
 import { removeTree } from '../../../../../base/node/remove-tree';
 import { readHead } from '../workspace/worktrees/take-over-state';
@@ -9,6 +11,9 @@ const SUBMODULE = ':160000';
 
 /** The submodules that a commit has no more, with the commits that they are to be at now. */
 async function listFormer(root: string, commit: string) {
+  // What the checkout has beyond that commit stays.
+  const isBehind = succeeds(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+  if (!(await isBehind)) return [];
   const range = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z', 'HEAD', commit];
   const fields = await listWithGit(['diff-tree', '-r', ...range, '--'], root);
   return fields.flatMap((field, place) => {
@@ -22,6 +27,9 @@ async function hasNothingOfItsOwn(folder: string, noted?: string): Promise<boole
   const link = await lstat(join(folder, '.git')).catch(() => null);
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
   if ((await readHead(folder)).commit !== noted) return false;
+  // Of changes that git is told to overlook, its status says nothing.
+  const files = await listWithGit(['ls-files', '-v', '-z'], folder);
+  if (!files.every((file) => file.startsWith('H '))) return false;
   return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
 }
 
@@ -37,10 +45,10 @@ export async function leavingFormerSubmodules(
   const aside: { folder: string; place: string }[] = [];
   try {
     for (const { folder, noted } of await listFormer(root, commit)) {
-      if (!(await hasNothingOfItsOwn(folder, noted))) continue;
-      const place = await mkdtemp(join(gitFolderOf(root) ?? root, 'former-submodule-'));
-      await rename(folder, place);
-      aside.push({ folder, place });
+      if (!(await hasNothingOfItsOwn(folder, noted).catch(() => false))) continue;
+      const place = join(gitFolderOf(root) ?? root, `former-submodule-${randomUUID()}`);
+      // It stays where git's own folder is on another disk.
+      if (await succeeds(rename(folder, place))) aside.push({ folder, place });
     }
     await moveForward();
   } catch (error) {
