@@ -94,6 +94,19 @@ it('follows also where the user has put a link in the place of a folder, or a fo
   expect([await read('kit/two'), await read('flat/three')]).toEqual(['old', 'begun']);
 });
 
+it('follows also where a file makes way for folders', async () => {
+  await write('kit', 'old');
+  await git('add', 'kit');
+  await git('commit', '-qm', 'Kit', 'kit');
+  const chat = await beginChat();
+  await rm(join(chat, 'kit'));
+  await mkdir(join(chat, 'kit/parts'), { recursive: true });
+  const merged = await merge(chat, { page: 'done', 'new ü': 'done', 'kit/parts/one': 'new' });
+  await replaceCarriedFiles(folder, merged);
+  await finished(merged);
+  expect(await read('kit/parts/one')).toBe('new');
+});
+
 it('goes on wherever it was cut off', async () => {
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });

@@ -82,8 +82,9 @@ async function findInTheWay(
   const look = (names: readonly string[], isFolderFine: boolean) =>
     names.map(async (name) => {
       const status = await lstat(pathIn(folder, name)).catch(() => null);
+      if (!status) return [];
       const isRepository = isFolderFine && hasGitEntry(join(folder, readablePath(name)));
-      return isRepository || (status && status.isDirectory() !== isFolderFine) ? [name] : [];
+      return isRepository || status.isDirectory() !== isFolderFine ? [name] : [];
     });
   // Whatever else is in the place of a file shows as another version of it.
   const found = await Promise.all([...look(folders, true), ...look(files, false)]);
@@ -163,7 +164,10 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
       const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
       // Such as "S", or a small letter.
       if (!/^[a-zS] /.test(marked)) throw error;
-      throw new Error(`it has changes to ${name}, which git is told to overlook there.`);
+      const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
+      throw new Error(
+        `it has changes to ${name}, which git overlooks until you run git update-index --no-${mark} ${name}.`,
+      );
     });
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});

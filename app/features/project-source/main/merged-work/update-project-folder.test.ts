@@ -99,7 +99,9 @@ it('names the file whose changes git is told to overlook there', async () => {
   await git('update-index', '--skip-worktree', 'a.txt');
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
-  expect(tellOfMerge('Merged PR #7.', await update())).toContain('it has changes to a.txt, which');
+  expect(tellOfMerge('Merged PR #7.', await update())).toContain(
+    'it has changes to a.txt, which git overlooks until you run git update-index --no-skip-worktree a.txt. Commit your changes there',
+  );
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
 
