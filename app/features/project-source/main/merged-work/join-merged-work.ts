@@ -45,9 +45,9 @@ async function join(
   const identity = (await findMissingIdentity(root, { resolveIdentity })) ?? [];
   const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
   await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
+  await followSubmodules(root, tip);
   // Else all that has come with the trunk would count as the branch's own.
   await git('update-ref', `refs/remotes/${remote.name}/${name}`, trunk);
-  await followSubmodules(root, tip);
 }
 
 /**
