@@ -1,13 +1,12 @@
 import { join } from 'node:path';
-import { gitFolderOf } from './git-folder';
+import { commonFolderOf, gitFolderOf } from './git-folder';
 import { nameLockHolder } from './lock-holder';
 
-/** What all its worktrees share. */
-const repositoryOf = (checkout: string): string =>
-  (gitFolderOf(checkout) ?? checkout).replace(/[\\/]worktrees[\\/][^\\/]+$/, '');
-
 /** For what is wrong with the computer or with git's settings: what its user has to know, and to do. */
-const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => string][] = [
+const KNOWN: [
+  refusal: RegExp,
+  explain: (found: string, checkout: string) => string | Promise<string>,
+][] = [
   [
     // The first words are those of a shell, or git's where the filter has no parameters.
     /: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n[\s\S]*(?:remote end hung up|filter '.+' failed)/,
@@ -36,8 +35,8 @@ const KNOWN: [refusal: RegExp, explain: (found: string, checkout: string) => str
   ],
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
-    (_, checkout) =>
-      `Git can't change the folder ${repositoryOf(checkout)}. Make sure that it is yours and not read-only, then try again.`,
+    async (_, checkout) =>
+      `Git can't change the folder ${await commonFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,
