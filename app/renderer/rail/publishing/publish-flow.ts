@@ -93,8 +93,11 @@ export class PublishFlow {
   private readonly sending = new Map<string, Attempt>();
   /** What was to be said while another project was on screen. */
   private readonly notices = new Map<string, string>();
-  /** Where the last publish of each project came from. */
-  private readonly folders = new Map<string, string | null>();
+  /** Where the last publish of each project came from, and the newest run before it. */
+  private readonly folders = new Map<
+    string,
+    { path: string | null; runBefore: string | undefined }
+  >();
 
   constructor(private readonly inputs: PublishFlowInputs) {}
 
@@ -120,8 +123,15 @@ export class PublishFlow {
     !runs.some(isDeploymentActive) &&
     (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);
 
-  /** Whose work the last publish was about; the chat on screen may be another by now. */
-  lastFolder = (): string | null => this.folders.get(this.projectId ?? '') ?? null;
+  /** Where the work came from that failed in this run, or before it had one; null where it isn't known. */
+  folderOf = (run: DeploymentRun | null): string | null => {
+    const last = this.folders.get(this.projectId ?? '');
+    if (!last) return null;
+    const { runs } = this.inputs.deployments.getState();
+    const place = runs.findIndex(({ id }) => id === run?.id);
+    // Agents and other computers publish, too.
+    return !run || runs[place + 1]?.id === last.runBefore ? last.path : null;
+  };
 
   dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
 
@@ -152,7 +162,8 @@ export class PublishFlow {
   };
 
   private reveal({ projectId, projectPath }: PublishPlace): void {
-    this.folders.set(projectId, projectPath);
+    const runBefore = this.inputs.deployments.latest()?.id;
+    this.folders.set(projectId, { path: projectPath, runBefore });
     this.inputs.reveal();
   }
 

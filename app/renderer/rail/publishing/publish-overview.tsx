@@ -61,7 +61,7 @@ export function PublishOverview({
   const ownHelp = {
     ...help,
     ...(repair && {
-      repair: (run: DeploymentRun | null, text: string) => repair(run, text, flow.lastFolder()),
+      repair: (run: DeploymentRun | null, text: string) => repair(run, text, flow.folderOf(run)),
     }),
     ...(canPublish && { publish: () => void flow.publish() }),
   };

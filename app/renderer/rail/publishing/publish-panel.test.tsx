@@ -92,7 +92,7 @@ it('shows how the very first publish goes on', async () => {
 });
 
 it('has the folder mended whose publish failed, whatever chat is on screen by now', async () => {
-  const { flow, send, repair } = await show();
+  const { deployments, flow, send, repair } = await show();
   const place = {
     ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop-worktrees/a' },
     ...{ cloudConversationId: null, mergesInto: 'main' },
@@ -103,6 +103,19 @@ it('has the folder mended whose publish failed, whatever chat is on screen by no
   flow.enter('p1', { ...place, projectPath: '/shop-worktrees/b' });
   await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
   expect(repair).toHaveBeenCalledWith(null, 'It conflicts with main.', '/shop-worktrees/a');
+
+  const failed = { status: 'failed', error: 'No such module' };
+  runs = [run('r1', failed)];
+  await deployments.refresh();
+  await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
+  const own = expect.objectContaining({ id: 'r1' });
+  expect(repair).toHaveBeenLastCalledWith(own, 'No such module', '/shop-worktrees/a');
+  // An agent has published from elsewhere.
+  runs = [run('r2', failed), ...runs];
+  await deployments.refresh();
+  await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
+  const others = expect.objectContaining({ id: 'r2' });
+  expect(repair).toHaveBeenLastCalledWith(others, 'No such module', null);
 });
 
 it('keeps a value that is being typed when an agent’s publish turns the panel', async () => {
