@@ -86,7 +86,7 @@ it('takes its parent along to the folder of its first change', async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
-  await runtime.submit('parent', 'turn', 'run touch never\nread notes.txt');
+  await runtime.submit('parent', 'turn', 'run touch never\nread gone.txt\nread notes.txt');
   const own = await question(1);
   begin('change', 'write notes.txt: of the child');
   await respond(await question(2), true);

@@ -123,6 +123,7 @@ async function runWithPermission(
   call: RequestedToolCall,
   seen: ToolCallView,
   shown: ShownCall,
+  news: string[],
 ): Promise<ToolAnswer> {
   const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
     around;
@@ -135,7 +136,7 @@ async function runWithPermission(
     shown.summary = summary;
     around.onCall(shown);
   };
-  const news = [place?.followOthers() ?? ''];
+  news.push(place?.followOthers() ?? '');
   if (guest && place && (tool.worksInFolder ?? !onlyLooks(seen.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
@@ -186,8 +187,7 @@ async function runWithPermission(
   }
   const isChange = tool.worksInFolder && !onlyLooks(view.reach);
   if (isChange && place) news.push(await place.prepare(signal, progress, guest));
-  const result = await forGuest(around, () => tool.run(call.input, thisUse()));
-  return { ...result, text: [result.text, ...news].filter(Boolean).join('\n\n') };
+  return await forGuest(around, () => tool.run(call.input, thisUse()));
 }
 
 async function runCall(
@@ -196,6 +196,8 @@ async function runCall(
   shown: ShownCall,
 ): Promise<ToolAnswer> {
   const tool = around.tools.find(({ name }) => name === call.name);
+  /** Of the folder: the agent has to know it also where the call itself fails. */
+  const news: string[] = [];
   let answer: ToolAnswer;
   try {
     if (!tool) {
@@ -213,12 +215,13 @@ async function runCall(
     const view = tool.view(call.input);
     showView(shown, view);
     around.onCall(shown);
-    answer = await runWithPermission(around, tool, call, view, shown);
+    answer = await runWithPermission(around, tool, call, view, shown, news);
   } catch (error) {
     around.signal.throwIfAborted();
     if (error instanceof ToolRefusal) answer = { text: error.message, failed: true };
     else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
   }
+  answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = answer.summary;
