@@ -31,7 +31,7 @@ export interface TestService {
   dataFolder: string;
   signIn(profile: Profile): Promise<TestCaller>;
   /** Fails one kind of write, such as "DELETE ON projects", while the work is done. */
-  refuseWrite(write: string, work: () => Promise<unknown>): Promise<void>;
+  refuseWrite(write: string, work: () => Promise<unknown>, reason?: string): Promise<void>;
   restart(): Promise<void>;
   close(): Promise<void>;
 }
@@ -78,10 +78,10 @@ export async function startTestService(
         },
       };
     },
-    async refuseWrite(write, work) {
+    async refuseWrite(write, work, reason = 'refused') {
       const database = new Database(join(dataFolder, 'cloud.db'));
       database.exec(
-        `CREATE TRIGGER refused BEFORE ${write} BEGIN SELECT RAISE(ABORT, 'refused'); END`,
+        `CREATE TRIGGER refused BEFORE ${write} BEGIN SELECT RAISE(ABORT, '${reason}'); END`,
       );
       try {
         await work();

@@ -121,11 +121,10 @@ export function createMerging({ context, accounts, repositories, store, keeper }
         );
       }
 
-      // If all ends after this note, the branch itself says whether the merge counts.
+      // From this note on, the branch itself says whether the merge counts.
       const { commit } = merged;
-      const noted = store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });
+      store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });
       await moveBase(pullRequest, { head, base }, commit);
-      store.change(noted, { state: 'merged', merged_at: store.time() });
     },
 
     /** The proof that a merge did what was asked for, and nothing else. */

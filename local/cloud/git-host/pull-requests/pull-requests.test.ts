@@ -199,6 +199,15 @@ describe('a pull request', () => {
     vi.unstubAllEnvs();
     expect(refused).toMatchObject({ status: 409, body: { error: { code: 'disk_full' } } });
     expect((await merge(number, head)).status).toBe(200);
+
+    // Once the branch has it, it is no longer refused.
+    const next = await pushBranch('roomier');
+    const { number: second } = await propose('roomier');
+    const note = "UPDATE ON pull_requests WHEN NEW.state = 'merged'";
+    const mergeNext = async () => expect((await merge(second, next)).status).toBe(507);
+    await service.refuseWrite(note, mergeNext, 'no space left on device');
+    const { body } = await project.ask(owner, { action: 'get', number: second });
+    expect(body).toMatchObject({ state: 'closed', merged: true });
   });
 
   it('stays whole when two are merged at once', async () => {
