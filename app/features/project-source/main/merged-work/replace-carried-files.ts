@@ -159,8 +159,9 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
   try {
     await listAsFound(git, folder, names);
     await git(['read-tree', '-m', '-u', files, merged]).catch(async (error) => {
-      if (isCutShort(messageOf(error))) await takeBackWritten(folder, merged);
-      const [, name = ''] = /Entry '(.+)' not uptodate/.exec(messageOf(error)) ?? [];
+      const words = messageOf(error);
+      if (isCutShort(words)) await takeBackWritten(folder, merged, words);
+      const [, name = ''] = /Entry '(.+)' not uptodate/.exec(words) ?? [];
       const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
       // Such as "S", or a small letter.
       if (!/^[a-zS] /.test(marked)) throw error;

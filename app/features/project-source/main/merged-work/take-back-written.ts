@@ -29,11 +29,21 @@ async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<bool
  * Where git can't write one file it leaves all others in their new version, and its list as it was: they
  * would pass for changes of the user's own, and go along with the next chat. This brings them back.
  */
-export async function takeBackWritten(folder: string, merged: string): Promise<void> {
+export async function takeBackWritten(
+  folder: string,
+  merged: string,
+  words: string,
+): Promise<void> {
   const git = gitIn(folder);
   try {
     const coming = parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', merged]));
     const written: string[] = [];
+    // Git needs room for this, too: that of the file which filled the disk.
+    const [, last = ''] = /unable to write file (.+)/.exec(words) ?? [];
+    if (await isHalfWritten(git, pathIn(folder, last), coming.get(last))) {
+      await rm(pathIn(folder, last));
+      written.push(last);
+    }
     for (const [name, version] of await readOpenVersions(folder, [...coming.keys()])) {
       const path = pathIn(folder, name);
       const isWhole = coming.get(name) === version;

@@ -39,7 +39,7 @@ async function moveForward(folder: string, commit: string): Promise<string> {
     () => '',
     async (error) => {
       if (!isCutShort(messageOf(error))) return replaceCarriedFiles(folder, commit);
-      await takeBackWritten(folder, commit);
+      await takeBackWritten(folder, commit, messageOf(error));
       throw error;
     },
   );
