@@ -22,7 +22,8 @@ export function setupWindowControlIpc(
   let boundsBefore: Rectangle | null = null;
 
   const enterOnboarding = (window: ShellWindow) => {
-    boundsBefore = window.bounds();
+    // A maximized one gets back by itself the size that it had before.
+    boundsBefore = window.isMaximized() ? null : window.bounds();
     if (window.isFullScreen()) window.setFullScreen(false);
     window.setResizable(true);
     window.setMinimumSize(ONBOARDING_WINDOW_WIDTH, ONBOARDING_WINDOW_HEIGHT);

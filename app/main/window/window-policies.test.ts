@@ -102,6 +102,15 @@ it('keeps the onboarding window small, and gives the old one back', async () => 
   window.setBounds({ x: 0, y: 0, width: 960, height: 720 });
   expect(await setOnboarding(false)).toBe(false);
   expect(window.bounds()).toEqual({ x: 10, y: 20, width: 1400, height: 900 });
+
+  // Not as large as the screen that it had filled.
+  window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });
+  window.isMaximized = () => true;
+  await setOnboarding(true);
+  const normal = { x: 10, y: 20, width: 1200, height: 800 };
+  window.setBounds(normal);
+  await setOnboarding(false);
+  expect(window.bounds()).toEqual(normal);
   expect(await shell.call(windowChannels.toggleMaximize)).toBe(true);
   expect(window.isFullScreen()).toBe(true);
 });
