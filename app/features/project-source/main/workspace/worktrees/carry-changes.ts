@@ -150,45 +150,60 @@ const isOnlyBehind = (folder: string, commit: string): Promise<boolean> =>
     () => false,
   );
 
-/**
- * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
- * that differ from the commit that the worktree has, if any. What git ignores stays behind, repositories
- * that it does not know, and conflicts. Git lists no file that lies behind a link, so neither removing
- * nor copying can leave the two folders. Answers the names of what differed, those in submodules aside.
- */
-export async function copyWorktreeFiles(
-  source: string,
-  worktree: string,
-  commit: string | null,
-): Promise<string[]> {
+/** How the files of a checkout differ from a commit. */
+interface OpenFiles {
+  gone: string[];
+  toCopy: string[];
+  submodules: IndexEntry[];
+  /** All that differ, those in submodules aside. */
+  names: string[];
+}
+
+/** Leaves out what git ignores, repositories that it does not know, and conflicts. */
+export async function listOpenFiles(source: string, commit: string | null): Promise<OpenFiles> {
   const start = commit ?? (await run('git', ['hash-object', '-t', 'tree', '/dev/null'], source));
-  const names = ['--name-status', '--no-renames', '--no-relative', '--ignore-submodules', '-z'];
+  const flags = ['--name-status', '--no-renames', '--no-relative', '--ignore-submodules', '-z'];
   const [differing, index, others] = await Promise.all([
     // Else git writes its list of files, whatever is said of locks.
-    listOf(source, '-c', 'diff.autoRefreshIndex=false', 'diff', ...names, start, '--'),
+    listOf(source, '-c', 'diff.autoRefreshIndex=false', 'diff', ...flags, start, '--'),
     listSpecial(source),
     listOf(source, 'ls-files', '-z', '--others', '--exclude-standard'),
   ]);
   const conflicted = new Set(index.flatMap((entry) => (entry.isConflicted ? entry.name : [])));
   const changed = parseNameStatus(differing).filter(({ path }) => !conflicted.has(path));
-  const toCopy = new Set([
-    ...changed.filter(({ status }) => status !== 'deleted').map(({ path }) => path),
-    ...others.filter((path) => !path.endsWith('/')),
-  ]);
+  const pathsOf = (isGone: boolean) =>
+    changed.filter(({ status }) => (status === 'deleted') === isGone).map(({ path }) => path);
+  const toCopy = new Set([...pathsOf(false), ...others.filter((path) => !path.endsWith('/'))]);
+  return {
+    gone: pathsOf(true),
+    toCopy: [...toCopy],
+    submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
+    names: [...new Set([...changed.map(({ path }) => path), ...toCopy])],
+  };
+}
+
+/**
+ * Brings a fresh worktree to the state of another checkout's files, of which only those are touched
+ * that differ from the commit that the worktree has, if any. Git lists no file that lies behind a link,
+ * so neither removing nor copying can leave the two folders.
+ */
+export async function copyOpenFiles(
+  source: string,
+  worktree: string,
+  { gone, toCopy, submodules }: OpenFiles,
+): Promise<void> {
   // First: a folder may come where a file was.
-  const gone = changed.filter(({ status }) => status === 'deleted');
-  await someAtOnce(FILES_AT_ONCE, gone, ({ path }) => removeEntry(pathIn(worktree, path)));
-  await someAtOnce(FILES_AT_ONCE, [...toCopy], (path) =>
+  await someAtOnce(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
+  await someAtOnce(FILES_AT_ONCE, toCopy, (path) =>
     copyEntry(pathIn(source, path), pathIn(worktree, path)),
   );
-  for (const { name, commit: noted, isSubmodule, isConflicted } of index) {
-    if (!isSubmodule || isConflicted) continue;
+  for (const { name, commit } of submodules) {
     const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
-    if (hasGitEntry(from) && (await isOnlyBehind(from, noted))) {
-      if (await addSubmodule(from, to, noted)) await addSubmodules(from, to);
+    if (hasGitEntry(from) && (await isOnlyBehind(from, commit))) {
+      if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
     } else if (await addSubmodule(from, to, 'HEAD')) {
-      await copyWorktreeFiles(from, to, await run('git', ['rev-parse', 'HEAD'], to));
+      const head = await run('git', ['rev-parse', 'HEAD'], to);
+      await copyOpenFiles(from, to, await listOpenFiles(from, head));
     }
   }
-  return [...new Set([...changed.map(({ path }) => path), ...toCopy])];
 }

@@ -12,7 +12,7 @@ import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
 import { noteCarriedChanges } from './carried-changes';
-import { checkOutFiles, copyWorktreeFiles } from './carry-changes';
+import { checkOutFiles, copyOpenFiles, listOpenFiles } from './carry-changes';
 
 const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
@@ -60,6 +60,24 @@ async function clear(worktree: string): Promise<void> {
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
+/** Answers the names of what differs from the commit, or why it could not be copied. */
+async function copyState(
+  source: string,
+  worktree: string,
+  commit: string | null,
+): Promise<string[] | Error> {
+  // Both take long in a large project.
+  const [open] = await Promise.all([
+    listOpenFiles(source, commit).catch((error: Error) => error),
+    commit && checkOutFiles(worktree, commit),
+  ]);
+  if (open instanceof Error) return open;
+  return copyOpenFiles(source, worktree, open).then(
+    () => open.names,
+    (error: Error) => error,
+  );
+}
+
 /**
  * Gives a fresh worktree the commit and the files of another checkout, in which other programs go on
  * meanwhile. Git changes files first, then its list of them, and its head last: a copy counts only
@@ -72,10 +90,7 @@ export async function takeOverState(source: string, worktree: string): Promise<C
     await waitForGit(source);
     const version = await versionOf(index);
     const head = await readHead(source);
-    if (head.commit) await checkOutFiles(worktree, head.commit);
-    const carried = await copyWorktreeFiles(source, worktree, head.commit).catch(
-      (error: Error) => error,
-    );
+    const carried = await copyState(source, worktree, head.commit);
     await waitForGit(source);
     const now = await readHead(source);
     const hasStayed =
