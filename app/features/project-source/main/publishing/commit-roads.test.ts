@@ -308,3 +308,16 @@ it('commits a file that was renamed only by case, also in a repository from anot
   expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
   expect(await place.git('ls-files')).toBe('index.html\nreadme.md\nshop.txt');
 });
+
+it("commits what takes the place of a worktree of the user's own", async () => {
+  const place = await openProject();
+  const inner = join(place.folder, 'inner');
+  await place.git('worktree', 'add', '-q', inner);
+  await writeFile(join(place.folder, 'a.txt'), 'one');
+  expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
+  await place.git('worktree', 'remove', inner);
+  await mkdir(inner);
+  for (const name of ['inner/b.txt', 'c.txt']) await writeFile(join(place.folder, name), 'one');
+  expect(await ROADS['Commit changes']?.(place)).toMatchObject({ isDone: true });
+  expect(await place.git('ls-files')).toBe('a.txt\nc.txt\nindex.html\ninner/b.txt\nreadme.md');
+});

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   commonFolderOf,
@@ -12,6 +13,8 @@ import {
   parseGitSettings,
   runGit,
 } from '../../../../../base/node/git';
+import { isFolder } from '../../../../../base/node/is-folder';
+import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** Where the submodules of a checkout lie, as its `.gitmodules` says. */
 export async function listSubmodules(root: string, run: GitRunOptions = {}): Promise<string[]> {
@@ -51,6 +54,25 @@ async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   return isSameFolder(own, inner);
 }
 
+/** By what git overlooks another checkout among the files, and how that is told from the user's own rules. */
+const rulesFor = (path: string) => [
+  `# A worktree of this repository: ${path}`,
+  `${ignoreRuleFor(path)}/`,
+];
+
+/** Where a worktree was, there may be files of the project by now. */
+async function forgetFormerWorktrees(root: string): Promise<void> {
+  const file = join(await commonFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
+  const text = (await readFileIfPresent(file)) ?? '';
+  let kept = text;
+  for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
+    // The rules hold for all checkouts, and most have nothing there.
+    const isTaken = isFolder(join(root, name)) && !(await isOwnWorktree(root, name));
+    if (isTaken) kept = kept.replace(`${rulesFor(name).join('\n')}\n`, '');
+  }
+  if (kept !== text) await writeFileAtomically(file, kept, 0o644);
+}
+
 /**
  * Why a commit must wait for its user: of a repository that lies among the files, git would note no more
  * than which commit it is at, and nobody else would ever have its files.
@@ -61,6 +83,7 @@ export async function findInnerRepository(
   stagedOnly = false,
 ): Promise<string | null> {
   const patient = { ...run, timeoutMs: run.timeoutMs ?? GIT_MUTATION_COMMAND_TIMEOUT_MS };
+  await forgetFormerWorktrees(root);
   const pointers = await listNewPointers(root, patient);
   const submodules = pointers.length > 0 ? await listSubmodules(root, patient) : [];
   const others = stagedOnly
@@ -71,7 +94,7 @@ export async function findInnerRepository(
   for (const path of [...unknown, ...inner]) {
     if (!(await isOwnWorktree(root, path))) return refusalOfInnerRepository(path);
     // What is done there has a branch of its own.
-    await excludeFromGit(root, [`${ignoreRuleFor(path)}/`], run);
+    await excludeFromGit(root, rulesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
     if (unknown.includes(path)) await runGit(unstage, root, patient);
   }
