@@ -155,8 +155,6 @@ interface OpenFiles {
   gone: string[];
   toCopy: string[];
   submodules: IndexEntry[];
-  /** All that differ, those in submodules aside. */
-  names: string[];
 }
 
 /** Leaves out what git ignores, repositories that it does not know, and conflicts. */
@@ -178,7 +176,6 @@ export async function listOpenFiles(source: string, commit: string | null): Prom
     gone: pathsOf(true),
     toCopy: [...toCopy],
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
-    names: [...new Set([...changed.map(({ path }) => path), ...toCopy])],
   };
 }
 

@@ -8,7 +8,13 @@ import {
   withGitSettings,
 } from '../../../../../../base/node/git';
 import { statusOf } from '../../../../../../base/node/status-of';
-import { answerOf, pathIn, pathInput, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import {
+  answerOf,
+  type CheckpointGitOptions,
+  pathIn,
+  pathInput,
+  runCheckpointGit,
+} from '../checkpoints/checkpoint-git';
 
 /** Mode and content of files, by name. That a file is gone is a version, too. */
 export type FileVersions = ReadonlyMap<string, string>;
@@ -30,11 +36,10 @@ export type Git = (args: readonly string[], names?: readonly string[]) => Promis
 
 /** Names are bytes here, and go to git by its input. */
 export const gitIn =
-  (folder: string): Git =>
+  (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
     const stdin = names && pathInput(names);
-    const options = { stdin, timeoutMs: GIT_HOOK_TIMEOUT_MS };
-    const answer = await answerOf(runCheckpointGit(args, folder, options));
+    const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
     return answer.replace(/\n$/, '');
   };
 
@@ -80,8 +85,7 @@ async function withFilesOf<Seen>(
   const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
   // Git compresses a file of gigabytes also where it only wants to know its name.
   const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
-  const git: Git = (args, listed) =>
-    answerOf(runCheckpointGit(args, folder, { env, stdin: listed && pathInput(listed) }));
+  const git = gitIn(folder, { env });
   try {
     await git(['read-tree', 'HEAD']);
     await listAsFound(git, folder, names, isStoring ? [] : ['--info-only']);
@@ -105,5 +109,5 @@ export const storeOpenVersions = (
 ): Promise<{ versions: FileVersions; tree: string }> =>
   withFilesOf(folder, names, true, async (git, versions) => ({
     versions,
-    tree: (await git(['write-tree'])).trim(),
+    tree: await git(['write-tree']),
   }));

@@ -73,7 +73,7 @@ async function copyState(
   ]);
   if (open instanceof Error) return open;
   return copyOpenFiles(source, worktree, open).then(
-    () => open.names,
+    () => [...new Set([...open.gone, ...open.toCopy])],
     (error: Error) => error,
   );
 }
