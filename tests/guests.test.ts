@@ -467,12 +467,15 @@ describe('a guest page in the window', () => {
   });
 
   it('loads anew by the keys for it', async () => {
-    // Each at a page of its own: the first key may still load its page anew.
+    // Each at a page of its own, for the same key may load its page twice.
     for (const [key, path] of [
       ['F5', '/next'],
       ['Control+r', '/'],
     ] as const) {
-      await program.obey({ script: `await guests[0].load('${site.origin}${path}')` });
+      // A key pressed before may still load its page anew, and so end this load.
+      await eventually(() =>
+        program.obey({ script: `await guests[0].load('${site.origin}${path}')` }),
+      );
       await page.mouse.click(30, 60);
       const loads = () => site.requests.filter((request) => request === `GET ${path}`).length;
       const before = loads();
