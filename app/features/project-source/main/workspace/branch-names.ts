@@ -2,6 +2,10 @@ import { readBranchFile } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
 /** Every branch name that comes from outside passes here before git sees it. */
+/** Names about which git need not be asked. */
+const isPlainName = (name: string): boolean =>
+  /^\w[\w-]*(\/\w[\w-]*)*$/.test(name) && name !== 'HEAD';
+
 export async function validateBranchName(
   folder: string,
   branchName: string,
@@ -9,7 +13,7 @@ export async function validateBranchName(
 ): Promise<string> {
   const name = branchName.trim();
   if (!name) throw new Error(`${label} is required`);
-  await run('git', ['check-ref-format', '--branch', name], folder);
+  if (!isPlainName(name)) await run('git', ['check-ref-format', '--branch', name], folder);
   return name;
 }
 

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf } from '../../../../../../base/node/git';
-import { type FileVersions, readOpenVersions } from './file-versions';
+import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 
 /** In no ref: those would be pushed with all others. */
 const fileIn = (worktree: string): string =>
@@ -15,11 +15,14 @@ const fileIn = (worktree: string): string =>
 export async function noteCarriedChanges(
   worktree: string,
   names: readonly string[],
+  arrival: Arrival,
 ): Promise<void> {
-  if (names.length === 0) return;
-  const versions = await readOpenVersions(worktree, names);
+  const versions = await readOpenVersions(worktree, names, arrival);
   await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions]), 0o600);
 }
+
+export const forgetCarriedChanges = (worktree: string): Promise<void> =>
+  rm(fileIn(worktree), { force: true });
 
 export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
   new Map(JSON.parse(await readFile(fileIn(worktree), 'utf8').catch(() => '[]')));

@@ -32,20 +32,23 @@ async function listOf(folder: string, ...args: string[]): Promise<string[]> {
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
-/** A link goes, and not where it leads; so does a folder, with all that is in it. */
-async function removeEntry(path: Buffer): Promise<void> {
-  // Nearly always there is one file, for which this is enough.
-  const isGone = await succeeds(unlink(path));
-  if (!isGone) await rm(path, { recursive: true, force: true });
+/**
+ * A link goes, and not where it leads; so does a folder, with all that is in it. Answers whether a file
+ * or link was there, as nearly always.
+ */
+async function removeEntry(path: Buffer): Promise<boolean> {
+  const wasFile = await succeeds(unlink(path));
+  if (!wasFile) await rm(path, { recursive: true, force: true });
+  return wasFile;
 }
 
 /** Links stay links. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
-  await removeEntry(target);
+  const wasFile = await removeEntry(target);
   // On one side a folder may be what is a file on the other: then nothing is at the path.
   const status = await statusOf(source);
   if (!status) return;
-  await mkdir(folderOf(target), { recursive: true });
+  if (!wasFile) await mkdir(folderOf(target), { recursive: true });
   try {
     if (status.isSymbolicLink()) await symlink(await readlink(source, 'buffer'), target);
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);

@@ -74,12 +74,19 @@ export async function listAsFound(
   await git(['update-index', ...flags, '--add', '--remove', '-z', '--stdin'], found);
 }
 
+/** A fresh worktree's commit, and when it has all its files. */
+export interface Arrival {
+  commit: string;
+  whenThere?: Promise<void>;
+}
+
 /** Lists the files as they lie in a folder beside those of its commit; git's own list stays as it is. */
 async function withFilesOf<Seen>(
   folder: string,
   names: readonly string[],
   isStoring: boolean,
   look: (git: Git, versions: FileVersions) => Promise<Seen>,
+  { commit, whenThere }: Arrival = { commit: 'HEAD' },
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
   const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
@@ -87,11 +94,12 @@ async function withFilesOf<Seen>(
   const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
   const git = gitIn(folder, { env });
   try {
-    await git(['read-tree', 'HEAD']);
+    await git(['read-tree', commit]);
+    await whenThere;
     await listAsFound(git, folder, names, isStoring ? [] : ['--info-only']);
     return await look(
       git,
-      parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, 'HEAD', '--'])),
+      parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
     );
   } finally {
     await rm(place, { recursive: true, force: true });
@@ -99,8 +107,12 @@ async function withFilesOf<Seen>(
 }
 
 /** Of these files, the versions that differ from the folder's commit. */
-export const readOpenVersions = (folder: string, names: readonly string[]): Promise<FileVersions> =>
-  withFilesOf(folder, names, false, async (_git, versions) => versions);
+export const readOpenVersions = (
+  folder: string,
+  names: readonly string[],
+  arrival?: Arrival,
+): Promise<FileVersions> =>
+  withFilesOf(folder, names, false, async (_git, versions) => versions, arrival);
 
 /** The same, and the commit's files with these ones in their place, as a tree that git has. */
 export const storeOpenVersions = (

@@ -11,7 +11,7 @@ import {
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
-import { noteCarriedChanges } from './carried-changes';
+import { forgetCarriedChanges, noteCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyOpenFiles, listOpenFiles } from './carry-changes';
 
 const MOST_BEGINNINGS = 20;
@@ -55,27 +55,43 @@ export async function waitForGit(folder: string): Promise<void> {
 
 /** Back to a worktree without a file. */
 async function clear(worktree: string): Promise<void> {
+  await forgetCarriedChanges(worktree);
   const names = (await readdir(worktree)).filter((name) => name !== '.git');
   for (const name of names) await removeTree(join(worktree, name));
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
-/** Answers the names of what differs from the commit, or why it could not be copied. */
+/** Answers why what differs from the commit could not be copied, if it could not. */
 async function copyState(
   source: string,
   worktree: string,
   commit: string | null,
-): Promise<string[] | Error> {
-  // Both take long in a large project.
-  const [open] = await Promise.all([
-    listOpenFiles(source, commit).catch((error: Error) => error),
-    commit && checkOutFiles(worktree, commit),
+): Promise<Error | undefined> {
+  const checkout = commit ? checkOutFiles(worktree, commit) : undefined;
+  const takeAlong = async () => {
+    const open = await listOpenFiles(source, commit);
+    const whenThere = (async () => {
+      await checkout;
+      await copyOpenFiles(source, worktree, open);
+    })();
+    const names = [...new Set([...open.gone, ...open.toCopy])];
+    const note =
+      commit && names.length > 0 && noteCarriedChanges(worktree, names, { commit, whenThere });
+    // The chat itself does without the note.
+    const noted = Promise.resolve(note).catch((error) =>
+      console.warn(`What was taken along to ${worktree} could not be noted:`, error),
+    );
+    await Promise.all([whenThere, noted]);
+  };
+  // Each takes long in a large project.
+  const [failure] = await Promise.all([
+    takeAlong().then(
+      () => undefined,
+      (error: Error) => error,
+    ),
+    checkout,
   ]);
-  if (open instanceof Error) return open;
-  return copyOpenFiles(source, worktree, open).then(
-    () => [...new Set([...open.gone, ...open.toCopy])],
-    (error: Error) => error,
-  );
+  return failure;
 }
 
 /**
@@ -90,7 +106,7 @@ export async function takeOverState(source: string, worktree: string): Promise<C
     await waitForGit(source);
     const version = await versionOf(index);
     const head = await readHead(source);
-    const carried = await copyState(source, worktree, head.commit);
+    const failure = await copyState(source, worktree, head.commit);
     await waitForGit(source);
     const now = await readHead(source);
     const hasStayed =
@@ -98,13 +114,7 @@ export async function takeOverState(source: string, worktree: string): Promise<C
       now.branch === head.branch &&
       (await versionOf(index)) === version;
     if (!hasStayed) continue;
-    if (carried instanceof Error) throw carried;
-    if (head.commit) {
-      // The chat itself does without it.
-      await noteCarriedChanges(worktree, carried).catch((error) =>
-        console.warn(`What was taken along to ${worktree} could not be noted:`, error),
-      );
-    }
+    if (failure) throw failure;
     return head;
   }
   throw new Error('Git keeps changing the project. Wait for it to stop, then retry.');
