@@ -120,6 +120,13 @@ describe('Vostrel Git', () => {
     client.forgetTokens();
     answers['/forge/tokens'] = { token: 'three', expires_at };
     expect(await mint()).toMatchObject({ token: 'three' });
+
+    client.forgetTokens();
+    const underWay = mint();
+    client.forgetTokens();
+    const ofNextSession = mint();
+    expect(await ofNextSession).not.toBe(await underWay);
+    expect(await mint()).toBe(await ofNextSession);
   });
 
   it.each([

@@ -81,7 +81,7 @@ export class ForgeCustodyClient {
   private known: { capability: ForgeCustodyCapability; readAt: number } | null = null;
   private readonly reads = new SharedFlights<ForgeCustodyCapability>();
   private tokens = new Map<string, ForgeWriteToken>();
-  private readonly mints = new SharedFlights<ForgeWriteToken | ForgeMintFailure>();
+  private mints = new SharedFlights<ForgeWriteToken | ForgeMintFailure>();
   private readonly now: () => number;
 
   constructor(private readonly options: ForgeCustodyClientOptions) {
@@ -146,6 +146,7 @@ export class ForgeCustodyClient {
   /** They end with the session in which they were asked for, whatever life they had left. */
   forgetTokens(): void {
     this.tokens = new Map();
+    this.mints = new SharedFlights();
   }
 
   private send(path: string, { accessToken }: Account, request: Partial<CloudRequest> = {}) {
