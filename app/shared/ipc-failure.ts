@@ -1,3 +1,4 @@
+import { gitSaysDiskIsFull } from '../../base/common/full-disk';
 import { hasText } from '../../base/common/non-empty-text';
 
 export interface IpcFailure {
@@ -15,14 +16,11 @@ export function refuse(error: string, code?: string): IpcFailure {
 }
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.';
-/** Git does not always give the reason why it could write no more into a file that it has made. */
-const NO_ROOM =
-  /\bENOSPC\b|no space left|out of diskspace|unable to write file|couldn't write '|failed to write new configuration/i;
 /** What a remote says of its own disk. That of Vostrel Git is this computer's. */
 const IS_ELSEWHERE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Whether a program says that it was the disk. */
 export const isAboutFullDisk = (words: string): boolean =>
-  NO_ROOM.test(words) && !IS_ELSEWHERE.test(words);
+  gitSaysDiskIsFull(words) && !IS_ELSEWHERE.test(words);
 const FORBIDDEN = ['EACCES', 'EPERM', 'EROFS'];
 
 /** What the system refused, in words that say what to do. */

@@ -1,6 +1,7 @@
 import type { Context } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { gitSaysDiskIsFull } from '../../base/common/full-disk';
 import { messageOf } from '../../base/common/message-of';
 import { CloudError } from './area';
 import { databaseLocked, isLocked } from './locked-database';
@@ -10,11 +11,8 @@ const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not 
 const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes(String((error as { code?: unknown } | null)?.code));
 
-/** Git has no codes, and not always the system's words. */
-const NO_ROOM = /no space left on device|out of diskspace|couldn't write '/i;
-
 export const isDiskFull = (error: unknown) =>
-  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || NO_ROOM.test(messageOf(error));
+  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || gitSaysDiskIsFull(messageOf(error));
 
 function asCloudError(error: unknown): CloudError {
   if (error instanceof CloudError) return error;

@@ -1,6 +1,6 @@
+import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
 
-const NO_ROOM = /\bENOSPC\b|no space left on device/i;
 /** What package managers say of every script that fails. */
 const FRAME = /ELIFECYCLE|^npm (?:error|ERR!)|exited \(\d+\)|^\$ |^at /;
 const LONGEST_LINE = 300;
@@ -29,7 +29,7 @@ function missingProgram(message: string, log: string): string | null {
 export function describeRunFailure(error: unknown, log: string): string {
   const message = messageOf(error) || 'The publish stopped before it became live.';
   const end = log.slice(-4096);
-  if (NO_ROOM.test(message) || NO_ROOM.test(end)) return DISK_FULL;
+  if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
   const program = missingProgram(message, end);
   return program ? `${program} is not installed. Install it, then publish again.` : message;
 }
