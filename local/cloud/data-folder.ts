@@ -6,7 +6,8 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../base/node/private-file';
-import { openDatabase } from './tables/open-database';
+import { storedPort } from './own-port';
+import { openDatabase, refuseEmptied } from './tables/open-database';
 
 /** Another process of the service works on this folder. */
 export class DataFolderInUse extends Error {}
@@ -69,7 +70,10 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   const lock = lockFolder(folder);
   try {
     const key = await readKey(folder);
-    const database = openDatabase(join(folder, 'cloud.db'));
+    const path = join(folder, 'cloud.db');
+    // A first start that was cut short may have left it empty, but then it had no port yet.
+    if ((await storedPort(folder)) !== null) refuseEmptied(path);
+    const database = openDatabase(path);
     return {
       database,
       keyFor: (purpose) => deriveKey(key, purpose),

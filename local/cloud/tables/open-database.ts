@@ -1,8 +1,21 @@
+import { statSync } from 'node:fs';
 import Database from 'libsql';
 import { STEPS } from './steps';
 
 const START_WAITS_MS = 5_000;
 const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'];
+
+const damaged = (path: string, cause?: unknown) =>
+  new Error(
+    // What SQLite has noted beside the file would damage a copy in its place, too.
+    `The chats and settings in ${path} are damaged. Move that file away, and ${path}-wal with it. Then put a copy from before in its place, or begin without them.`,
+    { cause },
+  );
+
+/** SQLite takes an empty file for a new database, and deletes what it has noted beside it. */
+export function refuseEmptied(path: string): void {
+  if (statSync(path, { throwIfNoEntry: false })?.size === 0) throw damaged(path);
+}
 
 /** Opens the service's database, and first brings the data of an earlier build forward. */
 export function openDatabase(path: string, steps = STEPS): Database.Database {
@@ -29,11 +42,7 @@ export function openDatabase(path: string, steps = STEPS): Database.Database {
   } catch (error) {
     database.close();
     if (!DAMAGED.includes((error as { code?: string }).code ?? '')) throw error;
-    throw new Error(
-      // What SQLite has noted beside the file would damage a copy in its place, too.
-      `The chats and settings in ${path} are damaged. Move that file away, and ${path}-wal with it. Then put a copy from before in its place, or begin without them.`,
-      { cause: error },
-    );
+    throw damaged(path, error);
   }
 }
 
