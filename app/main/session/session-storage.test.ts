@@ -45,6 +45,12 @@ it('is the same device after its file was cut off in the middle', () => {
   expect([second.getMachineId(), second.getSessionId()]).toEqual([first.getMachineId(), null]);
 });
 
+it.each(['', '\0'.repeat(200)])('is the same device after its file was emptied: %j', (content) => {
+  const first = new SessionStorage({ userDataPath });
+  writeFileSync(file, content);
+  expect(new SessionStorage({ userDataPath }).getMachineId()).toBe(first.getMachineId());
+});
+
 it('makes no new identity while the old one cannot be read', () => {
   mkdirSync(file);
   expect(() => new SessionStorage({ userDataPath })).toThrow(`${file} cannot be read`);

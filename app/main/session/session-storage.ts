@@ -10,6 +10,7 @@ const LONGEST_DEVICE_NAME = 128;
 const NAMELESS_DEVICE = 'My computer';
 /** It comes first in the file, so that a part of one still has it. */
 const MACHINE_ID = /"machineId": "([0-9a-f-]{36})"/;
+const ID = /^[0-9a-f-]{36}$/;
 
 const stored = z.object({
   machineId: z.string().catch(''),
@@ -27,6 +28,8 @@ export interface SessionStorageOptions {
 /** What this installation is known by, and which account its agent runtime last worked for. */
 export class SessionStorage {
   private readonly path: string;
+  /** Holds the machine id alone, and is hardly ever written: no later write can damage it. */
+  private readonly idPath: string;
   private readonly hostName: () => string;
   private values: z.infer<typeof stored>;
 
@@ -36,9 +39,12 @@ export class SessionStorage {
     hostName = hostname,
   }: SessionStorageOptions) {
     this.path = join(userDataPath, `${storeName}.json`);
+    this.idPath = join(userDataPath, `${storeName}-id`);
     this.hostName = hostName;
     this.values = this.read();
-    if (!this.values.machineId) this.write({ machineId: randomUUID() });
+    const keptId = this.readKeptId();
+    if (!this.values.machineId) this.write({ machineId: keptId ?? randomUUID() });
+    if (keptId !== this.values.machineId) this.keepId();
   }
 
   getMachineId = (): string => this.values.machineId;
@@ -86,9 +92,25 @@ export class SessionStorage {
     } catch {
       // Chats stay with the device on which they were begun: it keeps its identity if at all possible.
       const [, machineId] = MACHINE_ID.exec(text) ?? [];
-      const outcome = machineId ? 'only its identity is left' : 'this device gets a new identity';
-      console.warn(`[session] ${this.path} is damaged; ${outcome}.`);
+      console.warn(`[session] ${this.path} is damaged; at most this device's identity is left.`);
       return stored.parse({ machineId });
+    }
+  }
+
+  private readKeptId(): string | null {
+    try {
+      const id = readFileSync(this.idPath, 'utf8');
+      return ID.test(id) ? id : null;
+    } catch {
+      return null;
+    }
+  }
+
+  private keepId(): void {
+    try {
+      writeFileAtomicallySync(this.idPath, this.values.machineId, 0o600);
+    } catch (error) {
+      console.warn('[session] could not keep the identity a second time', messageOf(error));
     }
   }
 
