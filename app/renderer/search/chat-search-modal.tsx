@@ -20,7 +20,7 @@ import {
   ChatSearchResultRow,
   ProjectSearchResultRow,
 } from './search-result-rows';
-import { useChatSearch } from './use-chat-search';
+import { useChatSearch, useGoneIds } from './use-chat-search';
 import { useRunningChats } from './use-running-chats';
 import './chat-search-modal.css';
 
@@ -94,11 +94,12 @@ function ChatSearch(props: ChatSearchProps) {
   const query = typed.trim();
   const search = useChatSearch(typed);
   const projectsQuery = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
-  const allProjects = projectsQuery.data ?? [];
+  const gone = useGoneIds();
+  const allProjects = (projectsQuery.data ?? []).filter(({ id }) => !gone.has(id));
   const { projects, recent, titles, messages } = foundItems(
     query,
-    search.hits,
-    search.recents,
+    search.hits.filter((hit) => !gone.has(hit.conversation_id)),
+    search.recents.filter(({ id }) => !gone.has(id)),
     allProjects,
   );
   const chats = [...recent, ...titles, ...messages];

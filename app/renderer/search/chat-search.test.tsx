@@ -1,8 +1,9 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { getSearchTarget } from '../services/navigation/search-target';
+import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { ChatSearchModal, searchHint } from './chat-search-modal';
 import { foundItems, matchingProjects } from './found-items';
 import { highlightQueryMatches } from './marked-text';
@@ -124,4 +125,24 @@ it('lands on the message that was found, by keyboard alone', async () => {
   fireEvent.keyDown(field, { key: '2', ctrlKey: true });
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(2));
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b' });
+});
+
+it('drops what is deleted while the search is open', async () => {
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <ChatSearchModal open {...props} />
+    </QueryClientProvider>,
+  );
+  const field = await screen.findByLabelText('Search projects and chats');
+  fireEvent.change(field, { target: { value: 'draft' } });
+  await screen.findByText('Chat b');
+  const change = { action: 'revoked', projectId: 'p', accessRole: 'host' } as const;
+  act(() => {
+    userRealtimeChannel.emit('conversationAccessChanged', { ...change, conversationId: 'b' });
+    userRealtimeChannel.emit('projectAccessChanged', change);
+  });
+  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual([
+    '',
+    expect.stringContaining('Chat a'),
+  ]);
 });

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { failureText } from '../services/cloud/errors/failure-text';
+import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { SHORTEST_QUERY } from './found-items';
 
 const TYPING_MS = 120;
@@ -18,6 +19,31 @@ function useTypedQuery(query: string): string {
     return () => clearTimeout(timer);
   }, [query]);
   return settled;
+}
+
+/** The chats and projects that were deleted, or taken from the user, while the search is open. */
+export function useGoneIds(): ReadonlySet<string> {
+  const [gone, setGone] = useState<ReadonlySet<string>>(new Set());
+  useEffect(() => {
+    const note = (id: string, action: string) =>
+      setGone((known) => {
+        const changed = new Set(known);
+        if (action === 'revoked') changed.add(id);
+        else changed.delete(id);
+        return changed;
+      });
+    const noteChat = (change: { conversationId: string; action: string }) =>
+      note(change.conversationId, change.action);
+    const noteProject = (change: { projectId: string; action: string }) =>
+      note(change.projectId, change.action);
+    userRealtimeChannel.on('conversationAccessChanged', noteChat);
+    userRealtimeChannel.on('projectAccessChanged', noteProject);
+    return () => {
+      userRealtimeChannel.off('conversationAccessChanged', noteChat);
+      userRealtimeChannel.off('projectAccessChanged', noteProject);
+    };
+  }, []);
+  return gone;
 }
 
 /** The chats that say what is sought, or the newest ones while nothing is. */
