@@ -5,33 +5,45 @@ import { projectFolders } from '../services/platform/main-process';
 import { keepLinkedProject, type LinkedProjectInputs, readLinkedProject } from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
-async function link(project: Project, inputs: LinkedProjectInputs): Promise<void> {
-  const answer = await projectFolders()?.linkProjectCheckout(project.id);
+async function link(
+  project: Project,
+  inputs: LinkedProjectInputs,
+  folder?: string,
+): Promise<Project | null> {
+  const answer = await projectFolders()?.linkProjectCheckout(project.id, folder);
   if (!answer?.success) {
-    if (answer?.canceled) return;
+    if (answer?.canceled) return null;
     toast.error(answer?.error || 'The folder could not be linked to this project.');
-    return;
+    return null;
   }
-  const isKept = await keepLinkedProject(await readLinkedProject(project, answer.checkout), inputs);
+  const linked = await readLinkedProject(project, answer.checkout);
+  const isKept = await keepLinkedProject(linked, inputs);
   toast.success(`Folder linked to ${project.name}.`);
-  if (isKept) return;
-  toast.warning(
-    `The folder is linked, but ${project.name}'s offline copy could not be saved on this device.`,
-  );
+  if (!isKept) {
+    toast.warning(
+      `The folder is linked, but ${project.name}'s offline copy could not be saved on this device.`,
+    );
+  }
+  return linked;
 }
 
-/** Lets the user choose the folder that holds the project's files here. */
+/**
+ * Lets the user choose the folder that holds the project's files here, unless it was picked before.
+ * Answers the project with its folder; null when it has none, and the user knows why.
+ */
 export async function linkExistingFolder(
   project: Project,
   inputs: LinkedProjectInputs,
-): Promise<void> {
+  folder?: string,
+): Promise<Project | null> {
   const release = acquireProjectCheckoutLock();
-  if (!release) return;
+  if (!release) return null;
   try {
-    await link(project, inputs);
+    return await link(project, inputs, folder);
   } catch (error) {
     const fallback = 'The linked folder could not be verified. Refresh and try again.';
     toast.error(failureText(error, fallback));
+    return null;
   } finally {
     release();
   }

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { PickedFolder } from '../../shared/channels/session';
 import { toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
+import type { Project } from '../services/cloud/projects/project';
 import { waitingAlerts } from '../services/show-alert';
 import { ProjectAdding } from './project-adding';
 import { SetupNotBegun } from './setup-chat';
@@ -9,6 +10,9 @@ import { SetupNotBegun } from './setup-chat';
 const session = { pickFolder: vi.fn(), createProjectFolder: vi.fn() };
 const createProject = vi.fn();
 const initGit = vi.fn();
+const openProject = vi.fn();
+const followProject = vi.fn();
+const known = { id: 'known', name: 'Known' } as Project;
 let isPending = false;
 let adding: ProjectAdding;
 
@@ -23,7 +27,9 @@ beforeEach(() => {
   });
   adding = new ProjectAdding({
     createProject,
-    openProjectIn: (path) => path === '/known',
+    findProjectIn: (path) => (path === '/known' ? known : undefined),
+    openProject,
+    followProject,
     isDesktopSetupPending: () => isPending,
   });
 });
@@ -36,6 +42,7 @@ it('asks about a folder only what has to be asked', async () => {
   picks({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(question()).toBeNull();
+  expect(openProject).toHaveBeenCalledExactlyOnceWith(known);
   expect(createProject).not.toHaveBeenCalled();
 
   picks({ hasGit: true, isEmpty: true });
@@ -62,6 +69,23 @@ it('asks about a folder only what has to be asked', async () => {
   await adding.answerSetup(true);
   expect(createProject).toHaveBeenCalledTimes(1);
   expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: true });
+});
+
+it('goes on with a project whose folder was moved, unless the user wants another one', async () => {
+  picks({ path: '/new', realPath: '/new', formerPlace: '/known', hasGit: true, isEmpty: false });
+  await adding.openExistingFolder();
+  followProject.mockResolvedValueOnce(false);
+  await adding.followMoved();
+  expect(question()).toMatchObject({ kind: 'moved', project: known });
+  followProject.mockResolvedValueOnce(true);
+  await adding.followMoved();
+  expect(followProject).toHaveBeenLastCalledWith(known, '/new');
+  expect(question()).toBeNull();
+
+  picks({ path: '/new', realPath: '/new', formerPlace: '/known', hasGit: true, isEmpty: false });
+  await adding.openExistingFolder();
+  await adding.addMovedAsNew();
+  expect(question()).toEqual({ kind: 'setup', folderPath: '/new' });
 });
 
 it('says why there is no project, unless the user has changed their mind', async () => {
@@ -114,7 +138,7 @@ it('takes the folder that an earlier try has left, and makes none while the serv
   expect(question()).toEqual({ kind: 'taken-name', name: 'Shop' });
   picks({ path: '/shop', hasGit: true, isEmpty: false });
   await adding.openTakenFolder();
-  expect(session.pickFolder).toHaveBeenCalledExactlyOnceWith('Shop');
+  expect(session.pickFolder).toHaveBeenCalledExactlyOnceWith({ projectName: 'Shop' });
   expect(question()).toEqual({ kind: 'setup', folderPath: '/shop', displayName: 'Shop' });
   expect(waitingAlerts.getSnapshot()).toEqual([
     'The cloud service cannot be reached. Check your connection and try again.',

@@ -1,4 +1,5 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
+import type { KnownFolder, PickedFolder } from '../../shared/channels/session';
 import { SERVICE_AWAY } from '../../shared/sentences';
 import { tellIfLate, toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
@@ -18,15 +19,22 @@ type ProjectQuestion =
   /** A new project of this name would lie where a folder is already. */
   | { kind: 'taken-name'; name: string }
   /** The chosen folder has no repository. */
-  | { kind: 'missing-git'; folder: { path: string; isEmpty: boolean } }
+  | { kind: 'missing-git'; folder: ChosenFolder }
+  /** The chosen folder seems to be that of a project whose own is gone. */
+  | { kind: 'moved'; project: Project; folder: ChosenFolder }
   /** Whether an agent may prepare the folder. */
   | { kind: 'setup'; folderPath: string; displayName?: string }
   /** The folder is a project, but the chat in which an agent prepares it could not begin. */
   | { kind: 'late-setup'; folderPath: string; reason: string };
 
+type ChosenFolder = Extract<PickedFolder, { success: true }>;
+
 interface ProjectAddingInputs {
-  /** Goes to the project whose folder this is; false when there is none. */
-  openProjectIn(folderPath: string): boolean;
+  /** Whose folder this is. */
+  findProjectIn(folderPath: string): Project | undefined;
+  openProject(project: Project): void;
+  /** Goes on with the project in its new folder; false when that can't be, and the user knows why. */
+  followProject(project: Project, folderPath: string): Promise<boolean>;
   createProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
   /** This computer can't run agents yet. */
   isDesktopSetupPending(): boolean;
@@ -52,23 +60,49 @@ export class ProjectAdding {
   /** The folder that is in the way of a new project. */
   openTakenFolder = async (): Promise<void> => {
     const question = this.question.getSnapshot();
-    if (question?.kind === 'taken-name') await this.openFolder(question.name);
+    if (question?.kind === 'taken-name') await this.openFolder({ projectName: question.name });
   };
 
-  private async openFolder(projectName?: string): Promise<void> {
+  /** The repository to which the chosen folder belongs. */
+  openRepositoryAround = async (): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind === 'missing-git') await this.openFolder({ around: question.folder.path });
+  };
+
+  private async openFolder(known?: KnownFolder): Promise<void> {
     if (this.inputs.isDesktopSetupPending()) {
       toast.info(`${FINISHING} You can import a folder when it is ready.`);
       return;
     }
     this.cancel();
     const folder = await this.ask(
-      (folders) => folders.pickFolder(projectName),
+      (folders) => folders.pickFolder(known),
       'Failed to prepare project folder.',
     );
-    if (!folder || this.inputs.openProjectIn(folder.realPath)) return;
-    if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
-    else await this.addChosen(folder, projectName);
+    if (!folder) return;
+    const { findProjectIn, openProject } = this.inputs;
+    const project = findProjectIn(folder.realPath);
+    const moved = folder.formerPlace ? findProjectIn(folder.formerPlace) : undefined;
+    const name = known && 'projectName' in known ? known.projectName : undefined;
+    if (project) openProject(project);
+    else if (moved) this.question.publish({ kind: 'moved', project: moved, folder });
+    else if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
+    else await this.addChosen(folder, name);
   }
+
+  /** The question stays where the project can't go on there: the folder may become another one. */
+  followMoved = async (): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind !== 'moved') return;
+    if (await this.inputs.followProject(question.project, question.folder.path)) this.cancel();
+  };
+
+  addMovedAsNew = async (): Promise<void> => {
+    const question = this.question.getSnapshot();
+    if (question?.kind !== 'moved') return;
+    this.cancel();
+    await this.addChosen(question.folder);
+  };
 
   /** The chosen folder gets the repository that it lacks. */
   createRepositoryHere = async (): Promise<void> => {

@@ -14,6 +14,9 @@ interface ProjectDialogsProps {
 export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
   const late = useLastShown(question?.kind === 'late-setup' ? question : undefined);
+  const moved = useLastShown(question?.kind === 'moved' ? question : undefined);
+  const around = useLastShown(question?.kind === 'missing-git' ? question : undefined)?.folder
+    .repositoryAround;
   return (
     <>
       <StartProjectModal
@@ -35,7 +38,20 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         onClose={adding.cancel}
         onCancel={() => void adding.openExistingFolder()}
         onConfirm={adding.startNewProject}
+        repositoryAround={around}
+        onOpenRepository={() => void adding.openRepositoryAround()}
         onCreateRepository={() => void adding.createRepositoryHere()}
+      />
+      <ConfirmDialog
+        open={question?.kind === 'moved'}
+        intent="primary"
+        title={`Was ${moved?.project.name} moved here?`}
+        description={`The folder ${moved?.folder.formerPlace} is gone, and this one seems to be it. ${moved?.project.name} and its chats can go on here.`}
+        secondaryActionLabel="Add as a new project"
+        onSecondaryAction={() => void adding.addMovedAsNew()}
+        confirmLabel={`Open ${moved?.project.name}`}
+        onCancel={adding.cancel}
+        onConfirm={() => void adding.followMoved()}
       />
       <ConfirmDialog
         open={question?.kind === 'taken-name'}

@@ -28,6 +28,9 @@ interface SetupEnvironmentModalProps {
   onClose(): void;
   onCancel(): void;
   onConfirm(): void;
+  /** The folder belongs to this larger repository, and gets none of its own. */
+  repositoryAround?: string | null;
+  onOpenRepository?(): void;
   /** Gives the folder what it lacks. */
   onCreateRepository?(): void;
 }
@@ -39,6 +42,8 @@ export function SetupEnvironmentModal({
   onClose,
   onCancel,
   onConfirm,
+  repositoryAround,
+  onOpenRepository,
   onCreateRepository,
 }: SetupEnvironmentModalProps) {
   const id = useId();
@@ -64,7 +69,10 @@ export function SetupEnvironmentModal({
       />
       <header className="modal-header">
         <h2 id={`${id}-title`}>{title}</h2>
-        <p id={`${id}-text`}>{introduction}</p>
+        <p id={`${id}-text`}>
+          {introduction}
+          {repositoryAround && ` It belongs to the repository in ${repositoryAround}.`}
+        </p>
       </header>
       <footer className="modal-footer">
         <Button variant="outline" onClick={onCancel}>
@@ -74,7 +82,9 @@ export function SetupEnvironmentModal({
           {confirm}
         </Button>
         {onCreateRepository && (
-          <Button onClick={onCreateRepository}>Create a Git repository here</Button>
+          <Button onClick={repositoryAround ? onOpenRepository : onCreateRepository}>
+            {repositoryAround ? 'Open that repository' : 'Create a Git repository here'}
+          </Button>
         )}
       </footer>
     </AppModal>

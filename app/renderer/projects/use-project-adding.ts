@@ -3,6 +3,7 @@ import { useDesktopSetupStatus } from '../account/desktop-setup/desktop-setup-ga
 import { useLatest } from '../kit/use-latest';
 import type { Project } from '../services/cloud/projects/project';
 import type { CreateProjectOptions } from './create-project-options';
+import { linkExistingFolder } from './link-existing-folder';
 import { ProjectAdding } from './project-adding';
 
 /** The list that shows the user's projects. */
@@ -16,27 +17,40 @@ interface ProjectMaking {
   /** Makes a project of a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
   onSelectProject(project: Project): void;
+  onProjectUpdated(project: Project): void;
 }
 
 /** The ways to a new project. Until the list has it, nobody is told the old one. */
 export function useProjectAdding(
   { projects, loadProjects, updateLinkedProject }: ProjectList,
-  { onCreateProject, onSelectProject }: ProjectMaking,
+  { onCreateProject, onSelectProject, onProjectUpdated }: ProjectMaking,
 ) {
   const setup = useDesktopSetupStatus();
   const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';
   const latest = useLatest({
     ...{ projects, loadProjects, updateLinkedProject, onCreateProject, onSelectProject },
-    isDesktopSetupPending,
+    ...{ onProjectUpdated, isDesktopSetupPending },
   });
   const [isAdding, setIsAdding] = useState(false);
   const [adding] = useState(
     () =>
       new ProjectAdding({
-        openProjectIn(folderPath) {
-          const project = latest().projects.find(({ path }) => path === folderPath);
-          if (project) latest().onSelectProject(project);
-          return project !== undefined;
+        findProjectIn: (folderPath) => latest().projects.find(({ path }) => path === folderPath),
+        openProject: (project) => latest().onSelectProject(project),
+        async followProject(project, folderPath) {
+          const followed = await linkExistingFolder(
+            project,
+            {
+              projects: () => latest().projects,
+              onProjectUpdated(linked) {
+                latest().updateLinkedProject(linked);
+                latest().onProjectUpdated(linked);
+              },
+            },
+            folderPath,
+          );
+          if (followed) latest().onSelectProject(followed);
+          return followed !== null;
         },
         async createProject(folderPath, options) {
           setIsAdding(true);

@@ -12,6 +12,10 @@ export type PickedFolder =
       /** It holds a git repository of its own. */
       hasGit: boolean;
       isEmpty: boolean;
+      /** Where it was as a project, if it was moved or renamed since. */
+      formerPlace: string | null;
+      /** The repository around it that has its files. */
+      repositoryAround: string | null;
     }
   | {
       success: false;
@@ -22,6 +26,13 @@ export type PickedFolder =
       code?: string;
       retryable?: boolean;
     };
+
+/** What need not be looked for. */
+export type KnownFolder =
+  /** The folder that a new project of this name would get. */
+  | { projectName: string }
+  /** The repository around the folder that was picked last. */
+  | { around: string };
 
 export type CreatedProjectFolder =
   | { success: true; path: string }
@@ -37,8 +48,8 @@ export type CreatedProjectFolder =
 export const sessionChannels = {
   getId: request<[], IpcResult & { sessionId: string | null }>('session:get-id', 0),
   getMachineId: request<[], IpcResult & { machineId: string | null }>('session:get-machine-id', 0),
-  /** The user chooses, unless it is the folder that a new project of this name would get. */
-  pickFolder: request<[projectName?: string], PickedFolder>('session:pick-folder', 1),
+  /** The user chooses, unless the folder is known. */
+  pickFolder: request<[known?: KnownFolder], PickedFolder>('session:pick-folder', 1),
   /** What is wrong with the name, or null. */
   validateProjectName: request<[name: string], string | null>('session:validate-project-name', 1),
   createProjectFolder: request<

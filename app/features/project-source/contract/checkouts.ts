@@ -96,11 +96,11 @@ export type CheckoutAnswer<Data extends object = object> =
 
 /** This computer's folders of the account's projects. */
 export const checkoutChannels = {
-  /** Asks the user for the folder. */
-  linkCheckout: request<[projectId: string], CheckoutAnswer<{ checkout: CheckoutBinding }>>(
-    'project:link-existing-checkout',
-    1,
-  ),
+  /** Asks the user for the folder, unless it is the one that he has just picked. */
+  linkCheckout: request<
+    [projectId: string, folder?: string],
+    CheckoutAnswer<{ checkout: CheckoutBinding }>
+  >('project:link-existing-checkout', 2),
   deviceIdentity: request<[register: boolean], DeviceIdentity | null>(
     'session:get-device-identity',
     1,

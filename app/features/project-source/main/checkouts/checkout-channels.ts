@@ -22,6 +22,7 @@ import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';
 import { createRepositoryHere } from './create-repository-here';
 import { downloadSharedProject } from './download-shared-project';
+import { notePlace } from './former-place';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 import { pickProjectFolder } from './pick-project-folder';
 import { ACCESS_CHANGED, initializeProjectGit, requireImportableRepository } from './project-git';
@@ -149,6 +150,7 @@ async function openToAgents(
       if (worktree !== path) await roots.register(worktree, generation);
     }
     if (roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
+    await notePlace(path);
     return { success: true };
   } catch (error) {
     const details = detailsOf(error);
@@ -167,7 +169,7 @@ export function setupProjectCheckoutIpc(
   services: CheckoutServices,
 ): Unsubscribe {
   const origins = new ProjectOrigins();
-  const link = createProjectCheckoutLinker(services);
+  const link = createProjectCheckoutLinker(services, origins);
   const syncGitHub = createGithubSyncHandler(services);
   const cleanUps = new CleanUps();
   const {
@@ -202,15 +204,13 @@ export function setupProjectCheckoutIpc(
       ),
     ),
     channels.handle(syncGitHubRepository, (_sender, request) => syncGitHub(request)),
-    channels.handle(linkCheckout, (_sender, projectId) => link(projectId)),
+    channels.handle(linkCheckout, (_sender, projectId, folder) => link(projectId, folder)),
     channels.handle(deviceIdentity, (_sender, register) => identifyDevice(register, services)),
     channels.handle(cloneSharedCheckout, (_sender, request) =>
       downloadSharedProject(request, services),
     ),
     channels.handle(registerPath, (_sender, path) => openToAgents(path, services, origins)),
-    channels.handle(pickFolder, (_sender, projectName) =>
-      pickProjectFolder(services, origins, projectName),
-    ),
+    channels.handle(pickFolder, (_sender, wanted) => pickProjectFolder(services, origins, wanted)),
     channels.handle(createFolder, (_sender, name, starter) =>
       createProjectFolder(name, starter, services, origins),
     ),

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
+import type { KnownFolder } from '../../../../shared/channels/session';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
@@ -192,7 +193,7 @@ describe('a project from a starter', () => {
 });
 
 describe('a picked folder', () => {
-  const pick = (name?: string) => pickProjectFolder(desktop.services, desktop.origins, name);
+  const pick = (known?: KnownFolder) => pickProjectFolder(desktop.services, desktop.origins, known);
 
   it('is trusted when it has a repository of its own', async () => {
     const own = await desktop.folder('own');
@@ -217,10 +218,17 @@ describe('a picked folder', () => {
     await mkdir(folder, { recursive: true });
     await makeRepository(folder);
     expect(await create()).toMatchObject({ code: 'EEXIST' });
-    expect(await pick('Shop')).toMatchObject({ success: true, path: folder, hasGit: true });
+    expect(await pick({ projectName: 'Shop' })).toMatchObject({
+      success: true,
+      path: folder,
+      hasGit: true,
+    });
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     for (const name of ['..', '../own', 'Other']) {
-      expect([name, await pick(name)]).toMatchObject([name, { success: false, canceled: false }]);
+      expect([name, await pick({ projectName: name })]).toMatchObject([
+        name,
+        { success: false, canceled: false },
+      ]);
     }
   });
 
@@ -240,8 +248,12 @@ describe('a picked folder', () => {
     await writeFile(join(inner, 'a.txt'), 'a');
     await runGit(['add', '.'], plain);
     desktop.choose = async () => inner;
-    await pick();
+    expect(await pick()).toMatchObject({ hasGit: false, repositoryAround: plain });
     await expect(make(inner)).rejects.toThrow(`belongs to the Git repository in ${plain}`);
+    expect(await pick({ around: inner })).toMatchObject({ realPath: plain, hasGit: true });
+
+    desktop.choose = async () => join(inner, 'a.txt');
+    expect(await pick()).toMatchObject({ error: expect.stringContaining('This is a file.') });
 
     desktop.choose = async () => desktop.home;
     await pick();

@@ -15,13 +15,12 @@ import type { CheckoutServices } from './checkout-services';
 import { ACCESS_CHANGED, ignoreEnvironmentFiles } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
-/** Fails for a folder whose files belong to a larger repository. */
-async function refusePartOfRepository(folder: string): Promise<void> {
+/** The larger repository to which a folder's files belong. */
+export async function findRepositoryAround(folder: string): Promise<string | null> {
   const topLevel = topLevelOf(folder);
-  if (topLevel === folder) return;
+  if (topLevel === folder) return null;
   const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder);
-  if (!stdout) return;
-  throw new Error(`This folder belongs to the Git repository in ${topLevel}. Choose that folder.`);
+  return stdout ? topLevel : null;
 }
 
 /** Agents and backups would take all that the user has for the project's. */
@@ -41,7 +40,10 @@ export async function createRepositoryHere(
   const root = hasText(path) ? origins.chosenRoot(path) : null;
   if (!root) return { success: false, error: 'Choose the folder again.' };
   refuseHomeFolder(root.path, homeFolder);
-  await refusePartOfRepository(root.path);
+  const around = await findRepositoryAround(root.path);
+  if (around) {
+    throw new Error(`This folder belongs to the Git repository in ${around}. Choose that folder.`);
+  }
   const isTrusted =
     (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
   if (!isTrusted) throw new Error(ACCESS_CHANGED);

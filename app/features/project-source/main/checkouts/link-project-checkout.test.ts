@@ -12,6 +12,7 @@ import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
 import { createProjectCheckoutLinker } from './link-project-checkout';
+import { pickProjectFolder } from './pick-project-folder';
 
 let cloud: TestService;
 let github: ScriptedGitHub;
@@ -78,7 +79,7 @@ const refusal = (words: string) => ({ success: false, error: expect.stringContai
 describe('linking', () => {
   const link = async (projectId: string, folder: string) => {
     desktop.choose = async () => folder;
-    return createProjectCheckoutLinker(desktop.services)(projectId);
+    return createProjectCheckoutLinker(desktop.services, desktop.origins)(projectId);
   };
   const isTrusted = (folder: string) => desktop.registry.isRegistered(folder);
 
@@ -159,7 +160,15 @@ describe('linking', () => {
     const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
     update.mockRejectedValueOnce(new Error('The connection was lost.'));
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
-    expect(await link(project, moved)).toMatchObject({ checkout: { local_path: moved } });
+    // Whoever opens it is not to look for it once more.
+    desktop.choose = async () => moved;
+    expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
+      formerPlace: folder,
+    });
+    desktop.choose = () => expect.unreachable();
+    const linker = createProjectCheckoutLinker(desktop.services, desktop.origins);
+    expect(await linker(project, folder)).toEqual(refusal('Choose the folder again.'));
+    expect(await linker(project, moved)).toMatchObject({ checkout: { local_path: moved } });
     expect(await desktop.caller.json('GET', chat)).toMatchObject({
       metadata: { git: { ...git, repo_root: moved, updated_at: expect.any(String) } },
     });
@@ -206,7 +215,7 @@ describe('linking', () => {
     const folder = await desktop.folder('plain');
     const project = await addProject();
     const owner = desktop.caller;
-    const linker = createProjectCheckoutLinker(desktop.services);
+    const linker = createProjectCheckoutLinker(desktop.services, desktop.origins);
     desktop.choose = async () => {
       expect(await linker(project)).toEqual(refusal('Finish the current folder selection first.'));
       await change();
@@ -226,7 +235,9 @@ describe('linking', () => {
       await renewSession();
       return folder;
     };
-    expect(await createProjectCheckoutLinker(desktop.services)(project)).toMatchObject({
+    expect(
+      await createProjectCheckoutLinker(desktop.services, desktop.origins)(project),
+    ).toMatchObject({
       success: true,
     });
     expect(isTrusted(folder)).toBe(true);

@@ -20,7 +20,9 @@ import {
 } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
+import { notePlace } from './former-place';
 import { GithubIdentityError, readGhToken } from './github-identity';
+import type { ProjectOrigins } from './project-origins';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 
 type LinkAnswer = CheckoutAnswer<{ checkout: CheckoutBinding }>;
@@ -75,7 +77,8 @@ class CheckoutLink {
     this.selection = null;
   }
 
-  async run(projectId: string): Promise<LinkAnswer> {
+  /** The user chooses, unless he has chosen the folder before. */
+  async run(projectId: string, picked?: string): Promise<LinkAnswer> {
     const { dialogs, registerDesktopDevice, roots } = this.services;
     await checked(registerDesktopDevice(), this.checkScope);
     const project = await this.request<LinkedProject>(apiPath`/projects/${projectId}`);
@@ -85,10 +88,8 @@ class CheckoutLink {
 
     const title = `Link a folder to ${project.name}`;
     const window = this.scope.window ?? undefined;
-    const chosen = await checked(
-      dialogs.chooseFolder({ title, buttonLabel: 'Link Folder' }, window),
-      this.checkScope,
-    );
+    const choose = () => dialogs.chooseFolder({ title, buttonLabel: 'Link Folder' }, window);
+    const chosen = picked ?? (await checked(choose(), this.checkScope));
     if (!chosen) return { success: false, canceled: true };
     const root = readProjectRoot(chosen);
     if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
@@ -126,6 +127,7 @@ class CheckoutLink {
       throw new Error('The selected folder is no longer available. Choose it again.');
     }
     await checked(roots.register(root.path, this.scope.generation), this.checkScope);
+    await notePlace(root.path);
     if (hadFolder) await this.trustWorktrees(root.path);
     return { success: true, checkout: binding };
   }
@@ -305,12 +307,15 @@ const isSameRepository = (
 /** Connects a project with a folder that the user has already; one at a time. It never fails. */
 export function createProjectCheckoutLinker(
   services: CheckoutServices,
-): (projectId: unknown) => Promise<LinkAnswer> {
+  origins: ProjectOrigins,
+): (projectId: unknown, folder?: unknown) => Promise<LinkAnswer> {
   let isLinking = false;
-  return async (projectId) => {
+  return async (projectId, folder) => {
     if (!hasText(projectId) || projectId.trim() !== projectId) {
       return refuse('Choose an existing project before linking a folder.');
     }
+    const picked = hasText(folder) ? origins.chosenRoot(folder)?.path : undefined;
+    if (folder !== undefined && !picked) return refuse('Choose the folder again.');
     if (isLinking) return refuse('Finish the current folder selection first.');
     const scope = captureDesktopScope(services);
     if (scope === 'other-account') return refuse('Wait for your account to finish signing in.');
@@ -320,7 +325,7 @@ export function createProjectCheckoutLinker(
     isLinking = true;
     const link = new CheckoutLink(services, scope);
     try {
-      return await link.run(projectId);
+      return await link.run(projectId, picked);
     } catch (error) {
       return refuse(messageOf(error));
     } finally {

@@ -1,11 +1,14 @@
 import { readdir } from 'node:fs/promises';
 import { createFence } from '../../../../../base/common/fence';
-import { hasImportableGitRepository } from '../../../../../base/node/git';
-import type { PickedFolder } from '../../../../shared/channels/session';
+import { hasImportableGitRepository, topLevelOf } from '../../../../../base/node/git';
+import { isFolder } from '../../../../../base/node/is-folder';
+import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
+import { findRepositoryAround } from './create-repository-here';
+import { findFormerPlace } from './former-place';
 import { ACCESS_CHANGED } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 import { newProjectFolder } from './projects-folder';
@@ -21,36 +24,38 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
     () => false,
   );
 
-function folderOf(projectName: unknown, homeFolder: string): string {
-  const error = projectFolderNameError(projectName, process.platform);
+function find(known: KnownFolder, homeFolder: string, origins: ProjectOrigins): string {
+  if ('around' in known) {
+    const picked = origins.chosenRoot(known.around);
+    if (!picked) throw new Error('Choose the folder again.');
+    return topLevelOf(picked.path);
+  }
+  const error = projectFolderNameError(known.projectName, process.platform);
   if (error) throw new Error(error);
-  return newProjectFolder(homeFolder, String(projectName));
+  return newProjectFolder(homeFolder, known.projectName);
 }
 
-/**
- * Lets the user bring a folder as a project. One with a repository is trusted by that choice. Whoever
- * wanted a new project and has its folder already need not look for it.
- */
+/** Lets the user bring a folder as a project. One with a repository is trusted by that choice. */
 export async function pickProjectFolder(
   { dialogs, getMainWindow, getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
   origins: ProjectOrigins,
-  projectName?: unknown,
+  known?: KnownFolder,
 ): Promise<PickedFolder> {
   const generation = roots.registry.generation();
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
   const window = getMainWindow();
   if (!window) return CANCELED;
   try {
-    const path =
-      projectName === undefined
-        ? await dialogs.chooseFolder(
-            { title: 'Select Project Folder', allowsNewFolder: true },
-            window,
-          )
-        : folderOf(projectName, homeFolder);
+    const path = known
+      ? find(known, homeFolder, origins)
+      : await dialogs.chooseFolder(
+          { title: 'Select Project Folder', allowsNewFolder: true },
+          window,
+        );
     if (!path) return CANCELED;
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
+    if (!isFolder(root.path)) throw new Error('This is a file. Choose the folder of a project.');
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!isCurrent()) throw new Error(ACCESS_CHANGED);
@@ -68,6 +73,8 @@ export async function pickProjectFolder(
       realPath: root.path,
       hasGit,
       isEmpty: await isEmptyFolder(root.path),
+      formerPlace: await findFormerPlace(root.path),
+      repositoryAround: hasGit ? null : await findRepositoryAround(root.path),
     };
   } catch (error) {
     const failure = failureOf(error, 'Failed to prepare project folder');
