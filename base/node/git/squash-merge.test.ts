@@ -65,6 +65,19 @@ describe.each([
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(1);
   });
 
+  it('merges a file as the project wants it', async () => {
+    await git('checkout', '--quiet', '--orphan', `list-${version.length}`);
+    await commit('.gitattributes', 'news.txt merge=union\n');
+    await commit('news.txt', 'first\n');
+    await git('checkout', '--quiet', '-b', `item-${version.length}`);
+    const head = await commit('news.txt', 'first\nmine\n');
+    await git('checkout', '--quiet', `list-${version.length}`);
+    const base = await commit('news.txt', 'first\ntheirs\n');
+    const repository = { gitPath: gitPath(), gitFolder: join(folder, '.git'), env };
+    const { tree } = (await mergeTrees(repository, { base, head })) as { tree: string };
+    expect(await git('show', `${tree}:news.txt`)).toBe('first\ntheirs\nmine');
+  });
+
   it('takes only what follows the work that the base has', async () => {
     await git('checkout', '--quiet', '--orphan', `trunk-${version.length}`);
     await commit('known.txt', 'first\n');

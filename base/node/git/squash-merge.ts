@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { resolvedGitPath } from './git-environment';
@@ -116,6 +116,30 @@ async function followKnown(repository: MergeRepository, merge: MergedCommits): P
   return gitOf(repository)(...NOBODY, ...commit);
 }
 
+const IS_ABOUT_MERGES = /\b(?:merge|binary)\b/;
+
+/**
+ * A project can say how git merges some of its files, such as a list to which everybody adds lines. Git
+ * reads that only where files lie.
+ */
+async function withAttributesOf<Result>(
+  { gitPath, gitFolder, env }: MergeRepository,
+  commit: string,
+  merge: (settings: string[]) => Promise<Result>,
+): Promise<Result> {
+  const read = [`--git-dir=${gitFolder}`, 'cat-file', 'blob', `${commit}:.gitattributes`];
+  const { code, stdout } = await runCommand(gitPath, read, gitFolder, { env });
+  if (code !== 0 || !IS_ABOUT_MERGES.test(stdout)) return merge([]);
+  const folder = await mkdtemp(join(tmpdir(), 'merge-'));
+  try {
+    const file = join(folder, 'attributes');
+    await writeFile(file, stdout);
+    return await merge(['-c', `core.attributesFile=${file}`]);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 /** How both commits look together. Nothing is checked out, and no branch moves. */
 export async function mergeTrees(
   repository: MergeRepository,
@@ -123,21 +147,15 @@ export async function mergeTrees(
 ): Promise<MergedTree> {
   const { gitPath, gitFolder, env } = repository;
   const followed = { base: await followKnown(repository, merge), head: merge.head };
-  const merged = await runCommand(
-    gitPath,
-    [
-      `--git-dir=${gitFolder}`,
-      'merge-tree',
-      '--write-tree',
-      '--allow-unrelated-histories',
-      '--name-only',
-      '--no-messages',
-      '-z',
-      followed.base,
-      followed.head,
-    ],
-    gitFolder,
-    { env, timeoutMs: MERGE_TIMEOUT_MS },
+  const flags = ['--allow-unrelated-histories', '--name-only', '--no-messages', '-z'];
+  const commits = [followed.base, followed.head];
+  const merged = await withAttributesOf(repository, merge.base, (settings) =>
+    runCommand(
+      gitPath,
+      [`--git-dir=${gitFolder}`, ...settings, 'merge-tree', '--write-tree', ...flags, ...commits],
+      gitFolder,
+      { env, timeoutMs: MERGE_TIMEOUT_MS },
+    ),
   );
   if (merged.code === USAGE) return mergeInWorktree(repository, followed);
   const [tree = '', ...conflicts] = splitList(merged.stdout);
