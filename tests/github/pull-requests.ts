@@ -17,6 +17,8 @@ export interface PullRequest {
   /** Names of branches. */
   head: string;
   base: string;
+  /** Of a closed one whose branch is gone. */
+  lastHead?: string;
   /** A merged one is closed, too. */
   state: 'open' | 'closed';
   draft: boolean;
@@ -60,7 +62,8 @@ export class PullRequests {
 
   read = (...args: string[]) => this.github.read(this.name, ...args);
   shaOf = (branch: string) => this.read('rev-parse', `refs/heads/${branch}`);
-  headOf = async (pr: PullRequest): Promise<string> => pr.merge?.headSha ?? this.shaOf(pr.head);
+  headOf = async (pr: PullRequest): Promise<string> =>
+    pr.merge?.headSha ?? pr.lastHead ?? this.shaOf(pr.head);
 
   /** The newest first. */
   all = (): PullRequest[] =>
@@ -72,8 +75,8 @@ export class PullRequests {
     throw new Refused(404, 'Not Found');
   }
 
-  async isMergeable({ base, head }: PullRequest): Promise<boolean> {
-    const [into, from] = await Promise.all([this.shaOf(base), this.shaOf(head)]);
+  async isMergeable(pr: PullRequest): Promise<boolean> {
+    const [into, from] = await Promise.all([this.shaOf(pr.base), this.headOf(pr)]);
     return 'tree' in (await mergeTrees(this.place, { base: into, head: from }));
   }
 
@@ -113,8 +116,8 @@ export class PullRequests {
   }
 
   async merge(pr: PullRequest, by: User, expectedHead?: string): Promise<string> {
-    const [base, head] = await Promise.all([this.shaOf(pr.base), this.shaOf(pr.head)]);
     if (pr.state !== 'open') throw new Refused(405, 'Pull Request is not mergeable');
+    const [base, head] = await Promise.all([this.shaOf(pr.base), this.shaOf(pr.head)]);
     if (expectedHead && expectedHead !== head) {
       throw new Refused(409, 'Head branch was modified. Review and try the merge again.');
     }

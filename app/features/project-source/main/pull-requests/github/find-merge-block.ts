@@ -17,7 +17,9 @@ function blockByChecks(rollup: unknown): MergeBlock | null {
 /** Why GitHub has refused a merge, by what `gh` says of the pull request; null where that shows nothing. */
 export function findMergeBlock(seen: unknown, refusal: string): MergeBlock | null {
   if (/squash merges? (?:are|is) not allowed/i.test(refusal)) return 'squash_not_allowed';
-  if (!isRecord(seen) || seen.state !== 'OPEN') return null;
+  if (!isRecord(seen)) return null;
+  if (seen.state === 'CLOSED') return 'closed';
+  if (seen.state !== 'OPEN') return null;
   const { isDraft, mergeStateStatus, reviewDecision, statusCheckRollup } = seen;
   if (isDraft === true) return 'draft';
   if (mergeStateStatus === 'DIRTY') return 'conflicts';

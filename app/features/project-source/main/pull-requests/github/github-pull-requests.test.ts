@@ -165,6 +165,13 @@ it('says why GitHub refuses a merge', async () => {
     });
   }
   Object.assign(github.policy, usual);
+  // Somebody has closed it, and deleted its branch.
+  const pr = github.pullRequests.find((one) => one.number === number);
+  Object.assign(pr ?? {}, { state: 'closed', lastHead: await git('rev-parse', 'HEAD') });
+  await github.read('ada/shop', 'branch', '-D', branch);
+  expect(await pullRequests.merge(folder, { number, method: 'squash' })).toMatchObject({
+    error: 'This pull request is no longer open.',
+  });
 });
 
 it("says what of the user's own would go along, until it is pushed", async () => {
