@@ -161,20 +161,41 @@ describe('a return', () => {
     expect(await textOf(folder, '.env')).toBe('KEY=theirs');
   });
 
-  it('is completed after it broke off with its files in place, and the branch behind', async () => {
-    const { id, folder, git } = await inCloud('vostrel');
-    await work(id, 'theirs');
-    const lock = join(folder, '.git/refs/heads/main.lock');
-    await write(folder, { '.git/refs/heads/main.lock/taken': '' });
-    expect(await desk.comeBack(id)).toMatchObject({ success: false });
-    await rm(lock, { recursive: true });
-    expect(await git('status', '--porcelain')).toBe('M  a.txt');
-    expect(await desk.comeBack(id)).toMatchObject({ success: true });
-    expect([await textOf(folder, 'a.txt'), await git('status', '--porcelain')]).toEqual([
-      'theirs',
-      '',
-    ]);
-  });
+  it.each(['github', 'vostrel'] as const)(
+    'is completed after git was killed while it changed files of %s',
+    async (way) => {
+      const { id, folder, git } = await inCloud(way);
+      const lock = join(folder, '.git/refs/heads/main.lock');
+      const breakOff = async (text: string) => {
+        await desk.sandbox.work(id, { 'a.txt': text, [`${text}.txt`]: text });
+        await write(lock, { taken: '' });
+        expect(await desk.comeBack(id)).toMatchObject({ success: false });
+        await rm(lock, { recursive: true });
+        expect(await git('status', '--porcelain')).toBe(`A  ${text}.txt\nM  a.txt`);
+      };
+      await breakOff('3');
+      desk.sandbox.onRequest = (request) =>
+        request === 'POST prepare-local-resume' ? broken() : undefined;
+      expect(await desk.comeBack(id)).toMatchObject(refused('Broken'));
+      desk.sandbox.onRequest = () => undefined;
+      expect([await textOf(folder, 'a.txt'), await git('status', '--porcelain')]).toEqual([
+        '3',
+        '',
+      ]);
+
+      await breakOff('4');
+      // Git writes its list last.
+      await git('read-tree', 'HEAD');
+      await rm(join(folder, '4.txt'));
+      await write(folder, { '.git/index.lock': '' });
+      await desk.sandbox.work(id, { 'a.txt': '5' });
+      expect(await desk.comeBack(id)).toMatchObject({ success: true });
+      expect([await textOf(folder, 'a.txt'), await git('status', '--porcelain')]).toEqual([
+        '5',
+        '',
+      ]);
+    },
+  );
 
   it('is completed in the end, wherever it broke off before', async () => {
     const { id, folder, git } = await inCloud();

@@ -36,7 +36,8 @@ import {
 import { assertRepository } from './source/checkout-checks';
 import { checkoutFromGitHub } from './source/github-checkout';
 import { readHandoffGitHubCredential, readOrigin } from './source/github-credential';
-import { checkoutFromVostrelGit, finishInterruptedCheckout } from './source/managed-checkout';
+import { endInterruptedCheckout } from './source/interrupted-checkout';
+import { checkoutFromVostrelGit } from './source/managed-checkout';
 import { githubHost } from './source/source-host';
 import { rulesOf } from './source/source-rules';
 import { type HandoffWorkspace, openWorkspace } from './source/workspace';
@@ -79,7 +80,7 @@ class LocalReturn {
     await this.findState(initial);
     const workspace = await this.openSource();
     if (!this.created) {
-      if (this.state.source_transport === 'forgejo') await finishInterruptedCheckout(workspace);
+      await endInterruptedCheckout(workspace);
       await rulesOf(workspace).assertClean(workspace);
     }
 

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { hasGitEntry } from '../../../../../base/node/git';
+import { removeFileIfPresent } from '../../../../../base/node/private-file';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import {
   assertClean,
@@ -11,6 +12,7 @@ import {
 import { fetchRevision } from './fetch-revision';
 import { refuse } from './handoff-error';
 import { exclusive } from './handoff-lock';
+import { journalOf, writeJournal } from './interrupted-checkout';
 import { validateRevision } from './revision';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 
@@ -47,7 +49,10 @@ async function bringUpTo(
     }
     await git(['switch', '--quiet', '--no-overwrite-ignore', '-c', branch, sha]);
   }
+  const journal = await journalOf(workspace);
+  await writeJournal(journal, { branch, sha, prior: (await headOf(workspace)) || null });
   await git(['merge', '--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore', sha]);
+  await removeFileIfPresent(journal);
   if ((await headOf(workspace)) !== sha) {
     refuse('The destination has newer commits. Reconcile them before moving.');
   }

@@ -1,69 +1,16 @@
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { isRecord } from '../../../../../base/common/is-record';
-import {
-  readFileIfPresent,
-  removeFileIfPresent,
-  writePrivateFileAtomically,
-} from '../../../../../base/node/private-file';
+import { removeFileIfPresent } from '../../../../../base/node/private-file';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { fetchRevision } from './fetch-revision';
 import { refuse } from './handoff-error';
 import { exclusive } from './handoff-lock';
+import { finish, journalOf, readJournal, writeJournal } from './interrupted-checkout';
 import { assertSafeEntry, validateIncomingTree } from './managed-tree';
 import { validateRevision } from './revision';
 import { changedFrom, rulesOf } from './source-rules';
 import { branchOf, type HandoffWorkspace, headOf } from './workspace';
-
-/** Where a checkout is on its way to, and the commit that it comes from. */
-interface PendingManagedCheckout {
-  branch: string;
-  sha: string;
-  /** Null for a repository without a commit. */
-  prior: string | null;
-}
-
-async function readJournal(path: string): Promise<PendingManagedCheckout | null> {
-  try {
-    const text = await readFileIfPresent(path);
-    if (text === null) return null;
-    const journal: unknown = JSON.parse(text);
-    if (isRecord(journal)) return journal as unknown as PendingManagedCheckout;
-  } catch {
-    // Damaged.
-  }
-  return refuse('The interrupted managed checkout needs recovery; local files are retained.');
-}
-
-const journalOf = async ({ read }: HandoffWorkspace): Promise<string> =>
-  join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
-
-/** The files are there: index and branch follow them. */
-async function finish(
-  { git }: HandoffWorkspace,
-  { branch, sha }: Pick<PendingManagedCheckout, 'branch' | 'sha'>,
-  journal: string,
-): Promise<void> {
-  await git(['read-tree', sha]);
-  await git(['update-ref', `refs/heads/${branch}`, sha]);
-  await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
-  await removeFileIfPresent(journal);
-}
-
-/** Ends a checkout that broke off with all its files in place: nobody else has changed them. */
-export const finishInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
-  exclusive(workspace, async () => {
-    const journal = await journalOf(workspace);
-    const interrupted = await readJournal(journal);
-    if (!interrupted || !isCommitId(interrupted.sha)) return;
-    const isWhereItWas =
-      (await branchOf(workspace)) === interrupted.branch &&
-      ((await headOf(workspace)) || null) === interrupted.prior;
-    if (isWhereItWas && (await changedFrom(workspace, interrupted.sha)).length === 0) {
-      await finish(workspace, interrupted, journal);
-    }
-  });
 
 async function switchTo(
   { git, succeeds }: HandoffWorkspace,
@@ -140,8 +87,7 @@ async function bringUpTo(
   await assertNoObstacle(workspace, await validateIncomingTree(workspace, sha));
   if (prior) await git(['merge-base', '--is-ancestor', prior, sha]);
   const base = prior ?? (await git(['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' }));
-  const pending: PendingManagedCheckout = { branch, sha, prior };
-  await writePrivateFileAtomically(journal, JSON.stringify(pending));
+  await writeJournal(journal, { branch, sha, prior });
   await git(['read-tree', '-m', '-u', base.trim(), sha]);
   await finish(workspace, revision, journal);
 }

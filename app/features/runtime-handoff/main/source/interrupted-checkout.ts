@@ -1,0 +1,73 @@
+import { join } from 'node:path';
+import { isCommitId } from '../../../../../base/common/commit-id';
+import { isRecord } from '../../../../../base/common/is-record';
+import { removeDeadLocks } from '../../../../../base/node/git';
+import {
+  readFileIfPresent,
+  removeFileIfPresent,
+  writePrivateFileAtomically,
+} from '../../../../../base/node/private-file';
+import { takeBackWritten } from '../../../project-source/main/merged-work/take-back-written';
+import { refuse } from './handoff-error';
+import { exclusive } from './handoff-lock';
+import { changedFrom } from './source-rules';
+import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+
+/** Where a checkout is on its way to, and the commit that it comes from. */
+interface PendingCheckout {
+  branch: string;
+  sha: string;
+  /** Null for a repository without a commit. */
+  prior: string | null;
+}
+
+/** Notes what is about to happen, so that a later try can tell half of it from the user's changes. */
+export const writeJournal = (path: string, pending: PendingCheckout): Promise<void> =>
+  writePrivateFileAtomically(path, JSON.stringify(pending));
+
+export async function readJournal(path: string): Promise<PendingCheckout | null> {
+  try {
+    const text = await readFileIfPresent(path);
+    if (text === null) return null;
+    const journal: unknown = JSON.parse(text);
+    if (isRecord(journal)) return journal as unknown as PendingCheckout;
+  } catch {
+    // Damaged.
+  }
+  return refuse('The interrupted managed checkout needs recovery; local files are retained.');
+}
+
+export const journalOf = async ({ read }: HandoffWorkspace): Promise<string> =>
+  join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
+
+/** The files are there: index and branch follow them. */
+export async function finish(
+  { git }: HandoffWorkspace,
+  { branch, sha }: Pick<PendingCheckout, 'branch' | 'sha'>,
+  journal: string,
+): Promise<void> {
+  await git(['read-tree', sha]);
+  await git(['update-ref', `refs/heads/${branch}`, sha]);
+  await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
+  await removeFileIfPresent(journal);
+}
+
+/**
+ * Ends a checkout that broke off: with all its files in place it is finished, with some of them they are
+ * taken back. What the user has changed since stays, and the journal with it.
+ */
+export const endInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
+  exclusive(workspace, async () => {
+    const journal = await journalOf(workspace);
+    const interrupted = await readJournal(journal);
+    if (!interrupted || !isCommitId(interrupted.sha)) return;
+    const { branch, sha, prior } = interrupted;
+    const isAt = async (commit: string) => (await changedFrom(workspace, commit)).length === 0;
+    const head = await headOf(workspace);
+    if ((await branchOf(workspace)) === branch && (head || null) === prior) {
+      await removeDeadLocks(workspace.root);
+      if (await isAt(sha)) return finish(workspace, interrupted, journal);
+      if (head && !(await isAt(head))) await takeBackWritten(workspace.root, sha, '');
+    }
+    if (head && (await isAt(head))) await removeFileIfPresent(journal);
+  });
