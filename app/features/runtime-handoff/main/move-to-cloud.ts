@@ -22,7 +22,6 @@ import {
   fetchRuntimeHandoffReadiness,
   type HandoffAnswer,
   handoffPath,
-  RECOVERY_REQUEST_TIMEOUT_MS,
   readHandoffStatus,
   runtimeHandoffErrorMessage,
   statusOf,
@@ -31,6 +30,7 @@ import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options
 import { openManagedSource } from './managed-source';
 import { type MoveAccount, openMoveAccount } from './move-account';
 import { MoveGround } from './move-ground';
+import { abortSecuring, type OpenMoves } from './open-moves';
 import {
   assertProjectSecretsUnchanged,
   collectProjectSecrets,
@@ -81,6 +81,8 @@ class CloudMove {
   readonly warnings: string[] = [];
   /** From now on the cloud service has to hear how the move ends. */
   handoffId: string | null = null;
+  /** It has heard. */
+  isSettled = false;
   private readonly ground: MoveGround;
 
   constructor(
@@ -89,6 +91,7 @@ class CloudMove {
     private readonly account: MoveAccount,
     /** Fails when another move has the checkout. */
     private readonly claim: (checkout: string) => void,
+    private readonly openMoves: OpenMoves,
   ) {
     this.ground = new MoveGround(options, request, account);
   }
@@ -131,14 +134,14 @@ class CloudMove {
     const status = await readHandoffStatus(apiBaseUrl, accessToken, conversationId).catch(
       () => null,
     );
-    if (status && status.handoff_id === this.handoffId && wentThrough(status)) return status;
-    await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/abort-securing`, {
-      operation: 'Cloud handoff recovery',
-      method: 'POST',
-      headers: { 'X-Handoff-ID': this.handoffId ?? '' },
-      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
-      accessToken,
-    }).catch(() => {});
+    if (status && status.handoff_id === this.handoffId && wentThrough(status)) {
+      this.isSettled = true;
+      return status;
+    }
+    const { handoffId } = this;
+    this.isSettled = await abortSecuring(apiBaseUrl, accessToken, {
+      ...{ conversationId, handoffId },
+    }).catch(() => false);
     return null;
   }
 
@@ -218,6 +221,7 @@ class CloudMove {
       local_origin_runtime_id: localOriginRuntimeId,
     };
     const accessToken = await this.account.token(NOT_SECURED);
+    await this.openMoves.note(conversationId, null);
     let answer: HandoffAnswer | undefined;
     for (const delay of PREPARE_RETRY_DELAYS_MS) {
       await wait(delay);
@@ -233,6 +237,7 @@ class CloudMove {
       throw new Error(runtimeHandoffErrorMessage(answer?.body ?? null, NOT_SECURED));
     }
     this.handoffId = prepared.handoff_id;
+    await this.openMoves.note(conversationId, this.handoffId);
     return prepared;
   }
 
@@ -321,6 +326,7 @@ export async function moveToCloud(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffStartRequest,
   starting: CheckoutsOnTheMove,
+  openMoves: OpenMoves,
 ): Promise<RuntimeHandoffStartAnswer> {
   let key = resolve(request.projectPath);
   if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
@@ -336,13 +342,17 @@ export async function moveToCloud(
   let move: CloudMove | undefined;
   try {
     const signInFirst = 'Authentication is required to continue in cloud.';
-    move = new CloudMove(options, request, await openMoveAccount(options, signInFirst), claim);
-    return { success: true, handoff: await move.run(), warnings: move.warnings };
+    const account = await openMoveAccount(options, signInFirst);
+    move = new CloudMove(options, request, account, claim, openMoves);
+    const handoff = await move.run();
+    move.isSettled = true;
+    return { success: true, handoff, warnings: move.warnings };
   } catch (error) {
     const handoff = move?.handoffId ? await move.recover() : null;
     if (move && handoff) return { success: true, handoff, warnings: move.warnings };
     return { success: false, error: messageOf(error) };
   } finally {
     starting.delete(key);
+    await openMoves.end(request.conversationId, move?.isSettled === true);
   }
 }

@@ -18,6 +18,7 @@ import { createCertificateTrust } from '../../project-source/main/custody/truste
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { createCloudLocalCheckout } from './local-checkout';
 import { moveToCloud } from './move-to-cloud';
+import { OpenMoves } from './open-moves';
 import { returnToComputer } from './return-to-computer';
 import { openHome, write } from './source/source-fixture';
 
@@ -27,6 +28,7 @@ export class MovingDesktop {
   readonly folders = new Map<string, string>();
   options!: RuntimeHandoffIpcOptions;
   desktop!: TestDesktop;
+  openMoves!: OpenMoves;
   private readonly starting = new Set<string>();
   private readonly localResumes = new Set<string>();
 
@@ -95,6 +97,8 @@ export class MovingDesktop {
         },
       }),
     };
+    this.openMoves?.close();
+    this.openMoves = new OpenMoves(this.options);
   }
 
   /** A project with a chat in it, which works in a folder of this computer. */
@@ -139,6 +143,7 @@ export class MovingDesktop {
         localOriginRuntimeId: 'runtime',
       },
       this.starting,
+      this.openMoves,
     );
 
   comeBack = (id: string) =>
@@ -156,6 +161,7 @@ export class MovingDesktop {
   }
 
   async stop(): Promise<void> {
+    this.openMoves.close();
     await this.sandbox.stop();
     await this.service.close();
     await this.github.stop();

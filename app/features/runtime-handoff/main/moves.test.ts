@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MovingDesktop } from './moves-fixture';
 import { write } from './source/source-fixture';
 import { githubHost } from './source/source-host';
@@ -76,6 +76,25 @@ describe('a move to the cloud', () => {
     expect(await git('rev-parse', 'HEAD')).toBe(pushed);
     await desk.arrive(id);
     expect(desk.sandbox.statusOf(id).git_revision?.sha).toBe(pushed);
+  });
+
+  it('lets go of its chat once the cloud can hear of its failure, also after a restart', async () => {
+    const { id } = await newChat();
+    const phase = () => desk.sandbox.statusOf(id).phase;
+    desk.sandbox.afterRequest = (request) => (request === 'POST prepare' ? broken() : undefined);
+    expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));
+    expect(phase()).toBe('securing');
+    await vi.waitFor(() => expect(phase()).toBe('idle'), 30_000);
+
+    desk.sandbox.afterRequest = () => undefined;
+    desk.sandbox.onRequest = (request) =>
+      /commit-git|abort|status/.test(request) ? broken() : undefined;
+    expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));
+    await desk.restart();
+    expect(phase()).toBe('securing');
+    desk.sandbox.onRequest = () => undefined;
+    await desk.openMoves.takeBack();
+    expect(phase()).toBe('idle');
   });
 
   it.each<[string, (folder: string) => unknown, RegExp]>([

@@ -6,6 +6,7 @@ import { type HandoffReadinessAnswer, RUNTIME_HANDOFF_IPC } from '../contract/ru
 import { fetchRuntimeHandoffReadiness } from './call-handoff-service';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { type CheckoutsOnTheMove, moveToCloud } from './move-to-cloud';
+import { OpenMoves } from './open-moves';
 import { returnToComputer } from './return-to-computer';
 
 async function readReadiness({
@@ -44,10 +45,13 @@ export function setupRuntimeHandoffIpc(
 ): RuntimeHandoff {
   const starting: CheckoutsOnTheMove = new Set();
   const localResumes = new Set<string>();
+  const openMoves = new OpenMoves(options);
+  void openMoves.takeBack();
   const cleanUps = new CleanUps();
   cleanUps.add(
+    () => openMoves.close(),
     channels.handle(RUNTIME_HANDOFF_IPC.start, (_sender, request) =>
-      moveToCloud(options, request, starting),
+      moveToCloud(options, request, starting, openMoves),
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.readiness, () =>
       readReadiness(options).catch((error) => ({

@@ -1,0 +1,139 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '../../../../base/common/message-of';
+import { retryDelay } from '../../../../base/common/retry-delay';
+import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/private-file';
+import {
+  callHandoffService,
+  handoffPath,
+  RECOVERY_REQUEST_TIMEOUT_MS,
+  statusOf,
+} from './call-handoff-service';
+import type { RuntimeHandoffIpcOptions } from './handoff-options';
+import { statePath, writeHandoffFile } from './source-state';
+
+interface OpenMove {
+  apiBaseUrl: string;
+  accountId: string | null;
+  conversationId: string;
+  /** Null until the cloud service has named it. */
+  handoffId: string | null;
+}
+
+type OpenMovesOptions = Pick<
+  RuntimeHandoffIpcOptions,
+  'apiBaseUrl' | 'getAccessToken' | 'getManagedAccountId' | 'gitStateDirectory'
+>;
+
+const ENDING = '.open.json';
+
+/** Takes back a move that the cloud service is still securing; true once it has heard of that. */
+export async function abortSecuring(
+  apiBaseUrl: string,
+  accessToken: string,
+  { conversationId, handoffId }: Pick<OpenMove, 'conversationId' | 'handoffId'>,
+): Promise<boolean> {
+  const { ok } = await callHandoffService(
+    apiBaseUrl,
+    `${handoffPath(conversationId)}/abort-securing`,
+    {
+      operation: 'Cloud handoff recovery',
+      method: 'POST',
+      headers: { 'X-Handoff-ID': handoffId ?? '' },
+      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+      accessToken,
+    },
+  );
+  return ok;
+}
+
+/**
+ * The moves to the cloud whose end the cloud service has yet to hear of. Until then their chats work
+ * nowhere, so those that the application did not outlive are taken back by the next one.
+ */
+export class OpenMoves {
+  private readonly underWay = new Set<string>();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private failures = 0;
+  private isClosed = false;
+
+  constructor(private readonly options: OpenMovesOptions) {}
+
+  async note(conversationId: string, handoffId: string | null): Promise<void> {
+    this.underWay.add(conversationId);
+    const { apiBaseUrl, gitStateDirectory, getManagedAccountId } = this.options;
+    const move: OpenMove = {
+      ...{ apiBaseUrl, accountId: getManagedAccountId(), conversationId, handoffId },
+    };
+    await writeHandoffFile(gitStateDirectory, this.fileOf(conversationId), move);
+  }
+
+  /** The move is over; `isTold` unless the cloud service could not be reached with its end. */
+  async end(conversationId: string, isTold: boolean): Promise<void> {
+    if (!this.underWay.delete(conversationId)) return;
+    // One that stays is looked at once more by the next application.
+    if (isTold) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
+    else this.takeBackLater();
+  }
+
+  takeBack = async (): Promise<void> => {
+    clearTimeout(this.timer);
+    try {
+      for (const move of await this.read()) await this.takeBackOne(move);
+      this.failures = 0;
+    } catch (error) {
+      console.warn('[runtime-handoff] a broken move could not be taken back:', messageOf(error));
+      this.takeBackLater();
+    }
+  };
+
+  close(): void {
+    this.isClosed = true;
+    clearTimeout(this.timer);
+  }
+
+  private fileOf(conversationId: string): string {
+    const { apiBaseUrl, gitStateDirectory } = this.options;
+    return statePath(gitStateDirectory, apiBaseUrl, conversationId) + ENDING;
+  }
+
+  private takeBackLater(): void {
+    if (this.isClosed) return;
+    this.failures += 1;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.takeBack(), retryDelay(this.failures));
+  }
+
+  private async read(): Promise<OpenMove[]> {
+    const { apiBaseUrl, gitStateDirectory: folder } = this.options;
+    const names = await readdir(folder).catch(() => []);
+    const texts = names
+      .filter((name) => name.endsWith(ENDING))
+      .map((name) => readFileIfPresent(join(folder, name)));
+    const moves: OpenMove[] = (await Promise.all(texts)).map((text) => JSON.parse(text ?? '{}'));
+    return moves.filter(
+      (move) => move.apiBaseUrl === apiBaseUrl && !this.underWay.has(move.conversationId),
+    );
+  }
+
+  private async takeBackOne({ accountId, conversationId, handoffId }: OpenMove): Promise<void> {
+    const { apiBaseUrl, getAccessToken, getManagedAccountId } = this.options;
+    const accessToken = await getAccessToken();
+    if (!accessToken) throw new Error('Nobody is signed in.');
+    if (accountId !== getManagedAccountId()) return;
+    const answer = await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
+      operation: 'Cloud handoff status recovery',
+      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+      accessToken,
+    });
+    const status = statusOf(answer);
+    // The chat may be gone.
+    if (!status && answer.status !== 404) throw new Error(`Status ${answer.status}.`);
+    const isOpen = status?.phase === 'securing' && (!handoffId || status.handoff_id === handoffId);
+    if (isOpen && !this.underWay.has(conversationId)) {
+      const move = { conversationId, handoffId: status.handoff_id ?? '' };
+      if (!(await abortSecuring(apiBaseUrl, accessToken, move))) throw new Error('Refused.');
+    }
+    if (!this.underWay.has(conversationId)) await removeFileIfPresent(this.fileOf(conversationId));
+  }
+}
