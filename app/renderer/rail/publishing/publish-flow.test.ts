@@ -74,15 +74,24 @@ it('says why it publishes nothing when the chat gets its own folder during the q
   expect(flow.getState().failure).toBeNull();
 });
 
-it('shows its failure also to whoever has gone to another chat or project meanwhile', async () => {
+it('tells of its failure whoever has gone to another chat or project meanwhile', async () => {
   const { flow, reveal, send } = open();
+  const other = { ...place, projectPath: '/shop-worktrees/b' };
   send.mockImplementationOnce(async () => {
-    expect(reveal).toHaveBeenCalledTimes(1);
-    flow.enter('p1', { ...place, projectPath: '/shop-worktrees/b' });
+    flow.enter('p1', other);
     throw new Error('No connection');
   });
   await flow.publish();
-  expect(reveal).toHaveBeenCalledTimes(2);
+  expect(reveal).toHaveBeenCalledTimes(1);
+  expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nNo connection']);
+  waitingAlerts.publish([]);
+  // The other chat's work has not failed.
+  expect(flow.getState().failure).toBeNull();
+  flow.enter('p1', place);
+  expect(flow.getState().failure?.message).toBe('No connection');
+  flow.enter('p1', other);
+  expect(flow.getState().failure).toBeNull();
+  flow.enter('p1', place);
 
   send.mockImplementationOnce(async () => {
     flow.enter('p2', { ...place, projectId: 'p2' });

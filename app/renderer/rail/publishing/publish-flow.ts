@@ -20,11 +20,17 @@ export interface PublishPlace {
   mergesInto: string | null;
 }
 
+interface PublishFailure {
+  message: string;
+  latestRunId: string | undefined;
+}
+
 interface PublishFlowState {
   /** It takes noticeably long to find out what would be published. */
   isLooking: boolean;
   isPublishing: boolean;
-  failure: { message: string; latestRunId: string | undefined } | null;
+  /** Why the work on screen was not published. */
+  failure: PublishFailure | null;
   /** What the user has to know although the publish goes on. */
   notice: string | null;
 }
@@ -93,6 +99,8 @@ export class PublishFlow {
   private readonly sending = new Map<string, Attempt>();
   /** What was to be said while another project was on screen. */
   private readonly notices = new Map<string, string>();
+  /** Of the project on screen, by its work: other chats have nothing to do with it. */
+  private readonly failures = new Map<string, PublishFailure>();
   /** Where the last publish of each project came from, and the newest run before it. */
   private readonly folders = new Map<
     string,
@@ -107,8 +115,15 @@ export class PublishFlow {
   /** A question for another project is forgotten; what is being handed over there goes on. */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.place = place;
-    if (projectId === this.projectId) return;
+    if (projectId === this.projectId) {
+      const failure = (place && this.failures.get(workIn(place))) ?? null;
+      if (failure !== this.getState().failure) {
+        this.state.publish((state) => ({ ...state, failure }));
+      }
+      return;
+    }
     this.projectId = projectId;
+    this.failures.clear();
     this.attempt = this.sending.get(projectId ?? '') ?? null;
     const isPublishing = this.attempt !== null;
     const notice = this.notices.get(projectId ?? '') ?? null;
@@ -146,11 +161,13 @@ export class PublishFlow {
       if (outlook === undefined || !isCurrent()) return;
       const isWanted = await inputs.confirm(questionFor(place, outlook), 'Publish', 'primary');
       if (!isWanted || !isCurrent()) return;
-      this.reveal(place);
+      this.noteFolder(place);
+      inputs.reveal();
       if (!isSamePlace(place, this.place)) {
-        this.fail(new Error(MOVED));
+        this.fail(this.place ?? place, new Error(MOVED));
         return;
       }
+      this.failures.delete(workIn(place));
       attempt.runBefore = inputs.deployments.latest()?.id;
       this.sending.set(place.projectId, attempt);
       this.state.publish({ ...IDLE, isPublishing: true });
@@ -161,10 +178,9 @@ export class PublishFlow {
     }
   };
 
-  private reveal({ projectId, projectPath }: PublishPlace): void {
+  private noteFolder({ projectId, projectPath }: PublishPlace): void {
     const runBefore = this.inputs.deployments.latest()?.id;
     this.folders.set(projectId, { path: projectPath, runBefore });
-    this.inputs.reveal();
   }
 
   /** The next attempt can begin. */
@@ -185,8 +201,8 @@ export class PublishFlow {
       return await this.inputs.look(place);
     } catch (error) {
       if (!isCurrent()) return undefined;
-      this.reveal(place);
-      this.fail(error);
+      this.noteFolder(place);
+      this.tell(place, error);
       return undefined;
     } finally {
       clearTimeout(timer);
@@ -206,34 +222,44 @@ export class PublishFlow {
       if (isCurrent()) await deployments.refresh();
     } catch (error) {
       if (!isCurrent()) {
-        // The panel is another project's now.
-        const name = place.projectName || 'Your project';
-        showAlert(`${name} was not published\n${failureText(error, NOT_QUEUED)}`);
+        alertOf(place, error);
         return;
       }
       // Not after the list has come: without a connection that takes its time.
       this.end(place, attempt);
-      this.fail(error);
-      // Beside another chat the panel may be closed.
-      if (!isSamePlace(place, this.place)) this.inputs.reveal();
-      const { failure } = this.getState();
+      this.tell(place, error);
+      const failure = this.failures.get(workIn(place));
       await deployments.refresh();
       // A run from another computer may be there already, and says nothing of this one.
-      if (failure === this.getState().failure) this.fail(error);
+      if (failure && failure === this.failures.get(workIn(place))) this.fail(place, error);
     }
   }
 
-  private fail(error: unknown): void {
-    const message = failureText(error, NOT_QUEUED);
+  /** In the panel, unless the user has gone to other work meanwhile. */
+  private tell(place: PublishPlace, error: unknown): void {
+    this.fail(place, error);
+    if (isSamePlace(place, this.place)) this.inputs.reveal();
+    else alertOf(place, error);
+  }
+
+  private fail(place: PublishPlace, error: unknown): void {
     const latestRunId = this.inputs.deployments.latest()?.id;
-    this.state.publish((state) => ({ ...state, failure: { message, latestRunId } }));
+    const failure = { message: failureText(error, NOT_QUEUED), latestRunId };
+    this.failures.set(workIn(place), failure);
+    if (isSamePlace(place, this.place)) this.state.publish((state) => ({ ...state, failure }));
   }
 }
 
+function alertOf({ projectName }: PublishPlace, error: unknown): void {
+  const name = projectName || 'Your project';
+  showAlert(`${name} was not published\n${failureText(error, NOT_QUEUED)}`);
+}
+
+const workIn = ({ cloudConversationId, projectPath }: PublishPlace): string =>
+  cloudConversationId ?? projectPath ?? '';
+
 const isSamePlace = (one: PublishPlace, other: PublishPlace | null): boolean =>
-  one.projectId === other?.projectId &&
-  one.projectPath === other.projectPath &&
-  one.cloudConversationId === other.cloudConversationId;
+  one.projectId === other?.projectId && workIn(one) === workIn(other);
 
 /** Null as soon as a newer publish says how things stand. */
 export const publishFailureForLatest = (
