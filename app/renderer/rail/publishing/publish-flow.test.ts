@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stubService } from '../../services/cloud/service-fixture';
+import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { waitingAlerts } from '../../services/show-alert';
 import { type PublishPlace, publishFailureForLatest } from './publish-flow';
 import { createPublishing } from './publishing-fixture';
@@ -14,7 +16,10 @@ beforeEach(() => {
   runs = [];
   stubService(() => ({ runs }));
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  forgetAllTexts();
+  vi.unstubAllGlobals();
+});
 
 function open() {
   const { publishing, inputs } = createPublishing();
@@ -195,6 +200,28 @@ it('goes on following a publish when the user comes back from another project', 
   expect(flow.getState()).toMatchObject({ isPublishing: false, notice: 'Your folder is behind.' });
   deployments.enter(null);
   vi.useRealTimers();
+});
+
+it('tells at the next start or sign-in of a publish that was cut off, but not of one with a run', async () => {
+  const time = new Date().toISOString();
+  const run = { id: 'r1', project_id: 'p1', status: 'live', created_at: time, updated_at: time };
+  const tellsWith = async (found: object[]) => {
+    runs = [];
+    const { flow, send } = open();
+    send.mockImplementationOnce(async () => {
+      flow.leave();
+      throw new Error('Sign in before publishing.');
+    });
+    await flow.publish();
+    expect(flow.getState().failure).toBeNull();
+    runs = found;
+    const next = open();
+    await next.deployments.refresh();
+    await vi.waitFor(() => expect(keptTexts().list('publish')).toEqual([]));
+    return next.flow.getState().failure?.message;
+  };
+  expect(await tellsWith([])).toMatch(/^The publish was interrupted when/);
+  expect(await tellsWith([run])).toBeUndefined();
 });
 
 it('says why it failed before the list of publishes has come, and can be tried again', async () => {

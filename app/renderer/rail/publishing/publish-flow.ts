@@ -4,6 +4,8 @@ import {
   isDeploymentActive,
 } from '../../services/cloud/deployments/deployment-run';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { parseStoredRecord } from '../../services/navigation/window-storage';
 import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
@@ -54,6 +56,8 @@ const IDLE: PublishFlowState = {
   ...{ failure: null, notice: null },
 };
 const NOT_QUEUED = 'Could not queue the publish.';
+const INTERRUPTED =
+  'The publish was interrupted when Vostrel closed or you logged out. Click Publish again.';
 /** An agent's first change gives its chat a folder of its own. */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
@@ -107,6 +111,8 @@ export class PublishFlow {
     { path: string | null; runBefore: string | undefined }
   >();
 
+  private isLeft = false;
+
   constructor(private readonly inputs: PublishFlowInputs) {}
 
   getState = () => this.state.getSnapshot();
@@ -114,6 +120,7 @@ export class PublishFlow {
 
   /** A question for another project is forgotten; what is being handed over there goes on. */
   enter(projectId: string | null, place: PublishPlace | null): void {
+    this.isLeft = false;
     this.place = place;
     if (projectId === this.projectId) {
       const failure = (place && this.failures.get(workIn(place))) ?? null;
@@ -130,7 +137,13 @@ export class PublishFlow {
     this.notices.delete(projectId ?? '');
     this.state.publish({ ...IDLE, isPublishing, notice });
     this.inputs.deployments.setAwaited(isPublishing);
+    if (projectId && !isPublishing) void this.tellOfInterrupted(projectId);
   }
+
+  /** The user has logged out: how a publish ends is told at the next sign-in. */
+  leave = () => {
+    this.isLeft = true;
+  };
 
   /** The attempt has no run yet that would say how it stands. */
   isQueuing = (runs: readonly DeploymentRun[]): boolean =>
@@ -170,6 +183,8 @@ export class PublishFlow {
       this.failures.delete(workIn(place));
       attempt.runBefore = inputs.deployments.latest()?.id;
       this.sending.set(place.projectId, attempt);
+      const noted = { place, runBefore: attempt.runBefore };
+      keptTexts().write('publish', place.projectId, JSON.stringify(noted));
       this.state.publish({ ...IDLE, isPublishing: true });
       inputs.deployments.setAwaited(true);
       await this.send(place, attempt);
@@ -185,7 +200,11 @@ export class PublishFlow {
 
   /** The next attempt can begin. */
   private end({ projectId }: PublishPlace, attempt: Attempt): void {
-    if (this.sending.get(projectId) === attempt) this.sending.delete(projectId);
+    if (this.isLeft) return;
+    if (this.sending.get(projectId) === attempt) {
+      this.sending.delete(projectId);
+      keptTexts().write('publish', projectId, null);
+    }
     if (this.attempt !== attempt) return;
     this.attempt = null;
     this.state.publish((state) => ({ ...state, isPublishing: false }));
@@ -221,6 +240,7 @@ export class PublishFlow {
       else if (notice) this.notices.set(place.projectId, notice);
       if (isCurrent()) await deployments.refresh();
     } catch (error) {
+      if (this.isLeft) return;
       if (!isCurrent()) {
         alertOf(place, error);
         return;
@@ -233,6 +253,20 @@ export class PublishFlow {
       // A run from another computer may be there already, and says nothing of this one.
       if (failure && failure === this.failures.get(workIn(place))) this.fail(place, error);
     }
+  }
+
+  /** Neither the window nor the main process has heard how it ended. */
+  private async tellOfInterrupted(projectId: string): Promise<void> {
+    const { deployments } = this.inputs;
+    const noted = parseStoredRecord(keptTexts().read('publish', projectId));
+    if (!noted) return;
+    await deployments.refresh();
+    const { isLoaded, error } = deployments.getState();
+    if (this.isLeft || this.projectId !== projectId || this.attempt || !isLoaded || error) return;
+    keptTexts().write('publish', projectId, null);
+    // Its run, or a newer one, says how things stand.
+    if (deployments.latest()?.id !== noted.runBefore) return;
+    this.tell(noted.place as PublishPlace, new Error(INTERRUPTED));
   }
 
   /** In the panel, unless the user has gone to other work meanwhile. */

@@ -85,7 +85,13 @@ export function useProjectPublishing(inputs: PublishingInputs) {
     deployments.enter(projectId);
     flow.enter(projectId, place);
   });
-  useEffect(() => () => deployments.enter(null), [deployments]);
+  useEffect(
+    () => () => {
+      flow.leave();
+      deployments.enter(null);
+    },
+    [flow, deployments],
+  );
 
   const isOnGitHub = shown?.source_provider === 'github';
   const canPublish = place !== null;

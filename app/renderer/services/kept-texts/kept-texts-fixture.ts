@@ -7,6 +7,7 @@ const KINDS: Record<TextKind, true> = {
   files: true,
   leaving: true,
   preview: true,
+  publish: true,
   quotes: true,
   recall: true,
   route: true,

@@ -14,6 +14,7 @@ export type TextKind =
   | 'files'
   | 'leaving'
   | 'preview'
+  | 'publish'
   | 'quotes'
   | 'recall'
   | 'route'
