@@ -1,9 +1,9 @@
 /** The main process's script: it runs as soon as it is loaded. */
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { messageOf } from '../../base/common/message-of';
 import { launchProgramsBeside } from '../../base/node/program-launcher';
 import { surviveClosedOutput } from '../../base/node/survive-closed-output';
-import { tellStarter } from '../../base/node/tell-starter';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
@@ -29,6 +29,8 @@ const shellStart = startDesktopShell({
   scriptFolder,
   applicationFolder,
   resourcesFolder: join(applicationFolder, 'build'),
+  failurePage: async (reason) =>
+    (await import('./window/start-failure-page')).startFailurePage(reason),
 });
 
 async function start(): Promise<void> {
@@ -42,7 +44,5 @@ start().catch((error: unknown) => {
   // Plain errors speak to the user: a missing browser, a folder that cannot be written.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
-  const message = error instanceof Error ? error.message : String(error);
-  tellStarter(`Vostrel could not start: ${message}`, console.error);
-  shellStart.application.exit(1);
+  shellStart.application.fail(messageOf(error));
 });

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -89,6 +89,14 @@ describe('a start', () => {
       phase: 'ready',
       providers: {},
     });
+  });
+
+  it('says which folder it can’t write to', async () => {
+    const taken = join(folder, 'taken');
+    writeFileSync(taken, '');
+    await expect(start({ VOSTREL_USER_DATA_PATH: taken })).rejects.toThrow(
+      `${taken} can’t be written to (EEXIST). Make that possible, then start again.`,
+    );
   });
 
   it('ends at once when another process works on the same folder', async () => {

@@ -1,3 +1,4 @@
+import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
 import type { ShellStart } from '../shell';
@@ -18,6 +19,19 @@ export interface ApplicationStart {
   windowPlace: WindowPlace;
   /** The settings file that was read. */
   resolvedEnvPath: string | null;
+}
+
+/** Each service would fail in its own way, and the browser without a window. */
+async function requireWritable(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await access(folder, constants.W_OK);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    throw new Error(
+      `${folder} can’t be written to (${code}). Make that possible, then start again.`,
+    );
+  }
 }
 
 /**
@@ -55,6 +69,8 @@ export async function startApplication(
       return null;
     }
   }
+
+  await requireWritable(userDataPath);
 
   // A start that this one keeps out hands its link over long before there is a service for it.
   const openingLinks = collectOpeningLinks(application);

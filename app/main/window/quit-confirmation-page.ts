@@ -18,6 +18,26 @@ export const CONFIRMATION_ORIGIN = 'https://confirm.vostrel.invalid';
 
 const SCRIPT_NONCE = 'quit-confirmation';
 
+/** The look of small windows that have nothing but a sentence and its buttons. */
+export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
+<style>
+  :root { color-scheme: light dark; --text: #1b1c22; --muted: #555762; --page: #ffffff; --line: #cdced7; --hover: #f4f4f5; --primary: #1f2027; --primary-hover: #3a3c46; --on-primary: #ffffff; --ring: #4e61d0; }
+  @media (prefers-color-scheme: dark) { :root { --text: #ebebf0; --muted: #a6a8b5; --page: #22232a; --line: #3c3e4a; --hover: #2d2e35; --primary: #ebebf0; --primary-hover: #ffffff; --on-primary: #17181d; --ring: #8393ee; } }
+  * { box-sizing: border-box; }
+  /* Desktops without window frames would let it melt into the window behind. */
+  html { height: 100%; background: var(--page); box-shadow: inset 0 0 0 1px var(--line); }
+  /* The gap over the buttons gives way to a third line. */
+  body { display: grid; align-content: start; grid-template-rows: auto auto minmax(12px, 20px) auto; height: 100%; margin: 0; padding: 20px 20px 12px; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
+  h1 { margin: 0 0 4px; font-size: 14px; font-weight: 600; line-height: 20px; }
+  p { margin: 0; color: var(--muted); text-wrap: pretty; }
+  form { display: flex; grid-row: 4; justify-content: flex-end; gap: 8px; margin: 0; }
+  button { height: 32px; padding: 0 12px; border: 1px solid var(--line); border-radius: 6px; background: transparent; color: inherit; font: inherit; font-weight: 500; }
+  button:hover { background: var(--hover); }
+  button[value=confirm] { border-color: transparent; background: var(--primary); color: var(--on-primary); }
+  button[value=confirm]:hover { background: var(--primary-hover); }
+  button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
+</style>`;
+
 export function quitConfirmationTexts({
   restart,
   unsafeHandoff = false,
@@ -60,24 +80,7 @@ export function quitConfirmationPage({
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
 <title>${title}</title>
-<link rel="icon" href="${icon}">
-<style>
-  :root { color-scheme: light dark; --text: #1b1c22; --muted: #555762; --page: #ffffff; --line: #cdced7; --hover: #f4f4f5; --primary: #1f2027; --primary-hover: #3a3c46; --on-primary: #ffffff; --ring: #4e61d0; }
-  @media (prefers-color-scheme: dark) { :root { --text: #ebebf0; --muted: #a6a8b5; --page: #22232a; --line: #3c3e4a; --hover: #2d2e35; --primary: #ebebf0; --primary-hover: #ffffff; --on-primary: #17181d; --ring: #8393ee; } }
-  * { box-sizing: border-box; }
-  /* Desktops without window frames would let it melt into the window behind. */
-  html { height: 100%; background: var(--page); box-shadow: inset 0 0 0 1px var(--line); }
-  /* The gap over the buttons gives way to a third line. */
-  body { display: grid; align-content: start; grid-template-rows: auto auto minmax(12px, 20px) auto; height: 100%; margin: 0; padding: 20px 20px 12px; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
-  h1 { margin: 0 0 4px; font-size: 14px; font-weight: 600; line-height: 20px; }
-  p { margin: 0; color: var(--muted); text-wrap: pretty; }
-  form { display: flex; grid-row: 4; justify-content: flex-end; gap: 8px; margin: 0; }
-  button { height: 32px; padding: 0 12px; border: 1px solid var(--line); border-radius: 6px; background: transparent; color: inherit; font: inherit; font-weight: 500; }
-  button:hover { background: var(--hover); }
-  button[value=confirm] { border-color: transparent; background: var(--primary); color: var(--on-primary); }
-  button[value=confirm]:hover { background: var(--primary-hover); }
-  button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
-</style>
+${DIALOG_HEAD}
 </head>
 <body>
 <h1>${title}</h1>

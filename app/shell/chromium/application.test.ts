@@ -1,27 +1,36 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
-import { expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 
-it('starts again with its command line, without the link that opened it', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'relaunch-'));
-  const program = join(folder, 'start.mjs');
-  await build({
+let folder: string;
+let program: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'relaunch-'));
+  program = join(folder, 'start.mjs');
+});
+afterEach(() => removeFolder(folder));
+
+const write = (contents: string) =>
+  build({
     stdin: {
       contents: `
+        import { setTimeout as delay } from 'node:timers/promises';
         import { ChromiumApplication } from './application';
         const nothing = async () => {};
+        const showFailure = async (reason) => {
+          await delay(200);
+          console.log('read: ' + reason);
+        };
         const application = new ChromiumApplication({}, {
-          prepare: nothing, makeWay: nothing,
+          prepare: nothing, makeWay: nothing, showFailure,
         });
-        console.log(process.argv.slice(2).join(' '));
-        if (!process.env.IS_SECOND) application.relaunch();
-        process.env.IS_SECOND = 'yes';
-        application.exit(0);`,
+        ${contents}`,
       resolveDir: import.meta.dirname,
     },
     outfile: program,
@@ -29,6 +38,13 @@ it('starts again with its command line, without the link that opened it', async 
     platform: 'node',
     format: 'esm',
   });
+
+it('starts again with its command line, without the link that opened it', async () => {
+  await write(`
+    console.log(process.argv.slice(2).join(' '));
+    if (!process.env.IS_SECOND) application.relaunch();
+    process.env.IS_SECOND = 'yes';
+    application.exit(0);`);
   const { VOSTREL_RESTART_EXIT_CODE: _code, ...env } = process.env;
   const child = spawn(process.execPath, [program, '--flag', 'vostrel-dev://invite/a', '/a/b'], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -36,5 +52,16 @@ it('starts again with its command line, without the link that opened it', async 
   });
   // Both write to the one pipe, which closes with the second.
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
-  await removeFolder(folder);
+});
+
+it('ends once the user has read why it can’t start, or at once when it is asked to', async () => {
+  const run = async (more: string) => {
+    await write(`application.fail('ENOSPC: no space left on device'); ${more}`);
+    const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'ignore'] });
+    const ended = once(child, 'exit');
+    return [await text(child.stdout), (await ended)[0]];
+  };
+  const read = 'read: The disk is full. Free some space, then try again.\n';
+  expect(await run('application.exit(0);')).toEqual([read, 1]);
+  expect(await run('application.quit();')).toEqual(['', 1]);
 });

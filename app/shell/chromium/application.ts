@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { tellStarter } from '../../../base/node/tell-starter';
+import { DISK_FULL } from '../../shared/ipc-failure';
 import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';
 
@@ -18,6 +20,8 @@ export interface ApplicationParts
   makeWay: () => void;
   /** Whatever windows need before the first can open. */
   prepare: () => Promise<void>;
+  /** Shows a reason until the user has read it. */
+  showFailure: (reason: string) => Promise<void>;
 }
 
 /** A browser that does not end in this time is left to the end of its pipe. */
@@ -50,6 +54,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   closeBrowsers: () => Promise<void> = async () => {};
   private readonly ready: Promise<void>;
   private isEnding = false;
+  private failure: Promise<void> | null = null;
 
   constructor(
     facts: ApplicationFacts,
@@ -86,7 +91,19 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     this.parts.makeWay();
   }
 
+  /** Ends once the user has read why: a start from the desktop's menu has no terminal. */
+  fail(details: string): void {
+    const isDiskFull = saysDiskIsFull(details);
+    if (isDiskFull || this.isEnding) console.error(details);
+    if (this.isEnding) return;
+    const reason = isDiskFull ? DISK_FULL : details;
+    tellStarter(`Vostrel could not start: ${reason}`, console.error);
+    this.failure = this.parts.showFailure(reason).catch(() => {});
+    this.exit(1);
+  }
+
   quit(): void {
+    if (this.failure) process.exit(1);
     if (!this.isEnding && !this.isHeldBack('quit-requested')) this.exit(0);
   }
 
@@ -97,6 +114,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     const patience = new Promise((resolve) => setTimeout(resolve, CLOSING_MS));
     Promise.race([this.closeBrowsers(), patience])
       .catch((error) => console.error('[shell] The browsers did not close:', error))
+      .then(() => this.failure)
       .finally(() => process.exit(code));
   }
 

@@ -43,9 +43,9 @@ export function createChromiumShell({
     road,
     readPageScript,
     onUnopened: (error) => {
-      tellStarter(error.message, console.error);
       // Without any other window nobody could even be asked whether to quit.
-      if (windows.count === 1) application.exit(1);
+      if (windows.count === 1) application.fail(error.message);
+      else tellStarter(error.message, console.error);
     },
     onAllClosed: () => application.emit('window-all-closed'),
   });

@@ -10,6 +10,8 @@ import { WindowBrowser } from './window-browser';
 export interface ChromiumShellOptions extends ApplicationFacts {
   /** The folder of the main script. */
   scriptFolder: string;
+  /** The page that says why the application could not start. */
+  failurePage?: (reason: string) => Promise<string>;
   /** Without a visible window; by itself where there is no display. */
   isHeadless?: boolean;
   /** For tests alone: the port through which they drive the window; 0 takes a free one. */
@@ -26,11 +28,12 @@ export function startChromium(options: ChromiumShellOptions) {
     createSystemServices((launch) => application.emit('second-launch', launch));
   const { theme } = system;
   const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
+  const isHeadless = options.isHeadless ?? !hasDisplay(process.env);
   const browser = new WindowBrowser({
     executable: () => executable,
     profileFolder: () => join(application.userDataFolder, 'window'),
     applicationName: () => application.name,
-    isHeadless: options.isHeadless ?? !hasDisplay(process.env),
+    isHeadless,
     theme: async () => {
       await restoreTheme();
       return theme.prefersDark() ? 'dark' : theme.source;
@@ -47,6 +50,11 @@ export function startChromium(options: ChromiumShellOptions) {
       await executable;
       if (!hasDisplay(process.env))
         tellStarter('There is no display: running without a visible window.');
+    },
+    async showFailure(reason) {
+      if (isHeadless || !options.failurePage) return;
+      const { showNotice } = await import('./notice-window');
+      await showNotice(await executable, await options.failurePage(reason));
     },
   });
   application.closeBrowsers = () => browser.close();
