@@ -85,6 +85,24 @@ it('writes what it was given however long the device takes to open its database'
   expect(read).toEqual([null, 'new']);
 });
 
+it('finds no list, rather than an empty one, on a device that is too slow to read its items', async () => {
+  const read = await runWithStore(`
+    await cache.writeList('chat', ['a', 'b']);
+    let isTooLate = () => {};
+    globalThis.setTimeout = (run) => {
+      isTooLate = run;
+    };
+    const { getAll } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.getAll = function (range) {
+      isTooLate();
+      return getAll.call(this, range);
+    };
+    const found = await cache.read('chat');
+    IDBObjectStore.prototype.getAll = getAll;
+    return [found ?? null, await cache.read('chat')];`);
+  expect(read).toEqual([null, 'a,b']);
+});
+
 it('writes a list whole again after a full device has refused it', async () => {
   const read = await runWithStore(`
     await setQuota(1_000_000);

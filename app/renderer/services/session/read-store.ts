@@ -60,17 +60,15 @@ let written: { key: string; items: readonly string[] } | null = null;
 /** Each list is compared with the one before, which must have been written by then, or refused. */
 const turns = new InTurn();
 
+const MOST_ITEMS = 99_999_999;
 const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index).padStart(8, '0')}`;
-
-async function readList(key: string, length: number): Promise<string> {
-  const items = IDBKeyRange.bound(itemKey(key, 0), itemKey(key, length - 1));
-  return ((await transact('readonly', (store) => store.getAll(items))) ?? []).join();
-}
 
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
-    const held: unknown = await transact('readonly', (store) => store.get(key));
-    if (typeof held === 'number') return readList(key, held);
+    // A text, or the number of a list's items, which follow it: of an earlier, longer list there may be more.
+    const all = IDBKeyRange.bound(key, itemKey(key, MOST_ITEMS));
+    const [held, ...items] = (await transact('readonly', (store) => store.getAll(all))) ?? [];
+    if (typeof held === 'number') return items.slice(0, held).join();
     return typeof held === 'string' ? held : undefined;
   },
   writeList: (key, items) =>
