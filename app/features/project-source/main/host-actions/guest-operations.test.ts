@@ -240,12 +240,12 @@ describe("in the worktree of the host's chat", () => {
   });
 
   it('nothing happens when the host does not answer in time', async () => {
-    askHost.mockImplementationOnce(
-      (_, signal) =>
-        new Promise((resolve) => signal.addEventListener('abort', () => resolve(false))),
+    // On a busy machine the time may be up before he is asked.
+    askHost.mockImplementationOnce((_, signal) =>
+      vi.waitUntil(() => signal.aborted).then(() => false),
     );
     const create = { newBranch: 'new' };
-    const soon = new Date(Date.now() + 3000);
+    const soon = new Date(Date.now() + 300);
     const role = HostActionActorRole.COLLABORATOR;
     expect(await run(role, 'git.switch_branch', create, soon)).toEqual({
       ...FORBIDDEN,
