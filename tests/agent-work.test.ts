@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { isAlive, processesWith } from './is-alive';
+import { isAlive } from './is-alive';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -35,11 +35,12 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
 
   await submit('run sleep 4321');
   await allowOnce();
-  await vi.waitFor(async () => expect(await processesWith('sleep\x004321')).not.toEqual([]), WAIT);
+  const running = () => working.application.running('sleep 4321');
+  await vi.waitFor(async () => expect(await running()).not.toEqual([]), WAIT);
   expect(await working.call('sidecar.cancelConversation', conversationId, '')).toEqual({
     success: true,
   });
-  await vi.waitFor(async () => expect(await processesWith('sleep\x004321')).toEqual([]), WAIT);
+  await vi.waitFor(async () => expect(await running()).toEqual([]), WAIT);
 
   await submit('run sleep 1234');
   const open = await working.question();

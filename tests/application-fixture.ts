@@ -227,6 +227,13 @@ export class TestApplication {
     return ids.filter((_, index) => ours[index]).map(Number);
   }
 
+  /** Those of its commands that are called so: another test may run the same. */
+  async running(command: string): Promise<number[]> {
+    const ours = await processesWith(`HOME=${this.home}\0`, 'environ');
+    const called = await processesWith(command.replaceAll(' ', '\0'));
+    return called.filter((id) => ours.includes(id));
+  }
+
   private async forgetWindow(): Promise<void> {
     await this.driver?.close().catch(() => {});
     this.driver = null;

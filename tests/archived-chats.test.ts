@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { succeeds } from '../base/common/succeeds';
 import { eventually, WAIT } from './eventually';
 import { freePort } from './free-port';
-import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
@@ -27,8 +26,9 @@ it('nothing runs on in an archived chat, and a prompt brings it back with what w
   const { page } = working;
   const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
   const running = async () => {
-    const commands = ['sleep\x004321', 'sleep\x004322'].map((command) => processesWith(command));
-    return (await Promise.all(commands)).map((ids) => ids.length > 0);
+    const { application } = working;
+    const found = ['sleep 4321', 'sleep 4322'].map((command) => application.running(command));
+    return (await Promise.all(found)).map((ids) => ids.length > 0);
   };
   await sendPrompt(page, 'start sleep 4321');
   await page.getByText(/^Worked for/).waitFor(WAIT);
@@ -78,7 +78,7 @@ it('nothing runs on in a chat that was archived elsewhere while this computer sl
   await sendPrompt(page, `use preview_configure ${JSON.stringify(recipe)}\nuse preview_run {}`);
   const running = async () => [
     await succeeds(fetch(recipe.expected_url)),
-    (await processesWith('sleep\x004323')).length > 0,
+    (await application.running('sleep 4323')).length > 0,
   ];
   await eventually(async () => expect(await running()).toEqual([true, true]));
 

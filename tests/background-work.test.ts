@@ -2,7 +2,6 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { showChat } from './sidebar-steps';
@@ -42,7 +41,7 @@ it('a server and another agent work beside the chat, until the agent has its ans
   await panel.getByText('GET /1 GET /2').waitFor(WAIT);
   await panel.getByRole('button', { name: `Stop ${server}` }).click();
   await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
-  await eventually(async () => expect(await processesWith('sleep\x006543')).toEqual([]));
+  await eventually(async () => expect(await working.application.running('sleep 6543')).toEqual([]));
 
   await panel.getByRole('button', { name: 'Back to background agents' }).click();
   await open('Find zebras, Running').click();
@@ -63,5 +62,5 @@ it('a server and another agent work beside the chat, until the agent has its ans
   await open('sleep 5432, Running').waitFor(WAIT);
   process.kill(await working.runtimeProcess(), 'SIGKILL');
   await open('sleep 5432, Stopped').waitFor(WAIT);
-  await eventually(async () => expect(await processesWith('sleep\x005432')).toEqual([]));
+  await eventually(async () => expect(await working.application.running('sleep 5432')).toEqual([]));
 });

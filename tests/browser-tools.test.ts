@@ -34,9 +34,15 @@ const LEAVING = `<!doctype html><title>Leaving</title>
 const TRAP = `<!doctype html><title>Trap</title>
 <button onclick="document.title = 'Caught'">Pay</button>`;
 
-/** Asks for something all the time, and changes all the time. */
+/** Waits for something all the time, however slow it is itself, and changes all the time. */
 const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><script>
-  setInterval(() => { count.textContent = performance.now(); fetch('/form') }, 100);
+  let asking;
+  setInterval(() => {
+    count.textContent = performance.now();
+    asking?.abort();
+    asking = new AbortController();
+    fetch('/late', { signal: asking.signal }).catch(() => {});
+  }, 100);
 </script>`;
 
 /** Starts it while somebody waits for the page to be quiet. */

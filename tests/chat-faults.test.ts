@@ -122,11 +122,8 @@ it('a prompt that is stopped on its way is in its field again, and never runs', 
     await route.fulfill({ response }).catch(() => {});
   });
   await say('Hello');
-  const stop = page.getByRole('button', { name: 'Stop generating' });
-  await eventually(async () => {
-    if (await stop.isVisible()) await stop.click();
-    expect(await field().innerText()).toBe('Hello');
-  });
+  await page.getByRole('button', { name: 'Stop generating' }).click(WAIT);
+  await eventually(async () => expect(await field().innerText()).toBe('Hello'));
   expect(await prompts()).toEqual([]);
   letThrough();
   await eventually(() => expect(arrivals).toEqual([409]));

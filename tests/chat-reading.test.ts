@@ -85,7 +85,10 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
   expect(await seriousFindings(page)).toEqual([]);
 
   // Whoever reads is left alone while the next answer comes.
-  providers.answersAfterMs = 2000;
+  let letAnswer = () => {};
+  providers.held = new Promise<void>((resolve) => {
+    letAnswer = resolve;
+  });
   await say('And what is left?');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
   const heading = page.getByRole('heading', { name: 'Where drafts are kept' }).first();
@@ -101,6 +104,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     expect(await topOf(heading)).toBe(top);
     return top;
   });
+  letAnswer();
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await topOf(heading)).toBe(line);
 
@@ -119,7 +123,6 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
   await page.getByRole('button', { name: /^Jump to your message: Write notes/ }).click(WAIT);
   await eventually(async () => expect(await topOf(heading)).toBeGreaterThan(0));
 
-  providers.answersAfterMs = 0;
   await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
   const edited = page.getByRole('textbox', { name: 'Edit prompt' }).and(page.locator(':focus'));
   await edited.fill('How do drafts travel?');

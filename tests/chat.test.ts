@@ -130,12 +130,9 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await page.getByText('Waiting for the next step').waitFor(WAIT);
   expect(await prompts(page)).toEqual(['run sleep 2345']);
 
-  // Right after a prompt, a click is not taken for a stop.
-  const stop = page.getByRole('button', { name: 'Stop generating' });
-  await eventually(async () => {
-    await stop.click({ timeout: 500 }).catch(() => {});
-    await page.getByText(/^Canceled after/).waitFor({ timeout: 3000 });
-  });
+  // Once: a second press would stop what follows.
+  await press(page, 'Stop generating');
+  await page.getByText(/^Canceled after/).waitFor(WAIT);
   // What was steered comes before what was queued.
   await press(page, 'Allow once');
   const file = async (name: string) => join(await working.folderOf(shownId(page)), name);

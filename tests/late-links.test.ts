@@ -80,7 +80,8 @@ it.each<[string, begin: Step, end: Step]>([
   working.page = await working.application.page();
   const told = working.page.getByText(notice);
   await told.waitFor(WAIT);
-  expect(await working.page.getByRole('button', { name: 'Try again' }).count()).toBe(1);
+  // One alone, which a link that is just tried may take away for a moment.
+  await working.page.getByRole('button', { name: 'Try again' }).waitFor(WAIT);
 
   await end();
   await eventually(async () =>

@@ -329,6 +329,8 @@ export class LoopbackProviders {
   /** How many tokens the models hold; longer requests are refused. */
   window = Number.POSITIVE_INFINITY;
   answersAfterMs = 0;
+  /** No answer comes before. */
+  held: Promise<unknown> = Promise.resolve();
   /** A pause that nobody has to wait for. */
   laterMs = 0;
   /** What each answered request cost. */
@@ -362,7 +364,7 @@ export class LoopbackProviders {
       answerJson(response, isKnown ? 200 : 404, isKnown ? { data: { endpoints } } : {});
       return;
     }
-    await sleep(this.answersAfterMs);
+    await Promise.all([sleep(this.answersAfterMs), this.held]);
     await this.#answer(provider[1], { url, headers: request.headers, body }, response);
   });
 

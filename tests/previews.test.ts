@@ -5,6 +5,7 @@ import { commitFile, makeRepository } from '../app/features/project-source/main/
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
+import { freePort } from './free-port';
 import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -14,7 +15,6 @@ import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
 const SECRET = 'k3y of the shop';
-const PORT = 5390;
 
 /** Says what it has been told, as many servers do. */
 const SETTINGS = `import { readFileSync } from 'node:fs';
@@ -45,10 +45,7 @@ afterEach(async () => {
 
 /** Those of the application, and all that it has started. */
 const processes = () => processesWith(`HOME=${working.application.home}`, 'environ');
-const servers = async () => {
-  const all = await processes();
-  return (await processesWith(VITE)).filter((id) => all.includes(id));
-};
+const servers = () => working.application.running(VITE);
 
 it('runs the project’s app beside the chat, with a key that only the user sees', async () => {
   const { application, project } = working;
@@ -59,11 +56,12 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   };
   let page = await open();
   const use = (tool: string, input: object = {}) => `use ${tool} ${JSON.stringify(input)}`;
+  const port = await freePort();
   const recipe = {
     cwd: project,
     command: process.execPath,
-    args: [VITE, '--port', String(PORT)],
-    expected_url: `http://localhost:${PORT}/`,
+    args: [VITE, '--port', String(port)],
+    expected_url: `http://localhost:${port}/`,
     readiness_timeout_ms: 100_000,
   };
   await sendPrompt(page, [use('preview_configure', recipe), use('preview_run')].join('\n'));
@@ -93,7 +91,7 @@ it('runs the project’s app beside the chat, with a key that only the user sees
     working.call(`browserWorkspace.${operation}`, request);
   const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
   // Programs for many packages start servers in sessions of their own.
-  const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${PORT}`;
+  const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${port}`;
   const chooser = await FolderChooser.install(application.home);
   const asked = browser('requestShellApproval', { workspaceId, cwd: folder, command });
   expect(await chooser.opened()).toBe('Approve preview shell command');

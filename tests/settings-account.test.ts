@@ -129,8 +129,12 @@ it('shows what the plan includes, and sells what the service offers', async () =
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
   // Nothing was for sale so far: the window asks again when its user comes back to it.
-  await page.evaluate(`dispatchEvent(new Event('focus'))`);
-  await page.getByRole('button', { name: 'Refresh billing' }).press('Enter', WAIT);
+  const refresh = page.getByRole('button', { name: 'Refresh billing' });
+  await eventually(async () => {
+    await page.evaluate(`dispatchEvent(new Event('focus'))`);
+    await refresh.waitFor({ timeout: 2000 });
+  });
+  await refresh.press('Enter', WAIT);
   await page.getByText(/Platform fee: \$1\.28 · Credits received: \$24\.22/).waitFor(WAIT);
   expect(await seriousFindings(page)).toEqual([]);
 

@@ -113,6 +113,7 @@ it('offers to copy and paste text in a menu, and none elsewhere', async () => {
 
   await page.dblclick('#words', { position: { x: 10, y: 8 } });
   await rightClick('#words');
+  await menu.waitFor();
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   expect(await menu.count()).toBe(0);
 

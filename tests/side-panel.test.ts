@@ -73,9 +73,12 @@ const link = (name: string) => page.locator('.answer-stream a', { hasText: name 
 async function searchFrom(place: Locator) {
   const search = page.getByRole('dialog');
   await eventually(async () => {
-    await place.click({ timeout: 1000 });
-    await page.keyboard.press('Control+g');
-    await search.waitFor({ timeout: 1000 });
+    // One that opens late would lie over the place, and a second press could come after it.
+    if (!(await search.isVisible())) {
+      await place.click({ timeout: 1000 });
+      await page.keyboard.press('Control+g');
+    }
+    await search.waitFor({ timeout: 5000 });
   });
   await page.keyboard.press('Escape');
   await search.waitFor({ state: 'detached', ...WAIT });

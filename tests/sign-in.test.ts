@@ -234,7 +234,10 @@ describe('without the service', () => {
     const saved = await ask(page, '/chat/conversations?limit=7');
     expect(JSON.stringify(saved)).toContain(chat.id);
     await cloud.interrupt();
-    expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved);
+    // A slow disk is not waited for.
+    await eventually(async () =>
+      expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved),
+    );
     await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
     // The service has to hear of a sign-out: until it does, the user stays signed in.
     await chooseInAccountMenu(page, 'Logout');

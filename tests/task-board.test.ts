@@ -47,19 +47,23 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   const board = await openBoard(page, chat);
 
   await board.panel.getByRole('button', { name: 'New task' }).press('Enter');
+  // A title on its way can't be changed, though its task may show by then.
+  const isWritable = () =>
+    page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
   for (const title of ['Read notes', 'Write notes', 'Print notes']) {
-    // A title on its way can't be changed, though its task may show by then.
-    await page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
+    await isWritable();
     await page.keyboard.type(title);
     await page.keyboard.press('Enter');
     await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
   }
   // A title that was begun is gone on with, also after a look at something else.
+  await isWritable();
   await page.keyboard.type('Half');
   await board.panel.getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await board.panel.getByRole('button', { name: /^Files/ }).press('Enter');
   await board.panel.getByRole('tab', { name: 'Tasks' }).press('Enter');
   await board.panel.getByRole('button', { name: 'New task' }).press('Enter');
+  await isWritable();
   await page.keyboard.type('way');
   const title = board.panel.getByRole('textbox', { name: 'Title of the new task' });
   await eventually(async () => expect(await title.inputValue()).toBe('Halfway'));

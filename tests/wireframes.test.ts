@@ -117,6 +117,8 @@ beforeEach(async () => {
       await writeFile(join(project, 'wireframes', `${name}.html`), writeWireframe(header, html));
     }
   });
+  // The page of the sign-in has another one.
+  await working.page.getByRole('button', { name: 'New project' }).waitFor(WAIT);
   before = await colour();
 });
 
