@@ -80,6 +80,7 @@ export interface ShellWindow extends Emits<WindowEvents> {
   minimize(): void;
   isMinimized(): boolean;
   restore(): void;
+  maximize(): void;
   isMaximized(): boolean;
   isFullScreen(): boolean;
   setFullScreen(fullScreen: boolean): void;

@@ -20,10 +20,12 @@ export function setupWindowControlIpc(
 ): Unsubscribe {
   let isOnboarding = false;
   let boundsBefore: Rectangle | null = null;
+  let wasMaximized = false;
 
   const enterOnboarding = (window: ShellWindow) => {
+    wasMaximized = window.isMaximized();
     // A maximized one gets back by itself the size that it had before.
-    boundsBefore = window.isMaximized() ? null : window.bounds();
+    boundsBefore = wasMaximized ? null : window.bounds();
     if (window.isFullScreen()) window.setFullScreen(false);
     window.setResizable(true);
     window.setMinimumSize(ONBOARDING_WINDOW_WIDTH, ONBOARDING_WINDOW_HEIGHT);
@@ -37,6 +39,7 @@ export function setupWindowControlIpc(
     window.setFullScreenable(true);
     window.setMinimumSize(APP_MIN_WIDTH, APP_MIN_HEIGHT);
     if (boundsBefore) window.setBounds(boundsBefore);
+    if (wasMaximized) window.maximize();
     boundsBefore = null;
   };
 

@@ -105,12 +105,14 @@ it('keeps the onboarding window small, and gives the old one back', async () => 
 
   // Not as large as the screen that it had filled.
   window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });
-  window.isMaximized = () => true;
+  window.maximize();
   await setOnboarding(true);
+  expect(window.isMaximized()).toBe(false);
   const normal = { x: 10, y: 20, width: 1200, height: 800 };
   window.setBounds(normal);
   await setOnboarding(false);
   expect(window.bounds()).toEqual(normal);
+  expect(window.isMaximized()).toBe(true);
   expect(await shell.call(windowChannels.toggleMaximize)).toBe(true);
   expect(window.isFullScreen()).toBe(true);
 });

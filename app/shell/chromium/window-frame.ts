@@ -129,6 +129,10 @@ export class WindowFrame {
     this.changeState('minimized');
   }
 
+  maximize(): void {
+    if (this.canMaximize) this.changeState('maximized');
+  }
+
   restore(): void {
     if (this.isMinimized()) this.changeState('normal');
   }

@@ -91,6 +91,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   isFullScreen = () => this.frame.isFullScreen();
   bounds = () => this.frame.bounds();
   minimize = () => this.frame.minimize();
+  maximize = () => this.frame.maximize();
   restore = () => this.frame.restore();
   setFullScreen: ShellWindow['setFullScreen'] = (...args) => this.frame.setFullScreen(...args);
   setBounds: ShellWindow['setBounds'] = (...args) => this.frame.setBounds(...args);

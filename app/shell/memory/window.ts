@@ -59,7 +59,10 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   background: string | null;
   vibrancy: string | null;
   private area: Rectangle;
-  private state = { destroyed: false, visible: false, focused: false, small: false, full: false };
+  private state = {
+    ...{ destroyed: false, visible: false, focused: false },
+    ...{ small: false, large: false, full: false },
+  };
 
   constructor(
     readonly options: WindowOptions,
@@ -82,7 +85,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   isFocused = () => this.state.focused;
   isVisible = () => this.state.visible;
   isMinimized = () => this.state.small;
-  isMaximized = (): boolean => false;
+  isMaximized = () => this.state.large;
   isFullScreen = () => this.state.full;
   bounds = () => ({ ...this.area });
 
@@ -109,6 +112,10 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   minimize(): void {
     this.state.small = true;
     this.blur();
+  }
+
+  maximize(): void {
+    if (this.isMaximizable) this.state.large = true;
   }
 
   restore(): void {
@@ -152,6 +159,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
 
   setMaximizable(maximizable: boolean): void {
     this.isMaximizable = maximizable;
+    if (!maximizable) this.state.large = false;
   }
 
   setFullScreenable(fullScreenable: boolean): void {
