@@ -14,6 +14,12 @@ export const buildGuestProgram = () =>
     },
   });
 
+const TYPES: Partial<Record<string, string>> = {
+  '.js': 'text/javascript',
+  '.svg': 'image/svg+xml',
+  '.pdf': 'application/pdf',
+};
+
 export interface Site {
   origin: string;
   /** What was asked for, with the method and the header that tests look at. */
@@ -34,7 +40,7 @@ export async function serveSite(pages: Record<string, string>): Promise<Site> {
     if (url === '/late') return;
     const page = pages[url];
     const missing = { '/': 204, '/locked': 401, '/call': 302 }[url] ?? 404;
-    const type = { '.js': 'text/javascript', '.svg': 'image/svg+xml' }[extname(url)] ?? 'text/html';
+    const type = TYPES[extname(url)] ?? 'text/html';
     response.writeHead(page === undefined ? missing : 200, {
       'Content-Type': `${type}; charset=utf-8`,
       ...(url === '/cookie' && { 'Set-Cookie': 'visits=1; Max-Age=10000' }),

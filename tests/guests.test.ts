@@ -48,6 +48,13 @@ const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; mar
   <option>one</option><option>two</option><option>three</option>
 </select>`;
 
+/** One empty sheet. */
+const PDF = `%PDF-1.4
+1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
+3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] >> endobj
+trailer << /Root 1 0 R >>`;
+
 const ENDLESS = '<title>Endless</title><p>It goes on.';
 
 let folder: string;
@@ -110,6 +117,7 @@ beforeAll(async () => {
     '/framed': FRAMED,
     '/cookie': 'A cookie.',
     '/file': 'A file.',
+    '/plan.pdf': PDF,
   });
 });
 
@@ -349,6 +357,17 @@ describe('a guest page in the window', () => {
     await page.mouse.click(30, 60);
     await page.keyboard.press('Control+p');
     await hasWished('recording', 'printing', 'printing');
+
+    // The viewer's own button, which is there a while after the file.
+    await program.obey({
+      script: `globalThis.wishes = []; await guests[0].load('${site.origin}/plan.pdf')`,
+    });
+    const width = await ask<number>(program, 'innerWidth');
+    await eventually(async () => {
+      await page.mouse.click(width - 68, 28);
+      expect(await program.obey({ script: 'return globalThis.wishes' })).toContain('printing');
+    });
+    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it('opens no window, and its wishes are told', async () => {

@@ -7,6 +7,14 @@ export const PAGE_WISHES = `(() => {
     dispatchEvent(new Event('${PRINTING_WANTED}'));
     print();
   };
+  // The viewer of PDF files prints by other means, and would lose the file over it.
+  if (location.protocol === 'chrome-extension:') {
+    addEventListener('click', (event) => {
+      if (!event.composedPath().some(({ id }) => id === 'print')) return;
+      event.stopImmediatePropagation();
+      dispatchEvent(new Event('${PRINTING_WANTED}'));
+    }, true);
+  }
   const { prototype } = globalThis.MediaDevices ?? {};
   if (!prototype) return;
   const { getUserMedia } = prototype;
