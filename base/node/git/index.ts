@@ -51,6 +51,7 @@ export { explainRefusal } from './refusals';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
+  findOpenOperation,
   hasImportableGitRepository,
   initializeGitRepository,
   lossOfCheckout,

@@ -4,7 +4,7 @@ import { isSameFolder } from '../canonical-path';
 import { isFolder } from '../is-folder';
 import { isMadeForConversation } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
-import { hasGitEntry, linkedGitFolder } from './git-folder';
+import { gitFolderOf, hasGitEntry, linkedGitFolder } from './git-folder';
 import {
   type CommandResult,
   GIT_PROVISION_TIMEOUT_MS,
@@ -84,14 +84,25 @@ export async function ensureProjectGitRepository(
   return true;
 }
 
-const TRACES_OF_OPERATIONS = [
-  'MERGE_HEAD',
-  'rebase-merge',
-  'rebase-apply',
-  'CHERRY_PICK_HEAD',
-  'REVERT_HEAD',
-  'sequencer',
-];
+const TRACES_OF_OPERATIONS = {
+  'rebase-merge': 'rebase',
+  'rebase-apply': 'rebase',
+  MERGE_HEAD: 'merge',
+  CHERRY_PICK_HEAD: 'cherry-pick',
+  REVERT_HEAD: 'revert',
+  sequencer: 'cherry-pick',
+} as const;
+
+const tracesIn = (gitFolder: string) =>
+  Object.entries(TRACES_OF_OPERATIONS).filter(([name]) => existsSync(join(gitFolder, name)));
+
+/** What waits for its end in a checkout. */
+export function findOpenOperation(checkout: string) {
+  const gitFolder = gitFolderOf(checkout);
+  const [[, operation = null] = []] = gitFolder ? tracesIn(gitFolder) : [];
+  const isBisecting = !operation && gitFolder && existsSync(join(gitFolder, 'BISECT_LOG'));
+  return isBisecting ? 'bisect' : operation;
+}
 
 /** Fails with the caller's message while a merge, a rebase or the like waits for its end. */
 export async function assertNoGitOperationInProgress(
@@ -104,7 +115,5 @@ export async function assertNoGitOperationInProgress(
     throw new Error(wordsOf(result, 'Could not read Git workspace metadata.'));
   }
   const gitFolder = resolve(cwd, result.stdout.trim());
-  if (TRACES_OF_OPERATIONS.some((name) => existsSync(join(gitFolder, name)))) {
-    throw new Error(message);
-  }
+  if (tracesIn(gitFolder).length > 0) throw new Error(message);
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
-  assertNoGitOperationInProgress,
+  findOpenOperation,
   indexLockOf,
   lockHolder,
   runGit,
@@ -69,10 +69,11 @@ export async function updateProjectFolder(
         // Else git would find nothing to merge.
         await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
-        const isRebasing =
-          !current && !(await succeeds(assertNoGitOperationInProgress(repoRoot, '')));
+        const operation = current ? null : findOpenOperation(repoRoot);
         const place = current ? `the branch ${current}` : 'no branch';
-        const reason = isRebasing ? 'a rebase there waits to be finished.' : `it is on ${place}.`;
+        const reason = operation
+          ? `a ${operation} there waits to be finished.`
+          : `it is on ${place}.`;
         const follows = ['for-each-ref', '--format=%(upstream)', `refs/heads/${current}`];
         const isFollowing =
           (await runGit(follows, repoRoot)) === `refs/remotes/${remote.name}/${branch}`;

@@ -1,6 +1,5 @@
 import { isRecord } from '../../../../../../base/common/is-record';
-import { succeeds } from '../../../../../../base/common/succeeds';
-import { assertNoGitOperationInProgress } from '../../../../../../base/node/git';
+import { findOpenOperation } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
@@ -104,13 +103,17 @@ function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
   return /ENOENT|no such file or directory|does not exist/i.test(error) ? 'WORKTREE_MISSING' : null;
 }
 
-const REBASING = 'A rebase is under way here. Ask the agent to finish it first.';
+const BISECTING = 'Git bisect is at work here. End it with git bisect reset first.';
 const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
 
 /** Why nothing can be committed, where the user can change that. */
-async function findReason(projectPath: string, error = ''): Promise<string> {
+function findReason(projectPath: string, error = ''): string {
   if (!error.startsWith('Check out a local branch')) return STATUS_UNAVAILABLE;
-  return (await succeeds(assertNoGitOperationInProgress(projectPath, ''))) ? NO_BRANCH : REBASING;
+  const operation = findOpenOperation(projectPath);
+  if (operation === 'bisect') return BISECTING;
+  return operation
+    ? `A ${operation} is under way here. Ask the agent to finish it first.`
+    : NO_BRANCH;
 }
 
 export interface GitActionViewRead {
@@ -163,7 +166,7 @@ export async function readGitActionViewForProject(
   const errorCode = codeOfFailure(read.error);
   // With what is known of a lost worktree the user can have it back.
   const isLost = errorCode === 'WORKTREE_MISSING' && existingGitMetadata?.mode === 'worktree';
-  const reason = await findReason(projectPath, read.error);
+  const reason = findReason(projectPath, read.error);
   const view = emptyView({
     commitDisabledReason: reason,
     pushDisabledReason: reason,

@@ -4,7 +4,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
-import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { parsePorcelainV2Status } from '../../publishing/publish-state';
 import { GitContextService } from '../observation/git-context-service';
 import {
@@ -116,6 +116,14 @@ it('say what keeps them from a folder without a branch', async () => {
   await runGit(['switch', '-q', 'main'], folder);
   await expect(runGit(['rebase', '--root', '--exec', 'false'], folder)).rejects.toThrow();
   expect(await reason()).toMatch(/^A rebase is under way here/);
+  await runGit(['rebase', '--abort'], folder);
+  await commitFile(folder, 'a', 'a');
+  await runGit(['switch', '-q', '--detach', 'HEAD~'], folder);
+  await runGit(['merge', '--no-ff', '--no-commit', 'main'], folder);
+  expect(await reason()).toMatch(/^A merge is under way here/);
+  await runGit(['merge', '--abort'], folder);
+  await runGit(['bisect', 'start', 'main', 'HEAD'], folder);
+  expect(await reason()).toMatch(/git bisect reset/);
 });
 
 it('two views are the same event unless they say something else', () => {

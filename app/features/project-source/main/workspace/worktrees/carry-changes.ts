@@ -4,11 +4,14 @@ import { dirname, join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import {
+  findOpenOperation,
   GIT_HOOK_TIMEOUT_MS,
+  gitFolderOf,
   hasGitEntry,
   runGitCommand,
   splitList,
 } from '../../../../../../base/node/git';
+import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { isNothingThere, statusOf } from '../../../../../../base/node/status-of';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { parseNameStatus } from '../diffs/change-list';
@@ -160,18 +163,44 @@ interface OpenFiles {
   submodules: IndexEntry[];
 }
 
-/** Leaves out what git ignores, repositories that it does not know, and conflicts. */
+/**
+ * What an unfinished merge, rebase or the like has brought. It is no work of the checkout's own until its
+ * end: elsewhere it would be half of somebody else's.
+ */
+async function listUnfinished(source: string): Promise<Set<string>> {
+  const gitFolder = gitFolderOf(source) ?? '';
+  const read = async (name: string) =>
+    ((await readFileIfPresent(join(gitFolder, name))) ?? '').split('\n').filter(Boolean);
+  const merged = await read('MERGE_HEAD');
+  const isRebasing = findOpenOperation(source) === 'rebase';
+  const picked = [
+    ...(await read('CHERRY_PICK_HEAD')),
+    ...(await read('REVERT_HEAD')),
+    ...(isRebasing ? await read('REBASE_HEAD') : []),
+  ];
+  const names = ['--name-only', '--no-renames', '--no-relative', '-z'];
+  const lists = await Promise.all([
+    ...merged.map((commit) => listOf(source, 'diff', ...names, `HEAD...${commit}`, '--')),
+    ...picked.map((commit) =>
+      listOf(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...names, commit),
+    ),
+  ]);
+  return new Set(lists.flat());
+}
+
+/** Leaves out what git ignores, repositories that it does not know, conflicts, and what is unfinished. */
 export async function listOpenFiles(source: string, commit: string | null): Promise<OpenFiles> {
   const start = commit ?? (await run('git', ['hash-object', '-t', 'tree', '/dev/null'], source));
   const flags = ['--name-status', '--no-renames', '--no-relative', '--ignore-submodules', '-z'];
-  const [differing, index, others] = await Promise.all([
+  const [differing, index, others, unfinished] = await Promise.all([
     // Else git writes its list of files, whatever is said of locks.
     listOf(source, '-c', 'diff.autoRefreshIndex=false', 'diff', ...flags, start, '--'),
     listSpecial(source),
     listOf(source, 'ls-files', '-z', '--others', '--exclude-standard'),
+    listUnfinished(source),
   ]);
-  const conflicted = new Set(index.flatMap((entry) => (entry.isConflicted ? entry.name : [])));
-  const changed = parseNameStatus(differing).filter(({ path }) => !conflicted.has(path));
+  for (const { name, isConflicted } of index) if (isConflicted) unfinished.add(name);
+  const changed = parseNameStatus(differing).filter(({ path }) => !unfinished.has(path));
   const pathsOf = (isGone: boolean) =>
     changed.filter(({ status }) => (status === 'deleted') === isGone).map(({ path }) => path);
   const toCopy = new Set([...pathsOf(false), ...others.filter((path) => !path.endsWith('/'))]);

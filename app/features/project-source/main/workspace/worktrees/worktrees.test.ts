@@ -230,6 +230,24 @@ describe('a conversation', () => {
     expect(await isThere(worktree)).toBe(true);
   });
 
+  it.each([
+    ['merge', ['merge', 'theirs']],
+    ['cherry-pick', ['cherry-pick', 'theirs']],
+    ['rebase', ['rebase', 'main', 'theirs']],
+  ])('leaves an unfinished %s to the user', async (_name, operation) => {
+    await commitFile(project, 'both', 'old');
+    await git('switch', '-qc', 'theirs');
+    await write('added', 'by them');
+    await write('readme.md', 'by them');
+    await commitFile(project, 'both', 'by them');
+    await git('switch', '-q', 'main');
+    await commitFile(project, 'both', 'by us');
+    await write('own', 'mine');
+    await expect(git(...operation)).rejects.toThrow();
+    expect(await git('status', '--porcelain')).toContain('A  added');
+    expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
+  });
+
   it('has work that its base branch lacks, until that has come there', async () => {
     const worktree = await moved();
     const look = () => shell.call(ipc.gitUnmergedWork, worktree, 'main');
