@@ -30,12 +30,17 @@ it.each([
 it('says that work on another computer stays there, as nobody can look at it from here', async () => {
   const chat = await cloudApi.getConversation('c');
   const host_runtime = { device_id: 'desk', location: 'local' };
-  vi.mocked(cloudApi.getConversation).mockResolvedValue({ ...chat, host_runtime } as never);
+  const remote = { ...chat, host_runtime };
+  vi.mocked(cloudApi.getConversation).mockResolvedValue(remote as never);
   expect(await removeChatConfirmText('c')).toContain('will stay there, in /c, on the branch idea.');
-  expect(await tellUnmergedWork([chat, chat])).toMatch(/^The work of 2 chats is on another/);
+  // Each chat that is asked for once more makes the question of a large project later.
+  vi.mocked(cloudApi.getConversation).mockReset();
+  expect(await tellUnmergedWork([remote, remote] as never)).toMatch(
+    /^The work of 2 chats is on another/,
+  );
   const inCloud = { ...chat, host_runtime: { location: 'cloud' } };
-  vi.mocked(cloudApi.getConversation).mockResolvedValue(inCloud as never);
-  expect(await tellUnmergedWork([chat])).toBe('');
+  expect(await tellUnmergedWork([inCloud] as never)).toBe('');
+  expect(cloudApi.getConversation).not.toHaveBeenCalled();
 });
 
 it('says what it does while git takes long, and then asks without its answer', async () => {

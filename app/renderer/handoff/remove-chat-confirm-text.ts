@@ -31,10 +31,11 @@ interface UnmergedWork {
   branch: string;
 }
 
-/** Without the chat nothing leads to the worktree any more. Null where it has nothing of its own. */
-async function findUnmergedWork(conversationId: string): Promise<UnmergedWork | null> {
-  // Lists don't say where a chat works, and what the window holds may be older than the worktree.
-  const conversation = await cloudApi.getConversation(conversationId);
+/**
+ * Without the chat nothing leads to the worktree any more. Null where it has nothing of its own. The
+ * conversation must have just been read: what the window holds may be older than the worktree.
+ */
+async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWork | null> {
   const { git, pull_request: pr } = (conversation.metadata ?? {}) as NonNullable<
     ConversationRecord['metadata']
   >;
@@ -60,11 +61,14 @@ async function findUnmergedWork(conversationId: string): Promise<UnmergedWork | 
   return parts.length > 0 ? { what: parts.join(' and '), folder, branch: work.branch } : null;
 }
 
-/** What goes on lying in the worktrees of a project's chats, a line for each. */
+/** What goes on lying in the worktrees of a project's chats, which were just listed, a line for each. */
 export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<string> {
   let elsewhere = 0;
-  const lines = await someAtOnce(LOOKS_AT_A_TIME, chats, async ({ id, title }) => {
-    const work = await findUnmergedWork(id).catch(() => null);
+  const lines = await someAtOnce(LOOKS_AT_A_TIME, chats, async (chat) => {
+    const { id, title } = chat;
+    const look = async () =>
+      findUnmergedWork(chat.metadata ? chat : await cloudApi.getConversation(id));
+    const work = await look().catch(() => null);
     if (work?.what) return [`“${title || 'New chat'}”: ${work.what} in ${work.folder}\n`];
     if (work) elsewhere++;
     return [];
@@ -82,7 +86,10 @@ export async function removeChatConfirmText(conversationId: string): Promise<str
     LOOKING_FOR_WORK,
     Promise.all([
       hasActiveRuntimeHandoff(conversationId),
-      findUnmergedWork(conversationId).catch(() => null),
+      cloudApi
+        .getConversation(conversationId)
+        .then(findUnmergedWork)
+        .catch(() => null),
       mayBeAtWork([{ id: conversationId }]),
     ]),
   );
