@@ -218,14 +218,28 @@ it('has work that takes very many files out of git', async () => {
   expect(await head()).toBe(without);
 });
 
-it('says of a repository that was committed without its files where to mend it', async () => {
+it.each([
+  ['a repository that was committed without its files', '', 'inner came without its files'],
+  [
+    'a new submodule',
+    '[submodule "inner"]\n\tpath = inner\n\turl = ../inner',
+    'its submodule inner does not have the new files yet. Run git submodule update --init there.',
+  ],
+])('has the rest of the work beside %s', async (_name, submodules, reason) => {
   await git('fetch', '--quiet');
   await git('reset', '--quiet', '--hard', 'origin/main');
   await git('update-index', '--add', '--cacheinfo', `160000,${first},inner`);
+  await writeFile(join(folder, '.gitmodules'), submodules);
+  await git('add', '.gitmodules');
   await git('commit', '--quiet', '-m', 'Add a pointer');
+  const newest = await head();
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', 'HEAD^');
   const told = tellOfMerge('Merged PR #7.', await update());
-  expect(told).toContain('inner came without its files');
-  expect(told).not.toContain('submodule');
+  expect(told).toContain(`Merged PR #7. Your project folder was updated, but ${reason}`);
+  expect(await head()).toBe(newest);
+  // For the next one.
+  await git('rm', '--quiet', '--cached', 'inner', '.gitmodules');
+  await git('commit', '--quiet', '-m', 'Without');
+  await git('push', '--quiet', 'origin', 'main');
 });

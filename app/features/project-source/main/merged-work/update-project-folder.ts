@@ -25,8 +25,8 @@ import { HELD_FILE, isCutShort, takeBackWritten } from './take-back-written';
 type ProjectFolderUpdate =
   /** `replaced` names the user's files that the merged work has taken further. */
   | { isUpdated: true; replaced: string }
-  /** For the user: why, and what to do. */
-  | { isUpdated: false; reason: string; wayOn: string };
+  /** For the user: why, and what to do. Where only a submodule lacks its files, the others are there. */
+  | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   succeeds(runGit(['merge-base', '--is-ancestor', other, commit], root));
@@ -92,15 +92,17 @@ export async function updateProjectFolder(
         await settleDueUpdate(root, branch);
       });
       const [left] = before ? await followSubmodules(repoRoot, before) : [];
-      if (left && !(await isInSubmodule(repoRoot, left))) {
-        wayOn = `Where it was committed, move ${left}/.git elsewhere, run git rm --cached ${left} and commit again.`;
-        throw new Error(`${left} came without its files, as it is a Git repository of its own.`);
+      if (!left) return { isUpdated: true, replaced };
+      const lack = { isUpdated: false, lacksSubmodule: true } as const;
+      if (await isInSubmodule(repoRoot, left)) {
+        const reason = `its submodule ${left} does not have the new files yet.`;
+        return { ...lack, reason, wayOn: 'Run git submodule update --init there.' };
       }
-      if (left) {
-        wayOn = 'Run git submodule update --init there.';
-        throw new Error(`its submodule ${left} has stayed as it was.`);
-      }
-      return { isUpdated: true, replaced };
+      return {
+        ...lack,
+        reason: `${left} came without its files, as it is a Git repository of its own.`,
+        wayOn: `Where it was committed, move ${left}/.git elsewhere, run git rm --cached ${left} and commit again.`,
+      };
     });
   } catch (error) {
     const words = messageOf(error);
@@ -137,7 +139,8 @@ export async function updateProjectFolder(
 /** How a merge is told to the user, such as "Merged PR #7." */
 export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string {
   if (!update.isUpdated) {
-    return `${merged} Your project folder was not updated: ${update.reason} ${update.wayOn}`;
+    const outcome = update.lacksSubmodule ? 'was updated, but' : 'was not updated:';
+    return `${merged} Your project folder ${outcome} ${update.reason} ${update.wayOn}`;
   }
   const { replaced } = update;
   if (!replaced) return merged;
