@@ -121,6 +121,11 @@ describe('the browser of a chat', () => {
     expect([state.hasMovedPages, others.hasMovedPages]).toEqual([true, undefined]);
     expect(state.partition).not.toBe(pages.partition);
     await vi.waitFor(async () => expect(await left()).toEqual(urls(others)));
+    // Agents that were at work name the old folder.
+    for (const chat of ['a', 'never used']) {
+      const found = await service.conversations.resolveForTool(chat, path('shop'), true);
+      expect(found?.canonicalProjectPath).toBe(path('worktree'));
+    }
 
     await service.conversations.bindConversationProjectPath('a', path('shop'));
     expect(urls((await resolve('a', 'shop')).state)).toEqual([

@@ -37,6 +37,9 @@ const UNKNOWN_PROJECT = 'unknown-project';
 
 /** Which workspace is a chat's: that of the folder in which it works. */
 export class ConversationWorkspaces {
+  /** Where chats have gone: an agent that was at work may still name the folder that its chat left. */
+  private readonly folders = new Map<string, string>();
+
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
@@ -78,7 +81,9 @@ export class ConversationWorkspaces {
       if (mapped) this.state.conversations.set(conversationId, mapped.workspaceId);
       return mapped ?? null;
     }
-    return this.resolve({ conversationId, projectPath });
+    const folder = this.folders.get(conversationId);
+    const isThere = folder !== undefined && isFolder(folder);
+    return this.resolve({ conversationId, projectPath: isThere ? folder : projectPath });
   };
 
   /** Shows the chat the browser of another folder. The pages of the one that it leaves stay there. */
@@ -119,6 +124,7 @@ export class ConversationWorkspaces {
     conversationId: string,
     projectPath: string,
   ): Promise<void> => {
+    this.folders.set(conversationId, projectPath);
     await this.state.ready;
     const left = this.workspaceOf(conversationId);
     if (!left || isSameFolder(left.canonicalProjectPath, projectPath)) return;
