@@ -97,6 +97,23 @@ it('takes its parent along to the folder of its first change', async () => {
   expect(said).toContain('This chat now works in a worktree of its own');
 });
 
+it('takes its parent along also while the user is asked for that one', async () => {
+  const worktree = join(project, 'worktree');
+  await mkdir(worktree);
+  service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
+  const capability = { type: 'browser', version: 'v2', isolation_mode: 'desktop_owned' };
+  const open = { name: 'browser_open', description: 'Open.', owner: 'desktop', capability };
+  await runtime.configure(service, { paths: [project], additionalTools: [open] });
+  await runtime.submit('parent', 'turn', 'use browser_open {}');
+  const own = await question(1);
+  begin('change', 'write notes.txt: of the child');
+  await respond(await question(2), true);
+  await service.ending('change');
+  await respond(own, true);
+  const { args } = await runtime.event('sidecar.desktop_tool_request');
+  expect(args).toMatchObject({ project_path: worktree });
+});
+
 it('overwrites nothing that its parent has not seen', async () => {
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
   await writeFile(join(project, 'notes.txt'), 'old\n');

@@ -187,6 +187,8 @@ async function runWithPermission(
   }
   const isChange = tool.worksInFolder && !onlyLooks(view.reach);
   if (isChange && place) news.push(await place.prepare(signal, progress, guest));
+  // The user may have thought about it for long.
+  else news.push(place?.followOthers() ?? '');
   return await forGuest(around, () => tool.run(call.input, thisUse()));
 }
 
