@@ -136,7 +136,8 @@ it('keeps what was seen while the host is away, merges nothing then, and notices
   expect(screen.queryByText('This pull request may be out of date')).toBeNull();
 });
 
-it('promises no merge that GitHub does not allow', async () => {
+it('promises no merge that GitHub does not allow, and offers it once its checks have ended', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({
     success: true,
@@ -146,6 +147,13 @@ it('promises no merge that GitHub does not allow', async () => {
   await screen.findByText('Required checks or a review are missing.');
   expect(screen.queryByText(/You can squash and merge/)).toBeNull();
   expect(screen.queryByRole('button', { name: 'Squash and merge' })).toBeNull();
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  await vi.advanceTimersByTimeAsync(30_000);
+  await screen.findByRole('button', { name: 'Squash and merge' });
+  // Nobody waits for anything now.
+  read.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(read).not.toHaveBeenCalled();
 });
 
 it('stays as the reader has left it when the host gets another address', async () => {

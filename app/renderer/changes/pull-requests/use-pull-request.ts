@@ -48,6 +48,10 @@ const AGAIN_MS = 30_000;
 export const againAfterFailure = ({ state }: { state: { error: Error | null } }) =>
   state.error !== null && AGAIN_MS;
 
+/** Checks end, and people review, while the user looks at what they keep from being merged. */
+const isWaiting = (details: PullRequestDetails | undefined): boolean =>
+  details?.state === 'Open' && (details.mergeable === null || details.mergeableState === 'blocked');
+
 /** One pull request. What was seen of it stays while its host is away. */
 export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean) {
   const client = useQueryClient();
@@ -56,7 +60,7 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
     queryFn: ({ signal }) => readDetails(place, signal),
     enabled,
     refetchOnWindowFocus: 'always',
-    refetchInterval: againAfterFailure,
+    refetchInterval: (read) => againAfterFailure(read) || (isWaiting(read.state.data) && AGAIN_MS),
   });
   return {
     details: query.data ?? null,
