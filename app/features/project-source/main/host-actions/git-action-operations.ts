@@ -67,6 +67,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
           projectPath: root,
           projectId: conversation?.project_id,
           baseBranch: conversation?.metadata?.git?.base_branch,
+          linkedPr: conversation?.metadata?.pull_request?.number,
           expectedBranch: textOf(payload, 'expectedBranch') || null,
           conversationId: request.conversationId,
           conversationTitle: textOf(payload, 'conversationTitle') || null,

@@ -65,7 +65,7 @@ export async function createGitHubPr(
     // When a base is gone, GitHub gives its pull requests another.
     if (pr.baseBranch === base || !trunk) return pr;
     throw new Error(
-      'The existing PR targets a different base branch. Choose the matching base before refreshing it.',
+      `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, PR #${pr.number} goes into ${pr.baseBranch}: change that to ${base} there, or ask the agent to push ${branch}.`,
     );
   };
 
@@ -80,6 +80,10 @@ export async function createGitHubPr(
     await listing;
     throw explainGitHubFailure(error);
   });
+  const linked = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
+  if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
+    return createGitHubPr(host, { ...request, baseBranch: linked.baseBranch }, writing);
+  }
   const successor = trunk ? null : await findSuccessor(root, git, base);
   if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, writing);
   const merged = findMerged(listed, base);

@@ -255,6 +255,21 @@ it('goes on with the pull request into the base where a branch has two', async (
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
 });
 
+it('follows the pull request of its chat into the branch that somebody has chosen on GitHub', async () => {
+  await change('new');
+  const number = numberOf(await create());
+  await git('push', '-q', 'origin', 'origin/main:refs/heads/release');
+  Object.assign(github.pullRequests.at(-1) ?? {}, { base: 'release' });
+  await change('newer');
+  expect(await create()).toMatchObject({
+    error: expect.stringContaining(`PR #${number} goes into release`),
+  });
+  expect(await create({ linkedPr: number })).toMatchObject({
+    ...{ success: true, existing: true, pr: { number, baseBranch: 'release' } },
+  });
+  expect(await github.read('ada/shop', 'show', `${branch}:${branch}.txt`)).toBe('newer');
+});
+
 /** Merges a new pull request into a base. Answers how its chat finds out where it goes on. */
 async function mergeInto(base_branch: string) {
   await change('new');

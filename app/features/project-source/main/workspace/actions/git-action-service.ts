@@ -112,6 +112,7 @@ export class GitActionService {
         prHeadSha: request.prHeadSha,
         projectId: before?.project_id,
         baseBranch: before?.metadata?.git?.base_branch,
+        linkedPr: before?.metadata?.pull_request?.number,
         conversationId: before?.id ?? request.conversationId ?? null,
         conversationTitle: before?.title ?? null,
         latestUserText: request.latestUserText ?? null,

@@ -49,6 +49,8 @@ export interface GitActionRunRequest {
   projectId?: string | null;
   /** Into which the conversation's branch is to go; absent: the repository's own choice. */
   baseBranch?: string | null;
+  /** The pull request that the conversation has. */
+  linkedPr?: number | null;
   prNumber?: unknown;
   /** The commit of the pull request that the user has seen. */
   prHeadSha?: string | null;
@@ -248,10 +250,10 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
-    const { commitMessage = null, guest, projectId = null } = this.request;
+    const { commitMessage = null, guest, linkedPr, projectId = null } = this.request;
     const result = await pullRequests.create(this.checkout, {
       ...{ title: null, body: null, commitMessage, branch, projectId },
-      baseBranch,
+      ...{ baseBranch, linkedPr },
       ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
       model_selection: modelSelection,
       guest,
@@ -264,8 +266,10 @@ class GitActionRun {
     const verb = existing ? 'Found existing PR' : 'Created PR';
     const notes = await this.tellWhatStays();
     const target = pr?.baseBranch ?? baseBranch;
-    const moved =
-      target === baseBranch ? '' : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
+    const isExpected = target === baseBranch || pr?.number === linkedPr;
+    const moved = isExpected
+      ? ''
+      : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }

@@ -17,6 +17,8 @@ export interface CreatePullRequest extends SuppliedText {
   commitMessage: string | null;
   branch: string;
   baseBranch: string;
+  /** The conversation's own: it may have been led into another branch on its host. */
+  linkedPr?: number | null;
   draft?: boolean;
   /** Also when an earlier one of the branch was closed or merged. */
   allowCreateAfterClosed: boolean;
