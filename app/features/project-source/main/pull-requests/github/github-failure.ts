@@ -1,3 +1,7 @@
+import {
+  RepositoryFailure,
+  type RepositoryFailureCode,
+} from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
 import { explainMissingRepository, explainTrouble } from '../../publishing/push-failure';
@@ -10,6 +14,20 @@ const SIGN_IN =
 
 /** An organization can ask more of its members than GitHub itself. */
 const NEEDS_ORGANIZATION = /SAML enforcement[\s\S]*web browser:\s*(https:\S+)/;
+
+const OF_SESSION: Partial<Record<RepositoryFailureCode, string>> = {
+  SERVICE_UNAVAILABLE:
+    'GitHub could not be asked. Check your connection, or try again in a few minutes.',
+  RATE_LIMITED: 'GitHub takes no more requests from you for now. Try again in a few minutes.',
+  OUTCOME_UNKNOWN:
+    'GitHub’s answer was lost, so this may have been done. Look there before you try again.',
+};
+
+/** The same for a session, of which callers also want to know the kind of failure. */
+export function explainSessionFailure(error: unknown): unknown {
+  const text = error instanceof RepositoryFailure && OF_SESSION[error.code];
+  return text ? new RepositoryFailure(error.code, text, error.detail) : error;
+}
 
 /** Why `gh` or git failed at GitHub, in words that the user can act on. */
 export function explainGitHubFailure(error: unknown): unknown {

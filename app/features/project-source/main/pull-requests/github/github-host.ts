@@ -25,7 +25,7 @@ import {
 } from '../../custody/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
 import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
-import { explainGitHubFailure } from './github-failure';
+import { explainGitHubFailure, explainSessionFailure } from './github-failure';
 import {
   type ListedPullRequest,
   pullRequestAddress,
@@ -37,6 +37,9 @@ import {
 export interface GitHubHostOptions {
   commands: GitHubCommands;
 }
+
+/** The session may be older than the repository's name, or than what its user may do there. */
+const OUTDATES_SESSION = ['REMOTE_MISMATCH', 'ACCESS_DENIED', 'CONNECTION_REQUIRED'];
 
 type Gh = (...args: string[]) => Promise<string>;
 
@@ -223,13 +226,12 @@ export class GitHubHost {
     signal?.throwIfAborted();
     const client = await repositoryApplicationFor(this.root, this.repository);
     if (client) {
-      const isAboutName = (error: unknown) =>
-        error instanceof RepositoryFailure && error.code === 'REMOTE_MISMATCH';
+      const isAboutSession = (error: unknown) =>
+        error instanceof RepositoryFailure && OUTDATES_SESSION.includes(error.code);
       return byClient(client)
         .finally(() => client.close())
         .catch((error) => {
-          if (!isAboutName(error) || isSecondTry) throw error;
-          // The session is older than the repository's name.
+          if (!isAboutSession(error) || isSecondTry) throw explainSessionFailure(error);
           doubtRepositoryApplication(this.root);
           return this.ask(purpose, byClient, byGh, true);
         });

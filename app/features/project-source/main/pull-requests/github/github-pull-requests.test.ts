@@ -2,6 +2,10 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
+import {
+  RepositoryFailure,
+  type RepositoryFailureCode,
+} from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
@@ -343,6 +347,27 @@ it('says the new name of a repository where the GitHub App has to do without gh'
   });
   remove();
   await rm(programs, { recursive: true });
+});
+
+it('leaves a session that may do nothing any more, and tells the user what kept another one', async () => {
+  await change('new');
+  const number = numberOf(await create());
+  let code: RepositoryFailureCode = 'ACCESS_DENIED';
+  const session = {
+    repository: 'ada/shop',
+    close: async () => {},
+    viewPullRequest: async () => {
+      throw new RepositoryFailure(code, 'The provider is unavailable.');
+    },
+  } as unknown as RepositoryClient;
+  const open = vi.fn(async (): Promise<RepositoryClient | null> => session);
+  const remove = setRepositoryApplicationResolver(open);
+  open.mockResolvedValueOnce(session).mockResolvedValueOnce(null);
+  const read = () => pullRequests.readMergeState(folder, { number, branch, baseBranch: 'main' });
+  expect(await read()).toMatchObject({ success: true, pr: { number } });
+  code = 'RATE_LIMITED';
+  expect(await read()).toMatchObject({ error: expect.stringContaining('no more requests') });
+  remove();
 });
 
 it('says that the base or all of the repository is missing there', async () => {
