@@ -63,6 +63,18 @@ const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
 
 const MAY_NOT_PUSH = /Permission to (\S+?)(?:\.git)? denied to (\S+?)\.?\s/;
 
+/** So GitHub says that its App may only read there, or that nobody can push any more. */
+const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
+  [
+    /archived so it is read-only/,
+    'This repository is archived, so nobody can push to it. Its owner can unarchive it on GitHub.',
+  ],
+  [
+    /Write access to repository not granted/,
+    'You may read this repository, but not push to it. Ask its owner for write access, for the GitHub App as well if you use it.',
+  ],
+];
+
 /** A branch that was renamed since, or that began at another: git leaves open where it belongs. */
 const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
@@ -92,6 +104,8 @@ export const explainBranchPush = (branch: string) => (error: unknown) => {
       `${user} may not push to ${repository}. Ask its owner for write access, or let origin lead to a fork of your own.`,
     );
   }
+  const [, readOnly] = IS_READ_ONLY.find(([pattern]) => pattern.test(words)) ?? [];
+  if (readOnly) throw new Error(readOnly);
   if (IS_PROTECTED.test(words)) {
     const wanted = [...words.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
     throw new Error(['The rules of the repository refuse this push.', ...wanted].join(' '));

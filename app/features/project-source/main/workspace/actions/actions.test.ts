@@ -121,7 +121,10 @@ describe('an action', () => {
     const host = createServer(({ url }, response) => {
       const headers = { 'Content-Type': 'text/plain', Location: '/ada/shop.git' };
       response.writeHead(url?.includes('moved') ? 301 : 403, headers);
-      response.end('Permission to ada/shop.git denied to grace.\n');
+      const reason = url?.includes('archived')
+        ? 'This repository was archived so it is read-only.'
+        : 'Permission to ada/shop.git denied to grace.';
+      response.end(`${reason}\n`);
     });
     await once(host.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => void host.close());
@@ -129,6 +132,10 @@ describe('an action', () => {
     await git('remote', 'add', 'origin', `http://127.0.0.1:${port}/ada/shop.git`);
     expect(await act('push')).toMatchObject({
       error: expect.stringContaining('grace may not push to ada/shop. Ask its owner'),
+    });
+    await git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/ada/archived.git`);
+    expect(await act('push')).toMatchObject({
+      error: expect.stringContaining('is archived, so nobody can push to it.'),
     });
     await git('config', 'http.followRedirects', 'false');
     await git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/ada/moved.git`);
