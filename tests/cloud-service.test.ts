@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, stat } from 'node:fs/promises';
 import { get } from 'node:http';
@@ -6,8 +6,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
-import { promisify } from 'node:util';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
@@ -18,9 +17,6 @@ const program = join(root, 'dist', 'release', 'local', 'cloud.js');
 let folder: string;
 const started: ChildProcess[] = [];
 
-beforeAll(() =>
-  promisify(execFile)(process.execPath, [join(root, 'scripts', 'build.mjs'), 'local']),
-);
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'cloud-'));
 });

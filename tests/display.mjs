@@ -18,5 +18,8 @@ export async function openDisplay() {
     return () => {};
   }
   process.env.DISPLAY = `:${String(number).trim()}`;
-  return () => display.kill();
+  return () => {
+    delete process.env.DISPLAY;
+    display.kill();
+  };
 }

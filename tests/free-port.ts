@@ -1,8 +1,11 @@
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** Below those that systems give to whoever asks for any port, as tests do all the time. */
-const FIRST = 20_000;
+/**
+ * Below those that systems give to whoever asks for any port, as tests do all the time, and those that a
+ * cloud service wants back after a restart.
+ */
+const FIRST = 11_000;
 const COUNT = 10_000;
 let last = Math.floor(Math.random() * COUNT);
 
