@@ -111,20 +111,17 @@ describe('a move to the cloud', () => {
   ])('is refused when %s meanwhile, and keeps all that was there', async (_name, act, reason) => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
-    // The save asks for the account between its steps.
-    const { getManagedAccountId } = desk.options;
-    let isSaving = false;
-    desk.options.getManagedAccountId = () => {
-      if (isSaving) act(folder);
-      isSaving = false;
-      return getManagedAccountId();
-    };
-    desk.sandbox.afterRequest = (request) => {
-      isSaving ||= request === 'POST prepare';
+    // The save has looked at the folder before it reaches GitHub, and does so once more after it.
+    const { onRequest } = desk.github;
+    desk.github.onRequest = () => {
+      if (desk.sandbox.requests.includes('POST prepare')) {
+        act(folder);
+        desk.github.onRequest = onRequest;
+      }
       return undefined;
     };
     expect(await desk.moveToCloud(id)).toMatchObject(refused(reason));
-    desk.options.getManagedAccountId = getManagedAccountId;
+    desk.github.onRequest = onRequest;
     expect(desk.sandbox.requests).not.toContain('POST commit-git');
     expect(desk.sandbox.statusOf(id).phase).toBe('idle');
     expect(await git('log', '--format=%s', 'main')).toContain('First');
