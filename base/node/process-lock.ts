@@ -27,7 +27,7 @@ async function inTransition(lock: string, step: () => Promise<boolean>): Promise
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
     // Whoever left it was ended within it, as happens to those who quit.
-    if ((await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
+    if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
   try {

@@ -268,11 +268,15 @@ describe('a checkpoint that fails', () => {
     else await expect(checkpoint()).rejects.toThrow('Another checkpoint is already running');
   });
 
-  it('is made soon after a process was ended while it took the lock', async () => {
-    const guard = join(store, 'vostrel-checkpoint.lock.transition');
-    await mkdir(guard);
-    const then = Date.now() / 1000 - 10;
-    await utimes(guard, then, then);
-    await expect(checkpoint()).resolves.toMatchObject({ parent: null });
-  });
+  // The clock may have been set back since.
+  it.each([-10, 3600])(
+    'is made soon after a process was ended while it took the lock: %d',
+    async (seconds) => {
+      const guard = join(store, 'vostrel-checkpoint.lock.transition');
+      await mkdir(guard);
+      const then = Date.now() / 1000 + seconds;
+      await utimes(guard, then, then);
+      await expect(checkpoint()).resolves.toMatchObject({ parent: null });
+    },
+  );
 });
