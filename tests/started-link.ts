@@ -35,7 +35,7 @@ export function createLink({
     },
     credentials,
     hostActions,
-    sessionStorage: new SessionStorage({ userDataPath: folder }),
+    sessionStorage: new SessionStorage({ userDataPath: folder, homeFolder: folder }),
     sidecar: {
       command,
       args: ['--socket-path', socketPath],

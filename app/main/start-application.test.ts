@@ -38,7 +38,11 @@ async function start(
   prepare: (shell: MemoryShell) => void = () => {},
   whileOpening: (signals: EventEmitter) => void = () => {},
 ) {
-  const shell = createMemoryShell({ applicationFolder: folder, applicationDataFolder: folder });
+  const shell = createMemoryShell({
+    applicationFolder: folder,
+    applicationDataFolder: folder,
+    homeFolder: folder,
+  });
   prepare(shell);
   const signals = new EventEmitter();
   const begun = await startApplication(

@@ -23,7 +23,8 @@ import type { Service } from './service';
 import type { Updates } from './updates';
 
 export const sessionStorage: Service<SessionStorage> = {
-  create: ({ userDataPath }) => new SessionStorage({ userDataPath }),
+  create: ({ userDataPath, shell }) =>
+    new SessionStorage({ userDataPath, homeFolder: shell.application.homeFolder() }),
 };
 
 export const sessionSupervisor: Service<

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -21,6 +21,7 @@ const stored = z.object({
 
 export interface SessionStorageOptions {
   userDataPath: string;
+  homeFolder: string;
   storeName?: string;
   hostName?: () => string;
 }
@@ -28,18 +29,20 @@ export interface SessionStorageOptions {
 /** What this installation is known by, and which account its agent runtime last worked for. */
 export class SessionStorage {
   private readonly path: string;
-  /** Holds the machine id alone, and is hardly ever written: no later write can damage it. */
+  /** Holds the machine id alone. It lies elsewhere, since people delete the user-data folder to begin afresh. */
   private readonly idPath: string;
   private readonly hostName: () => string;
   private values: z.infer<typeof stored>;
 
   constructor({
     userDataPath,
+    homeFolder,
     storeName = 'vostrel-session',
     hostName = hostname,
   }: SessionStorageOptions) {
     this.path = join(userDataPath, `${storeName}.json`);
-    this.idPath = join(userDataPath, `${storeName}-id`);
+    const folderName = createHash('sha256').update(this.path).digest('hex').slice(0, 32);
+    this.idPath = join(homeFolder, '.vostrel', 'devices', folderName);
     this.hostName = hostName;
     this.values = this.read();
     const keptId = this.readKeptId();
@@ -108,6 +111,7 @@ export class SessionStorage {
 
   private keepId(): void {
     try {
+      mkdirSync(dirname(this.idPath), { recursive: true, mode: 0o700 });
       writeFileAtomicallySync(this.idPath, this.values.machineId, 0o600);
     } catch (error) {
       console.warn('[session] could not keep the identity a second time', messageOf(error));
