@@ -100,9 +100,9 @@ it('has the folder mended whose publish failed, whatever chat is on screen by no
   flow.enter('p1', place);
   send.mockRejectedValueOnce(new Error('It conflicts with main.'));
   await flow.publish();
-  flow.enter('p1', { ...place, projectPath: '/shop-worktrees/b' });
   await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
   expect(repair).toHaveBeenCalledWith(null, 'It conflicts with main.', '/shop-worktrees/a');
+  flow.enter('p1', { ...place, projectPath: '/shop-worktrees/b' });
 
   const failed = { status: 'failed', error: 'No such module' };
   runs = [run('r1', failed)];
