@@ -23,6 +23,7 @@ class Browsers {
   readonly navigateTab = vi.fn(async ({ workspaceId }: { workspaceId: string; url: string }) =>
     this.answer(workspaceId),
   );
+  readonly refreshTab = vi.fn(async () => ({ success: true }));
 
   stateOf(workspaceId: string): BrowserWorkspaceStateSnapshot {
     const { tabs, active } = this.pages.get(workspaceId) ?? { tabs: [], active: null };
@@ -92,6 +93,7 @@ class Browsers {
       state: this.change(workspaceId, tabIds),
     }),
     navigateTab: this.navigateTab,
+    refreshTab: this.refreshTab,
   } as unknown as Workspaces;
 }
 
@@ -302,6 +304,19 @@ it('opens the page of the project’s app once for each start', async () => {
   browsers.change('a', ['new1', 'new2'], 'new1');
   await tabs.openSite('http://shop.localhost:9000/');
   expect(browsers.navigateTab.mock.lastCall?.[0]).toMatchObject({ tabId: 'new2' });
+});
+
+it('loads a published site again only for another version of it', async () => {
+  const site = 'http://shop.localhost:9000/';
+  browsers.change('a', []);
+  await tabs.openSite(site, 'r1');
+  browsers.urls.set('new1', site);
+  browsers.change('a', ['new1']);
+  await tabs.openSite(site, 'r1');
+  expect(browsers.refreshTab).not.toHaveBeenCalled();
+  await tabs.openSite(site, 'r2');
+  await tabs.openSite(site, 'r2');
+  expect(browsers.refreshTab).toHaveBeenCalledOnce();
 });
 
 it('needs its dev server again when it was archived and comes back', () => {

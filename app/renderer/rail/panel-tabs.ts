@@ -17,6 +17,8 @@ import type { RightRailTabId } from './state/rail-state';
 export class PanelTabs {
   private readonly claims = new PreviewRevisionClaims();
   private opening: Promise<void> | null = null;
+  /** Which version of a published site each page shows. */
+  private readonly versions = new Map<string, string>();
 
   constructor(
     readonly rail: RightRailOwner,
@@ -126,9 +128,9 @@ export class PanelTabs {
 
   /**
    * Shows a whole site, such as the project's app: where the user is on it already, what he does there
-   * stays. It takes no other page's place. Answers as `openPage` does.
+   * stays, unless it is an earlier version. It takes no other page's place. Answers as `openPage` does.
    */
-  openSite = async (url: string): Promise<boolean> => {
+  openSite = async (url: string, version?: string): Promise<boolean> => {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
@@ -141,9 +143,12 @@ export class PanelTabs {
     if (there) {
       this.rail.openTab('browser', there.tabId);
       await this.browser.activateTab(there.tabId);
-      if (there.loadErrorMessage) await this.browser.refreshTab(there.tabId);
+      const isOld = version !== undefined && this.versions.get(there.tabId) !== version;
+      if (isOld || there.loadErrorMessage) await this.browser.refreshTab(there.tabId);
     } else if (blank) await this.navigate(blank, url);
     else await this.openInNewTab(url);
+    const shown = activeTabOf(this.browser.getView());
+    if (shown && version !== undefined) this.versions.set(shown.tabId, version);
     return true;
   };
 

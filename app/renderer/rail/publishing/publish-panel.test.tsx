@@ -145,7 +145,7 @@ it('takes an app offline once the user has said so, and tells when that fails', 
     return runs[0];
   });
   fireEvent.click(await screen.findByRole('button', { name: 'Open preview' }));
-  expect(openSite).toHaveBeenCalledWith('http://shop.localhost:1');
+  expect(openSite).toHaveBeenCalledWith('http://shop.localhost:1', 'r1');
 
   const unpublish = async () => {
     await userEvent.click(screen.getByRole('button', { name: 'Delete published app' }));
