@@ -38,7 +38,7 @@ const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   ['github-setup', /GitHub App setup timed out/i],
   [
     'retry',
-    /GitHub App installation could not be checked|Could not open GitHub App setup|Click Publish (?:to|again)|^Git could not complete the upload because of a connection error|^Could not publish (?:to|from) Vostrel Git\./i,
+    /GitHub App installation could not be checked|Could not open GitHub App setup|Click Publish (?:to|again)|Check your connection and try again|^The disk is full|“Repair worktree”|^The publish was interrupted|^Git could not complete the upload because of a connection error|^Could not publish (?:to|from) Vostrel Git\./i,
   ],
   [
     'workspace',
