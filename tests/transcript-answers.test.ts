@@ -56,6 +56,13 @@ it('runs from the right where its letters do, with code as it is written', async
   await page.context().close();
 });
 
+it('leaves room for the text beside a long name in a table', async () => {
+  const page = await openAnswer('A wide table');
+  const box = await page.getByRole('cell').first().boundingBox();
+  expect(box?.height).toBeLessThan(100);
+  await page.context().close();
+});
+
 it('opens what its links name', async () => {
   const page = await openAnswer('An answer');
   await page.getByRole('link', { name: 'draft-store.ts:12' }).click();

@@ -84,6 +84,13 @@ const Table = ({ children }: ComponentProps<'table'>) => (
   </div>
 );
 
+const LONG_CELL = 40;
+
+/** Beside a long word the browser would give a whole text the width of one of its words. */
+const Cell = ({ node, ...cell }: ComponentProps<'td'> & ExtraProps) => (
+  <td {...cell} className={node && textOf(node).length > LONG_CELL ? 'is-long' : undefined} />
+);
+
 /** Only tasks have one; it shows and does not ask. */
 const TaskMark = ({ type, checked = false }: ComponentProps<'input'>) =>
   type === 'checkbox' ? (
@@ -101,6 +108,7 @@ export const markdownElements: Components = {
   code: InlineCode,
   pre: Fence,
   table: Table,
+  td: Cell,
   img: ProjectPicture,
   input: TaskMark,
   h1: heading('h1'),

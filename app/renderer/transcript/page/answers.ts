@@ -165,6 +165,9 @@ export const answers: Readonly<Record<string, string>> = {
   'Messages and states': [described(talk), described(states)].join('\n\n'),
   'Drawn by hand': drawn,
   'From the right': 'פתחו את `open(a.txt)` עכשיו.',
+  'A wide table': `| Why | Where |
+|---|---|
+| It has the words that people read while they wait. | ${'a_long_name_'.repeat(20)} |`,
 };
 
 /** What an answer must never do: run, load or lead away by itself. */
