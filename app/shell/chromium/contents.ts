@@ -90,7 +90,9 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isBlank && url === startPage) return;
-        if (isMain(frameId) && this.currentLoad?.reload) this.currentLoad.reload = 'under-way';
+        // A moment after an error the browser tries by itself, which takes nothing of it back yet.
+        const load = this.currentLoad;
+        if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
           url,
           isMainFrame: isMain(frameId),
@@ -110,6 +112,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
           if (load?.reload) load.reload = 'failed';
           return;
         }
+        unreachable = '';
         if (load?.reload) load.loaderId = frame.loaderId;
         this.address = frame.url + (frame.urlFragment ?? '');
         common.emit('navigated', { url: this.address, isSameDocument: false });
