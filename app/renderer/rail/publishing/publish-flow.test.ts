@@ -96,7 +96,9 @@ it('tells of its failure whoever has gone to another chat or project meanwhile',
   expect(flow.getState().failure?.message).toBe('No connection');
   flow.enter('p1', other);
   expect(flow.getState().failure).toBeNull();
+  flow.enter(null, null);
   flow.enter('p1', place);
+  expect(flow.getState().failure?.message).toBe('No connection');
 
   send.mockImplementationOnce(async () => {
     flow.enter('p2', { ...place, projectId: 'p2' });

@@ -122,7 +122,9 @@ export class PublishFlow {
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
     this.place = place;
-    if (projectId === this.projectId) {
+    // A chat that was just opened has no project until it is known.
+    if (projectId === null || projectId === this.projectId) {
+      this.inputs.deployments.setAwaited(this.getState().isPublishing);
       const failure = (place && this.failures.get(workIn(place))) ?? null;
       if (failure !== this.getState().failure) {
         this.state.publish((state) => ({ ...state, failure }));
@@ -131,13 +133,13 @@ export class PublishFlow {
     }
     this.projectId = projectId;
     this.failures.clear();
-    this.attempt = this.sending.get(projectId ?? '') ?? null;
+    this.attempt = this.sending.get(projectId) ?? null;
     const isPublishing = this.attempt !== null;
-    const notice = this.notices.get(projectId ?? '') ?? null;
-    this.notices.delete(projectId ?? '');
+    const notice = this.notices.get(projectId) ?? null;
+    this.notices.delete(projectId);
     this.state.publish({ ...IDLE, isPublishing, notice });
     this.inputs.deployments.setAwaited(isPublishing);
-    if (projectId && !isPublishing) void this.tellOfInterrupted(projectId);
+    if (!isPublishing) void this.tellOfInterrupted(projectId);
   }
 
   /** The user has logged out: how a publish ends is told at the next sign-in. */
