@@ -75,11 +75,14 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const { refresh, isFresh } = loaded;
   // An agent may have sent more commits meanwhile.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
-  const isOutdated = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each commit that is seen
+  const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
+  // Or somebody may have closed it, or opened it again.
+  const listed = isConfirmed && readPullRequestState(pullRequest.state);
+  const isOutdated = hasNewHead || Boolean(details && listed && listed !== details.state);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each change that is seen
   useEffect(() => {
     if (isOutdated) refresh();
-  }, [isOutdated, sentHead]);
+  }, [isOutdated, sentHead, listed]);
 
   if (!details) {
     const error = isConfirmed || props.isLoading ? loaded.error : NOT_FOUND;

@@ -96,13 +96,13 @@ function open(actionView = view({}), activeAction: GitOperation | null = null) {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
   const runGitAction = vi.fn(async () => null);
   const git = { actionView, activeAction, runGitAction };
-  const shown = (conversationId: string, url = URL) => (
+  const shown = (conversationId: string, url = URL, state = 'OPEN') => (
     <QueryClientProvider client={client}>
       <PlatformProvider service={platformService}>
         <PullRequestDetail
           {...{ conversationId, activityProjectId: null, isLoading: false, viewer: null }}
           {...{ activeWorktreeId: null, hasUncommittedChanges: false, isPanelActive: true }}
-          pullRequest={{ ...linked, url, isConfirmed: true }}
+          pullRequest={{ ...linked, url, state, isConfirmed: true }}
           git={git as never}
           onRetry={() => {}}
           onPrefillPrompt={() => {}}
@@ -163,6 +163,17 @@ it('stays as the reader has left it when the host gets another address', async (
   fireEvent.click(await screen.findByRole('button', { name: /Ada/, expanded: true }));
   show('first', URL.replace('.example', '.example:4430'));
   screen.getByRole('button', { name: /Ada/, expanded: false });
+});
+
+it('notices that somebody has closed it', async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  const { show } = open();
+  await screen.findByText(/You can squash and merge/);
+  read.mockResolvedValue({ success: true, pullRequest: { ...details, state: 'closed' } });
+  // The list of the chat's pull requests hears of it first.
+  show('first', URL, 'CLOSED');
+  await screen.findByText('Pull request closed without merging');
 });
 
 it('sends what resolves a conflict', async () => {
