@@ -22,7 +22,9 @@ export function missingFromPullRequest(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
   const { ahead, hasUpstream, localHeadSha } = publishState;
-  const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha && own.headSha !== localHeadSha);
+  // Git counts from the branch that it follows, which may be the base.
+  if (own?.headSha && own.headSha === localHeadSha) return { isOfCheckout, missing: null };
+  const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha);
   return { isOfCheckout, missing: isAhead ? 'commits' : null };
 }
 

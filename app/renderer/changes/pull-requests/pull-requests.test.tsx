@@ -67,6 +67,8 @@ it('offers what the branch has and its pull request lacks', () => {
   expect(missing(view({}), true)).toEqual({ isOfCheckout: true, missing: 'changes' });
   expect(missing(view({}, { ahead: 1 }))).toEqual({ isOfCheckout: true, missing: 'commits' });
   expect(missing(view({}))).toEqual({ isOfCheckout: true, missing: null });
+  const followsBase = view({ headSha: 'b' }, { ahead: 1 });
+  expect(missing(followsBase)).toEqual({ isOfCheckout: true, missing: null });
   expect(missing(view({ url: 'https://other/pull/7' }, { ahead: 1 }))).toEqual({
     ...{ isOfCheckout: false, missing: null },
   });
