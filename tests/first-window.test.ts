@@ -34,8 +34,10 @@ it('waits empty for its page, and comes back when its user closes it before', as
     const [first] = (await (await fetch(`${targets}/list`)).json()) as {
       id: string;
       url: string;
+      title: string;
     }[];
     expect(first?.url).toContain('localhost:');
+    expect(first?.title).toBe('First window');
     return first;
   });
   // The browser may ask only now. Without anybody there it would show an error.

@@ -102,6 +102,11 @@ async function listenInSilence(): Promise<Server> {
 const silentPageOf = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
 
+function setTitle({ session }: OpenedWindow, title: string): void {
+  const expression = `document.title = ${JSON.stringify(title)}`;
+  session.send('Runtime.evaluate', { expression }).catch(() => {});
+}
+
 /**
  * The browser that shows the application's windows. Each window is a start of the browser on the
  * one profile: the first stays, later ones hand their window over to it and end.
@@ -170,6 +175,8 @@ export class WindowBrowser {
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
+        // The browser would name it after the address of the page that never comes.
+        if (window && silence) setTitle(window, request.title);
         if (window) return window;
       }
     } finally {
