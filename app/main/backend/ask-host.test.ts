@@ -9,6 +9,8 @@ const QUESTION = {
   ...{ description: 'Push the branch', target: 'main', reason: '', patch: '' },
 };
 let people: object[];
+/** Empty once it is removed. */
+const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>
   createAskHost({ apiBaseUrl: 'http://cloud', getAccessToken: () => 'token', broker })(
@@ -24,7 +26,11 @@ beforeEach(() => {
   vi.useFakeTimers();
   life = new AbortController();
   people = [{ user_id: 'colin', display_name: 'Colin', email: 'colin@example.com' }];
-  vi.stubGlobal('fetch', async () => Response.json(people));
+  chat.set('status', 'active');
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (chat.size === 0) return Response.json({}, { status: 404 });
+    return Response.json(address.endsWith('/participants') ? people : Object.fromEntries(chat));
+  });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -46,6 +52,7 @@ it('names whoever asks, and takes one answer for this one thing', async () => {
 
 it.each([
   ['he leaves the chat', () => people.splice(0)],
+  ['the host removes the chat', () => chat.clear()],
   ['nobody waits for the answer any more', () => life.abort()],
 ])('withdraws the question when %s', async (_, change) => {
   const answer = ask();
@@ -53,5 +60,15 @@ it.each([
   change();
   await vi.advanceTimersByTimeAsync(4000);
   expect(await answer.catch(() => false)).toBe(false);
+  expect(await asked()).toEqual([]);
+});
+
+it('asks nothing in an archived chat, where nobody would see it', async () => {
+  const answer = ask().catch((error: Error) => error.message);
+  expect(await asked()).toHaveLength(1);
+  chat.set('status', 'archived');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(await answer).toContain('This chat is archived.');
+  await expect(ask()).rejects.toThrow('This chat is archived.');
   expect(await asked()).toEqual([]);
 });
