@@ -1,8 +1,10 @@
 import { keepPreviousData, useMutation, useQuery } from '@tanstack/react-query';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { succeeds } from '../../../../base/common/succeeds';
 import { pullRequestActivityApi } from '../../pull-requests/pull-request-activity-api';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
+import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { againAfterFailure, type PullRequestPlace } from './use-pull-request';
 
 interface Written {
@@ -48,6 +50,13 @@ export function usePullRequestActivity(
     refetchOnWindowFocus: 'always',
     refetchInterval: againAfterFailure,
   });
+  useEffect(() => {
+    const hear = (change: UserChannelEvents['pullRequestCommented'][0]) => {
+      if (change.projectId === projectId && change.number === number) void refetch();
+    };
+    userRealtimeChannel.on('pullRequestCommented', hear);
+    return () => void userRealtimeChannel.off('pullRequestCommented', hear);
+  }, [projectId, number, refetch]);
   const isSending = useRef(false);
   const post = useMutation({
     mutationFn: (text: string) =>

@@ -9,6 +9,7 @@ export const RealtimeEventType = {
   CONVERSATION_ACCESS_CHANGED: 'conversation.access_changed',
   PROJECT_ACCESS_CHANGED: 'project.access_changed',
   TASKS_CHANGED: 'tasks_changed',
+  PULL_REQUEST_COMMENTED: 'pull_request.commented',
   WORKFLOW_EVENT: 'workflow_event',
   TIMELINE_BLOCK: 'timeline.block',
   CONTEXT_USAGE: 'context.usage',

@@ -20,6 +20,11 @@ describe('the user’s channel', () => {
     ],
     [{ ...task, task_version: '2' }, null],
     [
+      { type: 'pull_request.commented', project_id: 'p', number: 7 },
+      ['pullRequestCommented', { projectId: 'p', number: 7 }],
+    ],
+    [{ type: 'pull_request.commented', project_id: 'p', number: '7' }, null],
+    [
       { type: 'project.access_changed', project_id: 'p', action: 'granted' },
       ['projectAccessChanged', { projectId: 'p', action: 'granted' }],
     ],

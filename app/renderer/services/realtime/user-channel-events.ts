@@ -14,6 +14,8 @@ export interface UserChannelEvents {
       activityType: string;
     },
   ];
+  /** Of a pull request that Vostrel itself keeps. */
+  pullRequestCommented: [change: { projectId: string; number: number }];
   projectAccessChanged: [change: { projectId: string; action: AccessChangeAction }];
   conversationUpdated: [
     /** `isArchived` is null where that has not changed. */
@@ -57,6 +59,11 @@ export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEve
       activityType: activity_type,
     };
     return ['tasksChanged', change];
+  }
+  if (type === RealtimeEventType.PULL_REQUEST_COMMENTED) {
+    const { number } = data;
+    if (typeof project_id !== 'string' || typeof number !== 'number') return null;
+    return ['pullRequestCommented', { projectId: project_id, number }];
   }
   if (isProjectAccessChangedEvent(data)) {
     return ['projectAccessChanged', { projectId: data.project_id, action: data.action }];

@@ -1,4 +1,5 @@
 import { type Caller, type CloudContext, CloudError } from '../../area';
+import type { ProjectStore } from '../../projects/project-store';
 import type { Accounts } from '../../sign-in/accounts';
 import { pageOf } from './page-of';
 import type { Comment, PullRequestStore } from './pull-request-store';
@@ -8,14 +9,24 @@ import type { RequestOf } from './requests';
 const SHOWN = 50;
 
 export function createComments(
-  context: Pick<CloudContext, 'projectRole'>,
+  context: Pick<CloudContext, 'projectRole' | 'publish'>,
   accounts: Accounts,
+  projects: Pick<ProjectStore, 'members'>,
   store: PullRequestStore,
 ) {
   function commentOf(projectId: string, number: number, id: number): Comment {
     const comment = store.comment(projectId, number, id);
     if (!comment) throw new CloudError(404, 'comment_not_found', 'Comment not found.');
     return comment;
+  }
+
+  /** Whoever has the pull request open sees it at once. */
+  function written(comment: Comment, projectId: string, number: number) {
+    for (const { account_id } of projects.members(projectId)) {
+      const message = { type: 'pull_request.commented', project_id: projectId, number };
+      context.publish(`chat:user:${account_id}`, message);
+    }
+    return commentRecord(accounts, comment);
   }
 
   return {
@@ -37,13 +48,13 @@ export function createComments(
       { number, body, comment_id }: Omit<RequestOf<'comments.upsert'>, 'action'>,
     ) {
       if (!comment_id) {
-        return commentRecord(accounts, store.addComment(projectId, number, userId, body));
+        return written(store.addComment(projectId, number, userId, body), projectId, number);
       }
       const { author_id } = commentOf(projectId, number, comment_id);
       if (author_id !== userId && context.projectRole(userId, projectId) !== 'owner') {
         throw new CloudError(403, 'not_your_comment', 'Somebody else wrote this comment.');
       }
-      return commentRecord(accounts, store.changeComment(comment_id, body));
+      return written(store.changeComment(comment_id, body), projectId, number);
     },
 
     /** As the window shows them. */

@@ -2,6 +2,7 @@ import { InTurn } from '../../../../base/common/in-turn';
 import { type Caller, type CloudContext, CloudError } from '../../area';
 import { isDiskFull } from '../../failure-answer';
 import { accept } from '../../request-body';
+import type { ProjectStore } from '../../projects/project-store';
 import type { Accounts } from '../../sign-in/accounts';
 import type { Repositories } from '../repositories';
 import { createComments } from './comments';
@@ -19,6 +20,7 @@ import { OWNER_ACTIONS, pullRequestRequest } from './requests';
 export interface PullRequestServices {
   context: CloudContext;
   accounts: Accounts;
+  projects: Pick<ProjectStore, 'members'>;
   repositories: Repositories;
   /** Where the host is found. */
   address(): Promise<string>;
@@ -34,7 +36,7 @@ export function createPullRequests(services: PullRequestServices) {
   const followed = createFollowedPullRequests(store, keeper);
   const merging = createMerging({ ...services, store, keeper });
   const propose = createProposing({ repositories, store, keeper, followed });
-  const comments = createComments(context, accounts, store);
+  const comments = createComments(context, accounts, services.projects, store);
   const inTurn = new InTurn();
 
   const summary = async ({ pullRequest, commits }: Followed) =>
