@@ -34,6 +34,10 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
   await other.getByText('The host is asked').waitFor(WAIT);
+  // The others' lists say so, too.
+  const asked = { conversation_ids: [chat] };
+  const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);
+  expect(statuses).toMatchObject({ [chat]: { running: true, awaits_answer: true } });
   await page.getByRole('button', { name: 'Allow once' }).click();
   await other.locator('.answer-stream', { hasText: 'Done from afar' }).waitFor(WAIT);
   const folder = await host.folderOf(chat);

@@ -126,6 +126,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
       projectName={activeProject?.name ?? null}
       isActive={isHome && conversation.id === activeConversationId}
       isBusy={state.busyMap[conversation.id] ?? false}
+      awaitsPermission={state.awaitingMap[conversation.id] ?? false}
       isEditing={conversation.id === rows.renamedId}
       isMenuOpen={menus.isOpen('chat', conversation.id)}
       handlers={rows.handlers}

@@ -31,6 +31,8 @@ export interface SidebarState {
   projectConversationStates: Readonly<Record<string, SidebarSectionState>>;
   loadedConversations: Conversation[];
   busyMap: Readonly<Record<string, boolean>>;
+  /** Which of the busy ones wait for somebody's permission. */
+  awaitingMap: Readonly<Record<string, boolean>>;
   expandedProjectIds: string[];
 
   refreshSidebar(keys?: string[]): Promise<void>;

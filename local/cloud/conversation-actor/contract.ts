@@ -34,6 +34,8 @@ export interface ConversationDirectory {
 /** What the sidebar and the conversation record show of a conversation's work. */
 export interface ConversationActivity {
   running: boolean;
+  /** It goes on once somebody has allowed its next step. */
+  awaitsAnswer: boolean;
   actorRevision: number;
   lastPromptPreview: string | null;
   /** ISO 8601; null before the first prompt. */

@@ -4,6 +4,7 @@ import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link'
 import type { CloudContext } from '../area';
 import { type ActorState, isUsersPrompt } from './actor';
 import { createActorStore, toRecord } from './actor-store';
+import { isAskedIn } from './asked-units';
 import { cancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
 import { messageRoutes } from './message-routes';
@@ -159,6 +160,7 @@ export function createConversationActors(
     const noted = store.activity(conversationId);
     return {
       running: state.active !== null,
+      awaitsAnswer: isAskedIn(state.active?.snapshot?.units ?? []),
       actorRevision: state.revision,
       lastPromptPreview: noted.last_prompt,
       lastMessageAt: noted.last_message_at,

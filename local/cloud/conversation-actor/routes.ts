@@ -70,11 +70,11 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
   app.post('/agents/conversation-actors/statuses', (c) => {
     const { conversation_ids } = readBody(c, statusesBody);
     const { userId } = c.get('caller');
-    const statuses: Record<string, { running: boolean; actor_revision: number }> = {};
+    const statuses: Record<string, object> = {};
     for (const id of conversation_ids) {
       if (!context.conversationRole(userId, id)) continue;
-      const { running, actorRevision } = services.activity(id);
-      statuses[id] = { running, actor_revision: actorRevision };
+      const { running, awaitsAnswer, actorRevision } = services.activity(id);
+      statuses[id] = { running, awaits_answer: awaitsAnswer, actor_revision: actorRevision };
     }
     return c.json({ statuses });
   });

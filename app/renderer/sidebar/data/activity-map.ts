@@ -11,6 +11,8 @@ const STEP_MS = 50;
 
 interface Activity {
   running: boolean;
+  /** Somebody has to allow its next step. */
+  awaitsAnswer?: boolean;
   /** Of the service's record that said so. */
   revision: number;
 }
@@ -18,17 +20,21 @@ interface Activity {
 /** Follows which of the loaded chats are running, and tells when one has ended. */
 export function createActivityMap(loadedIds: () => string[], onEnded: () => void) {
   const store = createSnapshotStore<BusyMap>({});
+  const awaiting = createSnapshotStore<BusyMap>({});
   let known = new Map<string, Activity>();
   let isReconciling = false;
 
-  const drawing = inSteps(STEP_MS, () => {
-    store.publish((drawn) => {
-      const next = Object.fromEntries([...known].map(([id, { running }]) => [id, running]));
+  const draw = (shown: typeof store, holds: (activity: Activity) => boolean) =>
+    shown.publish((drawn) => {
+      const next = Object.fromEntries([...known].map(([id, activity]) => [id, holds(activity)]));
       const isSame =
         Object.keys(drawn).length === known.size &&
-        Object.entries(next).every(([id, running]) => drawn[id] === running);
+        Object.entries(next).every(([id, holdsNow]) => drawn[id] === holdsNow);
       return isSame ? drawn : next;
     });
+  const drawing = inSteps(STEP_MS, () => {
+    draw(store, ({ running }) => running);
+    draw(awaiting, ({ running, awaitsAnswer }) => running && awaitsAnswer === true);
   });
 
   async function reconcile(): Promise<void> {
@@ -40,10 +46,13 @@ export function createActivityMap(loadedIds: () => string[], onEnded: () => void
       const before = known;
       known = new Map(
         ids.map((id) => {
-          const { running, actorRevision } = statuses[id] ?? { running: false, actorRevision: 0 };
+          const { actorRevision, ...activity } = statuses[id] ?? {
+            running: false,
+            actorRevision: 0,
+          };
           const held = before.get(id);
           const isOld = held !== undefined && actorRevision < held.revision;
-          return [id, isOld ? held : { running, revision: actorRevision }];
+          return [id, isOld ? held : { ...activity, revision: actorRevision }];
         }),
       );
       drawing.ask();
@@ -75,6 +84,8 @@ export function createActivityMap(loadedIds: () => string[], onEnded: () => void
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
+    /** Those of them that wait for somebody's permission, on whichever computer. */
+    awaiting,
 
     /** Chats that were not on the list before are asked about at once. */
     listed(conversations: readonly { id: string }[]): void {

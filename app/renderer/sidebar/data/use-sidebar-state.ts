@@ -29,6 +29,8 @@ export function useSidebarState({
   const held = useSyncExternalStore(sections.subscribe, sections.getSnapshot);
   const projectList = useSyncExternalStore(projects.subscribe, projects.getSnapshot);
   const busyMap = useSyncExternalStore(activity.subscribe, activity.getSnapshot);
+  const { awaiting } = activity;
+  const awaitingMap = useSyncExternalStore(awaiting.subscribe, awaiting.getSnapshot);
   const shown = useSidebarTitleOverlay(held.sections);
   const loadedConversations = useMemo(() => loadedConversationsOf(shown), [shown]);
 
@@ -72,6 +74,7 @@ export function useSidebarState({
     projectConversationStates,
     loadedConversations,
     busyMap,
+    awaitingMap,
     expandedProjectIds,
   };
 }

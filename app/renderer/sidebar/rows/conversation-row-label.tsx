@@ -12,11 +12,13 @@ import { rowText } from './row-text';
 export function ConversationRowLabel({
   conversation,
   isBusy,
+  awaitsPermission,
   onTitleDoubleClick,
   titleField,
 }: {
   conversation: Conversation;
   isBusy: boolean;
+  awaitsPermission: boolean;
   onTitleDoubleClick?(): void;
   /** Stands in the place of the title. */
   titleField?: ReactNode;
@@ -25,6 +27,7 @@ export function ConversationRowLabel({
   const attention = useConversationAttention(conversation.id);
   const { title, preview, isGeneratingTitle, showsBusy } = rowText(conversation, promptPreview, {
     isBusy,
+    awaitsPermission,
     hasAttention: attention !== undefined,
   });
   const status = chatStatusIcon(

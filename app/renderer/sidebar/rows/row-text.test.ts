@@ -86,6 +86,15 @@ it.each([
     'Waits for your answer',
     false,
   ],
+  [
+    'that it waits for somebody at another computer',
+    chat('Totals'),
+    null,
+    { ...running, awaitsPermission: true },
+    'Totals',
+    'Waits for permission',
+    true,
+  ],
 ])('a row says %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
   expect(rowText(conversation, firstLine, state)).toMatchObject({ title, preview, showsBusy });
 });

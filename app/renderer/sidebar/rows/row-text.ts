@@ -12,6 +12,7 @@ interface RowText {
 
 interface RowState {
   isBusy: boolean;
+  awaitsPermission?: boolean;
   hasAttention: boolean;
 }
 
@@ -41,10 +42,11 @@ const moment = new Intl.DateTimeFormat(undefined, {
 function withoutPrompt(
   { last_message_at, updated_at }: Conversation,
   prompt: string | null,
-  { isBusy, hasAttention }: RowState,
+  { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
   // What wants the reader while it runs is a question.
-  if (isBusy) return hasAttention ? 'Waits for your answer' : WORKING;
+  if (isBusy && hasAttention) return 'Waits for your answer';
+  if (isBusy) return awaitsPermission ? 'Waits for permission' : WORKING;
   // A prompt may be files alone.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);

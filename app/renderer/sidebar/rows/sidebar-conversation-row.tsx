@@ -27,6 +27,8 @@ export interface ConversationRowProps {
   projectName: string | null;
   isActive: boolean;
   isBusy: boolean;
+  /** Of whoever is asked, who may sit at another computer. */
+  awaitsPermission: boolean;
   isEditing: boolean;
   isMenuOpen: boolean;
   handlers: ConversationRowHandlers;
@@ -39,6 +41,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
   projectName,
   isActive,
   isBusy,
+  awaitsPermission,
   isEditing,
   isMenuOpen,
   handlers,
@@ -64,6 +67,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
             <ConversationRowLabel
               conversation={conversation}
               isBusy={isBusy}
+              awaitsPermission={awaitsPermission}
               titleField={
                 <ChatTitleField
                   conversation={conversation}
@@ -93,6 +97,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               <ConversationRowLabel
                 conversation={conversation}
                 isBusy={isBusy}
+                awaitsPermission={awaitsPermission}
                 onTitleDoubleClick={
                   canManageChat(conversation)
                     ? () => handlers.onStartRename(conversation)

@@ -1,8 +1,8 @@
 import { InTurn } from '../../../../base/common/in-turn';
 import { type Caller, type CloudContext, CloudError } from '../../area';
 import { isDiskFull } from '../../failure-answer';
-import { accept } from '../../request-body';
 import type { ProjectStore } from '../../projects/project-store';
+import { accept } from '../../request-body';
 import type { Accounts } from '../../sign-in/accounts';
 import type { Repositories } from '../repositories';
 import { createComments } from './comments';

@@ -13,7 +13,14 @@ import type { ActorProjection } from './actor-records';
 import { cancelConversationActor, submitCollaboratorPrompt } from './collaborator-prompt';
 
 /** Whether agents work in a conversation now, by its id. */
-export type ActorStatusMap = Record<string, { running: boolean; actorRevision: number }>;
+interface ActorStatus {
+  running: boolean;
+  /** Somebody has to allow its next step, here or on another computer. */
+  awaitsAnswer?: boolean;
+  actorRevision: number;
+}
+
+export type ActorStatusMap = Record<string, ActorStatus>;
 
 /** Work that an agent handed to another one, which has a conversation of its own. */
 export interface DelegationRun {
@@ -62,14 +69,17 @@ async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap>
   const found: ActorStatusMap = {};
   for (let start = 0; start < distinct.length; start += STATUS_BATCH) {
     const { statuses } = await read<{
-      statuses?: Record<string, { running: boolean; actor_revision: number }>;
+      statuses?: Record<
+        string,
+        { running: boolean; awaits_answer?: boolean; actor_revision: number }
+      >;
     }>(
       '/agents/conversation-actors/statuses',
       withMessage('Failed to reconcile conversation activity'),
       jsonRequest('POST', { conversation_ids: distinct.slice(start, start + STATUS_BATCH) }),
     );
-    for (const [id, { running, actor_revision }] of Object.entries(statuses ?? {})) {
-      found[id] = { running, actorRevision: actor_revision };
+    for (const [id, { running, awaits_answer, actor_revision }] of Object.entries(statuses ?? {})) {
+      found[id] = { running, awaitsAnswer: awaits_answer === true, actorRevision: actor_revision };
     }
   }
   return found;
