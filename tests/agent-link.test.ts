@@ -260,7 +260,7 @@ it('tells the agent with each prompt on which branch it works, and what has chan
   const project = await makeFolder(onTestFinished);
   await makeRepository(project);
   await writeFile(join(project, 'new.txt'), 'new');
-  service.conversations.set('c', { folder: project });
+  service.conversations.set('c', { folder: project, hasWorkElsewhere: true });
   await linkWithKey(environment);
 
   const git = contextToMetadata(await buildLocalContext(project));
@@ -285,6 +285,7 @@ it('tells the agent with each prompt on which branch it works, and what has chan
   expect(read).toMatch(
     /State of the checkout when the prompt was sent:\\nBranch: main\\nCommit: \w{10}\\nUncommitted files: 1 untracked\\n/,
   );
+  expect(read).toContain('Earlier work of this chat: on the computer of a former member');
   await submitPrompt({ ...prompt, clientMessageId: 'm2', message: 'And now?' });
   await eventually(() => expect(providers.requests).toHaveLength(2));
   expect(providers.requests[1]?.body.match(/State of the checkout/g)).toHaveLength(1);

@@ -51,6 +51,8 @@ export interface TestConversation {
   refusals?: { message: string; retryable: boolean }[];
   /** No folder is the conversation's own yet: only the desktop's answer to a change names one. */
   isUnbound?: boolean;
+  /** Its host has left the project. */
+  hasWorkElsewhere?: boolean;
   attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
 }
 
@@ -187,7 +189,12 @@ export class LoopbackService {
           model_selection: { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID },
           ...(conversation.isUnbound
             ? { host_runtime: { workspace_path: conversation.folder } }
-            : { metadata: { git: { mode: 'local', resolved_project_path: conversation.folder } } }),
+            : {
+                metadata: {
+                  git: { mode: 'local', resolved_project_path: conversation.folder },
+                  has_work_elsewhere: conversation.hasWorkElsewhere,
+                },
+              }),
         },
       ];
     }

@@ -58,6 +58,12 @@ export function checkoutStateOf(context: PromptRuntimeContext): CheckoutState {
   );
 }
 
+/** Else it would look here for files that it remembers. */
+export const WORK_ELSEWHERE: CheckoutState = {
+  'Earlier work of this chat':
+    'on the computer of a former member of the project; what was not merged is missing here',
+};
+
 /** What the model does not know yet. */
 export const checkoutNews = (state: CheckoutState, known: CheckoutState): CheckoutState =>
   Object.fromEntries(Object.entries(state).filter(([name, text]) => known[name] !== text));

@@ -10,6 +10,8 @@ export interface ConversationRecord {
   /** Whether that folder is the conversation's own, and not only the project's. */
   isBound: boolean;
   isWorktree: boolean;
+  /** Its former host has left the project, and with him the files that are not merged. */
+  hasWorkElsewhere: boolean;
   /** The repository's own checkout, where the folder is a worktree. */
   project: string | null;
   /** Of the project as everyone in it knows it. */
@@ -69,7 +71,8 @@ export async function readConversation(
 ): Promise<ConversationRecord> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
   const conversation = await requests.json({ path, signal });
-  const git = fields(fields(conversation.metadata).git);
+  const metadata = fields(conversation.metadata);
+  const git = fields(metadata.git);
   const bound = boundFolder(git);
   const projectId = firstText(conversation.project_id);
   const [uiLibrary, folder] = await Promise.all([
@@ -81,6 +84,7 @@ export async function readConversation(
   return {
     isBound: bound !== null,
     isWorktree: git.mode === 'worktree',
+    hasWorkElsewhere: metadata.has_work_elsewhere === true,
     project: firstText(git.repo_root),
     projectId,
     uiLibrary,

@@ -28,7 +28,7 @@ import { taskBoardTools } from '../tools/task-board-tools';
 import { agentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
-import { type CheckoutState, checkoutNews, checkoutText } from './checkout-state';
+import { type CheckoutState, checkoutNews, checkoutText, WORK_ELSEWHERE } from './checkout-state';
 import { readConversation } from './conversation-record';
 import { delegateTaskTool } from './delegate-task-tool';
 import { LiveAnswer } from './live-answer';
@@ -307,7 +307,8 @@ export class RunningTurn {
     await memory.fillIn(past, command_id);
     // The rehearsal model is told nothing of it, nor comes it with what another agent has found.
     const isTold = !chosen.rehearsal && !isResult(command);
-    const news = isTold ? checkoutNews(checkout, memory.checkout) : {};
+    const state = { ...checkout, ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE) };
+    const news = isTold ? checkoutNews(state, memory.checkout) : {};
     const words = promptText(command, checkoutText(news));
     const text = chosen.rehearsal ? words : this.#markGuests(command.author_id, words);
     const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);

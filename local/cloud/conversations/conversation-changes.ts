@@ -90,13 +90,13 @@ export function createConversationChanges(services: ConversationServices) {
         leave();
         for (const row of hosted) {
           // The branch and the folders of his computer mean nothing on the owner's.
-          const { git: _, ...metadata } = JSON.parse(row.metadata);
+          const { git, ...metadata } = JSON.parse(row.metadata);
           conversations.update(row.id, {
             host_id: owner,
             host_device_id: checkout?.device_id ?? null,
             execution_binding_id: checkout?.id ?? null,
             permission_mode: 'ask_first',
-            metadata: JSON.stringify(metadata),
+            metadata: JSON.stringify({ ...metadata, ...(git && { has_work_elsewhere: true }) }),
           });
         }
       })();

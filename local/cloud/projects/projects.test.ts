@@ -227,7 +227,7 @@ describe('a project', () => {
       execution_binding_id: project.checkout_binding_id,
       permission_mode: 'ask_first',
     });
-    expect(kept.metadata).toEqual({ kept: true });
+    expect(kept.metadata).toEqual({ kept: true, has_work_elsewhere: true });
     expect(await guest.json('GET', '/projects/devices/guest-laptop/checkouts')).toEqual([]);
 
     const runtime = await connectRuntime(service, host, 'runtime-of-laptop');

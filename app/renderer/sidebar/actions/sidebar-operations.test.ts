@@ -118,7 +118,7 @@ it('removes a project that is gone in part, and lists what is left when it can�
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
 });
 
-it('names the work of each chat that is not merged before it removes their project', async () => {
+it('names the work of each chat that is not merged before their project is removed or left', async () => {
   vi.spyOn(cloudApi, 'getConversation').mockImplementation(async (id) => {
     const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: `/${id}` };
     return { id, metadata: { git } } as never;
@@ -135,6 +135,18 @@ it('names the work of each chat that is not merged before it removes their proje
     '“Two”: 2 commits in /c2',
     expect.stringContaining('permanently delete 2 chats'),
   ]);
+
+  // What others host is not his.
+  const theirs = { id: 'c2', project_id: 's', access_role: 'collaborator' } as never;
+  for (const [listed, lines] of [
+    [chats, 4],
+    [[theirs], 2],
+  ] as const) {
+    sidebar.listAllProjectConversations.mockResolvedValueOnce([...listed]);
+    inputs.confirm.mockResolvedValueOnce(false);
+    await operations.leaveProject(shared);
+    expect(inputs.confirm.mock.lastCall?.[0].split('\n')).toHaveLength(lines);
+  }
 });
 
 it('says that what runs will be stopped before it removes a chat or a project', async () => {

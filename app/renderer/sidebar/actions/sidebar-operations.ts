@@ -225,12 +225,21 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     });
   }
 
+  /** His chats stay with the project, and what they have changed with him. */
+  async function ownUnmergedWork(projectId: string): Promise<string> {
+    const chats = await inputs
+      .sidebar()
+      .listAllProjectConversations(projectId)
+      .catch(() => []);
+    return tellUnmergedWork(chats.filter(canManageChat));
+  }
+
   async function leaveProject(project: Project): Promise<void> {
     const { id, name, access_role } = project;
     if (access_role === 'owner' || leaving.has(id)) return;
     leaving.add(id);
     const stay = () => void leaving.delete(id);
-    const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.`;
+    const question = `Leave project "${name}"?\n${await tellIfLate(LOOKING_FOR_WORK, ownUnmergedWork(id))}It will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.`;
     if (!(await confirm(question, 'Leave project'))) return stay();
     await endMembership(project).finally(stay);
   }
