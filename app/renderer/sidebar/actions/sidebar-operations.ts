@@ -239,8 +239,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (access_role === 'owner' || leaving.has(id)) return;
     leaving.add(id);
     const stay = () => void leaving.delete(id);
-    const question = `Leave project "${name}"?\n${await tellIfLate(LOOKING_FOR_WORK, ownUnmergedWork(id))}It will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.`;
-    if (!(await confirm(question, 'Leave project'))) return stay();
+    const unmerged = await tellIfLate(LOOKING_FOR_WORK, ownUnmergedWork(id));
+    const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
+    if (!(await confirm(question.trim(), 'Leave project'))) return stay();
     await endMembership(project).finally(stay);
   }
 
