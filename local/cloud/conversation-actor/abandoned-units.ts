@@ -2,7 +2,8 @@ import type { MessageUnit } from '../../runtime-link';
 
 type Fields = Record<string, unknown>;
 
-const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
+/** What a runtime reports may lack any part. */
+export const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
 
 /** What a turn without a runtime had reported: nothing in it goes on, so nothing may look as if it did. */
 export function abandonedUnits(
