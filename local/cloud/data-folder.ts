@@ -61,7 +61,11 @@ async function readKey(folder: string): Promise<Buffer> {
     await writePrivateFileAtomically(path, text);
   }
   const key = Buffer.from(text, 'base64url');
-  if (key.length !== 32) throw new Error(`The signing key in ${path} is damaged.`);
+  if (key.length !== 32) {
+    throw new Error(
+      `The key in ${path} is damaged. Put a copy from before in its place, or move it away: then everybody signs in again, and published apps need their values anew.`,
+    );
+  }
   return key;
 }
 

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { createSecureContext } from 'node:tls';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../../base/node/private-file';
 
 const VALID_YEARS = 30;
@@ -32,11 +33,21 @@ async function make(now: number): Promise<HostCertificate> {
   return { certificate: made.cert, key: made.private };
 }
 
-/** Made once: the settings of people's checkouts name it. */
+function parse(text: string | null): HostCertificate | null {
+  try {
+    const { certificate, key } = JSON.parse(text ?? '');
+    createSecureContext({ cert: certificate, key });
+    return { certificate, key };
+  } catch {
+    return null;
+  }
+}
+
+/** Made once, and anew when it is damaged: the applications then learn the new one from the service. */
 export async function openCertificate(folder: string, now: number): Promise<HostCertificate> {
   const path = join(folder, 'certificate.json');
-  const known = await readFileIfPresent(path);
-  if (known !== null) return JSON.parse(known) as HostCertificate;
+  const known = parse(await readFileIfPresent(path));
+  if (known) return known;
   const made = await make(now);
   await writePrivateFileAtomically(path, JSON.stringify(made));
   return made;

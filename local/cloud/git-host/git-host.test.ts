@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { get } from 'node:https';
 import { type AddressInfo, createServer } from 'node:net';
@@ -136,6 +136,16 @@ describe('Vostrel Git', () => {
       handoff_required: false,
     });
     await late.close();
+  });
+
+  it('is offered with a new certificate when the old one is damaged', async () => {
+    const damaged = await startTestService((folder) => {
+      mkdirSync(join(folder, 'repositories'));
+      writeFileSync(join(folder, 'repositories', 'certificate.json'), '\0'.repeat(800));
+    });
+    const caller = await damaged.signIn('host');
+    expect(await caller.json('GET', '/forge/custody')).toMatchObject({ enabled: true });
+    await damaged.close();
   });
 
   it('refuses web pages', async () => {
