@@ -1,5 +1,9 @@
 import type { GitSetting } from './git-settings';
 
+/** What git has printed, without the end of its line. Names of folders may end with a blank, too. */
+export const trimAnswer = (args: readonly string[], text: string): string =>
+  args.includes('rev-parse') ? text.replace(/[\r\n]+$/, '') : text.trim();
+
 /** What git separates by zero bytes, such as paths. */
 export const splitList = (output: string): string[] => output.split('\0').filter(Boolean);
 

@@ -24,6 +24,7 @@ export {
   parseWorktrees,
   settingOf,
   splitList,
+  trimAnswer,
 } from './git-lists';
 export {
   areHooksOff,

@@ -5,6 +5,7 @@ import { isFolder } from '../is-folder';
 import { isMadeForConversation } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { gitFolderOf, hasGitEntry, linkedGitFolder } from './git-folder';
+import { trimAnswer } from './git-lists';
 import {
   type CommandResult,
   GIT_PROVISION_TIMEOUT_MS,
@@ -36,8 +37,9 @@ const FIRST_LOOK = { timeoutMs: GIT_PROVISION_TIMEOUT_MS, includeErrorMessage: t
 /** False for a plain folder; fails when its repository cannot be used. */
 export async function hasImportableGitRepository(folder: string): Promise<boolean> {
   if (!hasGitEntry(folder)) return false;
-  const result = await runGitCommand(['rev-parse', '--show-toplevel'], folder, FIRST_LOOK);
-  const topLevel = result.stdout.trim();
+  const ask = ['rev-parse', '--show-toplevel'];
+  const result = await runGitCommand(ask, folder, FIRST_LOOK);
+  const topLevel = trimAnswer(ask, result.stdout);
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(wordsOf(result, 'The selected folder is not a usable Git workspace.'));
   }

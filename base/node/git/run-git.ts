@@ -1,6 +1,6 @@
 import { runProgram } from '../run-program';
 import { resolvedGitPath } from './git-environment';
-import { splitList } from './git-lists';
+import { splitList, trimAnswer } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
 import { environmentFor } from './network-environment';
 import { explainRefusal } from './refusals';
@@ -96,7 +96,7 @@ export async function runGit(
   });
   if (result.code === 0) {
     const text = result.stdout.toString(encoding);
-    return preserveOutput ? text : text.trim();
+    return preserveOutput ? text : trimAnswer(args, text);
   }
   if (result.failure === 'timed-out') {
     throw new Error(`Git command timed out after ${timeoutMs}ms.`);

@@ -1,4 +1,4 @@
-import { resolvedGitPath, runCommand } from '../../../../../base/node/git';
+import { resolvedGitPath, runCommand, trimAnswer } from '../../../../../base/node/git';
 
 const GIT_COMMAND_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -18,7 +18,7 @@ export async function run(
     includeErrorMessage: true,
   });
   if (result.code !== 0) throw new Error(result.stderr.trim() || result.errorMessage);
-  return result.stdout.trim();
+  return trimAnswer(args, result.stdout);
 }
 
 export const textOrNull = (answer: Promise<string>): Promise<string | null> =>

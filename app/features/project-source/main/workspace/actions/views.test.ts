@@ -102,8 +102,9 @@ describe('actions are offered', () => {
   });
 });
 
-it('say what keeps them from a folder without a branch', async () => {
-  const folder = await makeFolder(onTestFinished);
+it('say what keeps them from a folder', async () => {
+  const folder = join(await makeFolder(onTestFinished), 'named with a blank at its end ');
+  await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
   const reason = async () => {
@@ -111,6 +112,7 @@ it('say what keeps them from a folder without a branch', async () => {
     const { snapshot } = await readGitActionViewForProject(folder, { gitContextService });
     return snapshot.commitDisabledReason;
   };
+  expect(await reason()).toBe('No local changes to commit.');
   await runGit(['switch', '-q', '--detach'], folder);
   expect(await reason()).toMatch(/^No branch is checked out here/);
   await runGit(['switch', '-q', 'main'], folder);
@@ -124,6 +126,12 @@ it('say what keeps them from a folder without a branch', async () => {
   await runGit(['merge', '--abort'], folder);
   await runGit(['bisect', 'start', 'main', 'HEAD'], folder);
   expect(await reason()).toMatch(/git bisect reset/);
+  await runGit(['bisect', 'reset', 'main'], folder);
+  await runGit(['config', 'filter.large.clean', 'git-large'], folder);
+  await runGit(['config', 'filter.large.required', 'true'], folder);
+  await writeFile(join(folder, '.gitattributes'), 'a filter=large');
+  await writeFile(join(folder, 'a'), 'b');
+  expect(await reason()).toMatch(/^Git needs “git-large”/);
 });
 
 it('two views are the same event unless they say something else', () => {
