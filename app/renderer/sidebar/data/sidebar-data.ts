@@ -52,12 +52,14 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     expandedGroups(projects.getSnapshot().projects, inputs().collapsedProjects, activeProjectId());
 
   let isListWanted = false;
+  let readsOfAll = 0;
   /** Lets a reading under way come to its end: else steady news would keep all of them from it. */
   const reads = createFreshRuns(async () => {
     if (isListWanted) {
       isListWanted = false;
       await projects.loadProjects({ fresh: true });
     }
+    readsOfAll++;
     await sections.refresh(groups());
   });
   const readSoon = inSteps(STEP_MS, () => void reads.fresh());
@@ -71,6 +73,17 @@ export function createSidebarData(inputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
+  /** A list that has just brought a project has its chats read in the same moment, with all others. */
+  const areAllRead = async (): Promise<boolean> => {
+    const before = readsOfAll;
+    await new Promise((resolve) => setTimeout(resolve));
+    return readsOfAll > before;
+  };
+  const isRead = (key: string): boolean => {
+    const state = sections.getSnapshot().sections[key];
+    return Boolean(state?.hasLoadedConversations || state?.isLoading);
+  };
+
   const operations = {
     loadProjects: projects.loadProjects,
     updateLinkedProject: projects.updateLinkedProject,
@@ -80,10 +93,12 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     loadConversationGroup,
     loadMorePinnedConversations: () => sections.loadMore('pinned'),
     async ensureConversationGroupLoaded(key) {
-      const state = sections.getSnapshot().sections[key];
-      if (!state?.hasLoadedConversations && !state?.isLoading) await sections.refresh([key]);
+      if (isRead(key) || (await areAllRead()) || isRead(key)) return;
+      await sections.refresh([key]);
     },
-    loadExpandedConversationGroup: (key) => sections.refresh(key ? [key] : []),
+    async loadExpandedConversationGroup(key) {
+      if (!(await areAllRead())) await sections.refresh(key ? [key] : []);
+    },
     ...createPinQueue(sections, activeProjectId, groups),
     removeConversationFromSidebar: ({ id }) => sections.removeConversation(id),
     removeProjectFromSidebar(id) {

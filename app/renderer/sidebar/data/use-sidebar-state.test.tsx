@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { renameConversation } from '../../conversation/records/conversation-metadata';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
@@ -104,4 +104,32 @@ it('takes a running chat that is opened for idle only when its page says so', as
   expect(isRunning()).toBe(true);
   await open(false);
   expect(isRunning()).toBe(false);
+});
+
+it('reads the chats once when the list opens its first project', async () => {
+  const reads: string[] = [];
+  stubService(({ path }) => {
+    if (path.startsWith('/projects')) return [{ id: 'a' }];
+    if (path.startsWith('/chat/sidebar')) reads.push(path);
+    return { visible_conversation_counts: {}, sections: [] };
+  });
+  const inputs = {
+    ...{ collapsedProjects: {}, activeConversationId: null, activeConversationBusy: false },
+    sidebarRefreshKey: 0,
+  };
+  renderHook(
+    () => {
+      const [activeProjectId, open] = useState<string | null>(null);
+      const state = useSidebarState({ ...inputs, activeProjectId });
+      const first = state.projects[0]?.id ?? null;
+      useLayoutEffect(() => open(first), [first]);
+      return state;
+    },
+    { wrapper },
+  );
+  await waitFor(() => expect(reads).not.toEqual([]));
+  await act(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  expect(reads).toEqual([
+    expect.stringContaining('expanded_project_id=a&expanded_project_id=none'),
+  ]);
 });
