@@ -82,7 +82,11 @@ export async function createGitHubPr(
   });
   const linked = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
   if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
-    return createGitHubPr(host, { ...request, baseBranch: linked.baseBranch }, writing);
+    const { baseBranch } = linked;
+    // Nobody may have fetched it here yet.
+    const there = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
+    await git(['fetch', '--quiet', '--no-tags', 'origin', there]).catch(() => {});
+    return createGitHubPr(host, { ...request, baseBranch }, writing);
   }
   const successor = trunk ? null : await findSuccessor(root, git, base);
   if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, writing);

@@ -262,7 +262,7 @@ it('goes on with the pull request into the base where a branch has two', async (
 it('follows the pull request of its chat into the branch that somebody has chosen on GitHub', async () => {
   await change('new');
   const number = numberOf(await create());
-  await git('push', '-q', 'origin', 'origin/main:refs/heads/release');
+  await github.read('ada/shop', 'branch', 'release', 'main');
   Object.assign(github.pullRequests.at(-1) ?? {}, { base: 'release' });
   await change('newer');
   expect(await create()).toMatchObject({
