@@ -66,8 +66,9 @@ const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index)
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
     // A text, or the number of a list's items, which follow it: of an earlier, longer list there may be more.
-    const all = IDBKeyRange.bound(key, itemKey(key, MOST_ITEMS));
-    const [held, ...items] = (await transact('readonly', (store) => store.getAll(all))) ?? [];
+    const readAll = (store: IDBObjectStore) =>
+      store.getAll(IDBKeyRange.bound(key, itemKey(key, MOST_ITEMS)));
+    const [held, ...items] = (await transact('readonly', readAll)) ?? [];
     if (typeof held === 'number') return items.slice(0, held).join();
     return typeof held === 'string' ? held : undefined;
   },
