@@ -3,6 +3,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
+import { mayBeAtWork } from '../../services/work-under-way';
 import { askToArchive, type Confirm } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
@@ -13,9 +14,19 @@ export async function archiveChat(
   confirm: Confirm,
   onArchived: () => void | Promise<void>,
 ): Promise<void> {
-  if (!(await askToArchive([{ id }], confirm))) return;
-  scheduleUndoableAction(`Archiving chat “${title || 'New chat'}”…`, async () => {
+  let endsWork = false;
+  const ask: Confirm = (...question) => {
+    endsWork = true;
+    return confirm(...question);
+  };
+  if (!(await askToArchive([{ id }], ask))) return;
+  const name = title || 'New chat';
+  scheduleUndoableAction(`Archiving chat “${name}”…`, async () => {
     try {
+      // Whoever has written there meanwhile wants an answer.
+      if (!endsWork && (await mayBeAtWork([{ id }]))) {
+        return showAlert(`“${name}” stays\nAn agent began to work there before it was archived.`);
+      }
       await archiveConversationWithBrowser(id);
       await onArchived();
     } catch (error) {

@@ -93,6 +93,23 @@ it('lets a chat go that another computer has deleted first', async () => {
   expect(waitingAlerts.getSnapshot()).toEqual([]);
 });
 
+it('keeps a chat in which an agent begins to work before it is archived', async () => {
+  const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
+  vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
+  await operations.archiveChat(chats[0] as never);
+  statuses.mockResolvedValue({ c1: { running: true } } as never);
+  await letItClose();
+  expect(cloudApi.updateConversation).not.toHaveBeenCalled();
+  expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
+
+  // Its user knows already what ends.
+  await operations.archiveChat(chats[0] as never);
+  await letItClose();
+  expect(inputs.confirm).toHaveBeenCalledOnce();
+  expect(cloudApi.updateConversation).toHaveBeenCalledOnce();
+  statuses.mockRestore();
+});
+
 it('removes a project that is gone in part, and lists what is left when it can’t', async () => {
   vi.mocked(cloudApi.deleteConversation).mockRejectedValue(notFound());
   vi.mocked(cloudApi.deleteProject).mockImplementation(async () => {
