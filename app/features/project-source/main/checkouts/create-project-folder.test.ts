@@ -206,6 +206,13 @@ describe('a picked folder', () => {
     expect(desktop.registry.isRegistered(own)).toBe(true);
     expect(desktop.origins.isCreatedIn(own, desktop.registry.generation())).toBe(false);
 
+    const worktree = join(`${own}-vostrel-worktrees`, 'amber');
+    await runGit(['worktree', 'add', '-q', worktree], own);
+    desktop.choose = async () => worktree;
+    expect(await pick()).toMatchObject({ realPath: own, hasGit: true });
+    desktop.choose = async () => join(own, '.git');
+    expect(await pick()).toMatchObject({ error: expect.stringContaining('has no files') });
+
     const inner = await desktop.folder('own', 'inner');
     desktop.choose = async () => inner;
     expect(await pick()).toMatchObject({ hasGit: false, isEmpty: true });

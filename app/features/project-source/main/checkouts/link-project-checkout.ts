@@ -315,7 +315,7 @@ export function createProjectCheckoutLinker(
       return refuse('Choose an existing project before linking a folder.');
     }
     const picked = hasText(folder) ? origins.chosenRoot(folder)?.path : undefined;
-    if (folder !== undefined && !picked) return refuse('Choose the folder again.');
+    if (hasText(folder) && !picked) return refuse('Choose the folder again.');
     if (isLinking) return refuse('Finish the current folder selection first.');
     const scope = captureDesktopScope(services);
     if (scope === 'other-account') return refuse('Wait for your account to finish signing in.');

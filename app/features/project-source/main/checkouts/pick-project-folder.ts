@@ -1,6 +1,13 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createFence } from '../../../../../base/common/fence';
-import { hasImportableGitRepository, topLevelOf } from '../../../../../base/node/git';
+import {
+  hasImportableGitRepository,
+  isMadeForConversation,
+  projectBeside,
+  topLevelOf,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
@@ -35,6 +42,15 @@ function find(known: KnownFolder, homeFolder: string, origins: ProjectOrigins): 
   return newProjectFolder(homeFolder, known.projectName);
 }
 
+/** The worktree of a chat is no project of its own. */
+function projectOf(folder: string): string {
+  const project = isMadeForConversation(folder) && projectBeside(folder);
+  return project && isFolder(project) ? project : folder;
+}
+
+const isBareRepository = (folder: string): boolean =>
+  ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)));
+
 /** Lets the user bring a folder as a project. One with a repository is trusted by that choice. */
 export async function pickProjectFolder(
   { dialogs, getMainWindow, getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
@@ -46,18 +62,22 @@ export async function pickProjectFolder(
   const window = getMainWindow();
   if (!window) return CANCELED;
   try {
-    const path = known
+    const chosen = known
       ? find(known, homeFolder, origins)
       : await dialogs.chooseFolder(
           { title: 'Select Project Folder', allowsNewFolder: true },
           window,
         );
-    if (!path) return CANCELED;
+    if (!chosen) return CANCELED;
+    const path = projectOf(chosen);
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
     if (!isFolder(root.path)) throw new Error('This is a file. Choose the folder of a project.');
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
+    if (!hasGit && isBareRepository(root.path)) {
+      throw new Error('This Git repository has no files to work on. Clone it, and open the clone.');
+    }
     if (!isCurrent()) throw new Error(ACCESS_CHANGED);
     if (hasGit) {
       const isTrusted =
