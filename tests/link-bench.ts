@@ -20,6 +20,8 @@ import { watchPrompts } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
+/** Of requests that take a few milliseconds: what follows a new chat slows the first of them. */
+const SMALL_ROUNDS = 200;
 const STARTS = 7;
 
 const print = (name: string, value: number) =>
@@ -113,7 +115,7 @@ it('prepares chats for their changes', async () => {
   }
   const chat = await working.newChat();
   const [own, relayed]: number[][] = [[], []];
-  for (let round = 0; round < ROUNDS; round += 1) {
+  for (let round = 0; round < SMALL_ROUNDS; round += 1) {
     own?.push(await timed(() => ask('GET', `/chat/conversations/${chat}`)));
     relayed?.push(await run(chat, 'project.file.stat', { filePath: changed[0] }));
   }
