@@ -81,8 +81,8 @@ class CloudMove {
   readonly warnings: string[] = [];
   /** From now on the cloud service has to hear how the move ends. */
   handoffId: string | null = null;
-  /** It has heard. */
-  isSettled = false;
+  /** Whether it has heard; null before it was asked for anything. */
+  isSettled: boolean | null = null;
   private readonly ground: MoveGround;
 
   constructor(
@@ -221,6 +221,7 @@ class CloudMove {
       local_origin_runtime_id: localOriginRuntimeId,
     };
     const accessToken = await this.account.token(NOT_SECURED);
+    this.isSettled = false;
     await this.openMoves.note(conversationId, null);
     let answer: HandoffAnswer | undefined;
     for (const delay of PREPARE_RETRY_DELAYS_MS) {
@@ -353,6 +354,9 @@ export async function moveToCloud(
     return { success: false, error: messageOf(error) };
   } finally {
     starting.delete(key);
-    await openMoves.end(request.conversationId, move?.isSettled === true);
+    // One that was refused before leaves alone what another has noted.
+    if (move && move.isSettled !== null) {
+      await openMoves.end(request.conversationId, move.isSettled);
+    }
   }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MovingDesktop } from './moves-fixture';
@@ -149,6 +149,18 @@ describe('a move to the cloud', () => {
     const { id } = await newChat();
     const [first, second] = await Promise.all([desk.moveToCloud(id), desk.moveToCloud(id)]);
     expect([first, second]).toContainEqual(refused(/already in progress/));
+
+    const { id: known, folder } = await newChat();
+    await symlink(folder, `${folder}-link`);
+    desk.sandbox.onRequest = async (request) => {
+      if (request !== 'POST commit-git') return undefined;
+      desk.folders.set(known, `${folder}-link`);
+      expect(await desk.moveToCloud(known)).toMatchObject(refused(/already in progress/));
+      await desk.openMoves.takeBack();
+      return undefined;
+    };
+    expect(await desk.moveToCloud(known)).toMatchObject({ success: true });
+
     desk.sandbox.onRequest = (request) =>
       request === 'GET readiness'
         ? Response.json({ ready: true, protocol_version: 3, strict_actor_placement: true })

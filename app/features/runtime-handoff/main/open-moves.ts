@@ -70,7 +70,7 @@ export class OpenMoves {
 
   /** The move is over; `isTold` unless the cloud service could not be reached with its end. */
   async end(conversationId: string, isTold: boolean): Promise<void> {
-    if (!this.underWay.delete(conversationId)) return;
+    this.underWay.delete(conversationId);
     // One that stays is looked at once more by the next application.
     if (isTold) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
     else this.takeBackLater();
