@@ -180,7 +180,12 @@ async function listUnfinished(source: string): Promise<Set<string>> {
   ];
   const names = ['--name-only', '--no-renames', '--no-relative', '-z'];
   const lists = await Promise.all([
-    ...merged.map((commit) => listOf(source, 'diff', ...names, `HEAD...${commit}`, '--')),
+    ...merged.map((commit) =>
+      listOf(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
+        // Histories that were begun apart have nothing to compare with.
+        listOf(source, 'ls-tree', '-r', '--name-only', '-z', commit),
+      ),
+    ),
     ...picked.map((commit) =>
       listOf(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...names, commit),
     ),

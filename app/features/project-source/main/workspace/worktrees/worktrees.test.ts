@@ -248,6 +248,17 @@ describe('a conversation', () => {
     expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
   });
 
+  it('begins beside an unfinished merge of a history that was begun apart', async () => {
+    await git('switch', '-q', '--orphan', 'apart');
+    await write('added', 'by them');
+    await commitFile(project, 'readme.md', 'by them');
+    await git('switch', '-q', 'main');
+    await write('own', 'mine');
+    const merge = git('merge', '--allow-unrelated-histories', 'apart');
+    await expect(merge).rejects.toThrow();
+    expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
+  });
+
   it('has work that its base branch lacks, until that has come there', async () => {
     const worktree = await moved();
     const look = () => shell.call(ipc.gitUnmergedWork, worktree, 'main');
