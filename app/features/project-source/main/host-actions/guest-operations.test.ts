@@ -242,7 +242,7 @@ describe("in the worktree of the host's chat", () => {
   it('nothing happens when the host does not answer in time', async () => {
     // On a busy machine the time may be up before he is asked.
     askHost.mockImplementationOnce((_, signal) =>
-      vi.waitUntil(() => signal.aborted).then(() => false),
+      vi.waitUntil(() => signal.aborted, 10_000).then(() => false),
     );
     const create = { newBranch: 'new' };
     const soon = new Date(Date.now() + 300);
