@@ -83,7 +83,7 @@ export async function createGitHubPr(
   const linked = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
   if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
     const { baseBranch } = linked;
-    // Nobody may have fetched it here yet.
+    // This repository may not know it yet.
     const there = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
     await git(['fetch', '--quiet', '--no-tags', 'origin', there]).catch(() => {});
     return createGitHubPr(host, { ...request, baseBranch }, writing);
