@@ -98,8 +98,8 @@ function ChatSearch(props: ChatSearchProps) {
   const allProjects = (projectsQuery.data ?? []).filter(({ id }) => !gone.has(id));
   const { projects, recent, titles, messages } = foundItems(
     query,
-    search.hits.filter((hit) => !gone.has(hit.conversation_id)),
-    search.recents.filter(({ id }) => !gone.has(id)),
+    search.hits.filter((hit) => !gone.has(hit.conversation_id) && !gone.has(hit.project_id)),
+    search.recents.filter((chat) => !gone.has(chat.id) && !gone.has(chat.project_id)),
     allProjects,
   );
   const chats = [...recent, ...titles, ...messages];

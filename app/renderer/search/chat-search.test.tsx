@@ -139,10 +139,12 @@ it('drops what is deleted while the search is open', async () => {
   const change = { action: 'revoked', projectId: 'p', accessRole: 'host' } as const;
   act(() => {
     userRealtimeChannel.emit('conversationAccessChanged', { ...change, conversationId: 'b' });
+  });
+  expect(screen.queryByText('Chat b')).toBeNull();
+  screen.getByText('Chat a');
+  // Whoever loses a project hears nothing of its chats.
+  act(() => {
     userRealtimeChannel.emit('projectAccessChanged', change);
   });
-  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual([
-    '',
-    expect.stringContaining('Chat a'),
-  ]);
+  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual(['']);
 });

@@ -22,8 +22,8 @@ function useTypedQuery(query: string): string {
 }
 
 /** The chats and projects that were deleted, or taken from the user, while the search is open. */
-export function useGoneIds(): ReadonlySet<string> {
-  const [gone, setGone] = useState<ReadonlySet<string>>(new Set());
+export function useGoneIds(): ReadonlySet<string | null> {
+  const [gone, setGone] = useState<ReadonlySet<string | null>>(new Set());
   useEffect(() => {
     const note = (id: string, action: string) =>
       setGone((known) => {
