@@ -14,17 +14,13 @@ export async function archiveChat(
   confirm: Confirm,
   onArchived: () => void | Promise<void>,
 ): Promise<void> {
-  let endsWork = false;
-  const ask: Confirm = (...question) => {
-    endsWork = true;
-    return confirm(...question);
-  };
-  if (!(await askToArchive([{ id }], ask))) return;
+  const wish = await askToArchive([{ id }], confirm);
+  if (!wish) return;
   const name = title || 'New chat';
   scheduleUndoableAction(`Archiving chat “${name}”…`, async () => {
     try {
       // Whoever has written there meanwhile wants an answer.
-      if (!endsWork && (await mayBeAtWork([{ id }]))) {
+      if (!wish.endsWork && (await mayBeAtWork([{ id }]))) {
         return showAlert(`“${name}” stays\nAn agent began to work there before it was archived.`);
       }
       await archiveConversationWithBrowser(id);

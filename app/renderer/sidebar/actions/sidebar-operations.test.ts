@@ -101,6 +101,12 @@ it('keeps a chat in which an agent begins to work before it is archived', async 
   await letItClose();
   expect(cloudApi.updateConversation).not.toHaveBeenCalled();
   expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
+  statuses.mockResolvedValue({});
+  await operations.archiveProjectChats(project);
+  statuses.mockImplementation(async ([id]) => ({ c1: { running: id === 'c1' } }) as never);
+  await letItClose();
+  expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c2']);
+  vi.mocked(cloudApi.updateConversation).mockClear();
 
   // Its user knows already what ends.
   await operations.archiveChat(chats[0] as never);

@@ -159,10 +159,16 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const chats = all.filter(canManageChat);
     const count = chats.length;
     if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
-    if (count === 0 || !(await askToArchive(chats, confirm))) return;
+    const wish = count > 0 && (await askToArchive(chats, confirm));
+    if (!wish) return;
+    const archive = async (id: string) => {
+      // Whoever has written there meanwhile wants an answer.
+      if (!wish.endsWork && (await mayBeAtWork([{ id }]))) throw new Error('An agent works there.');
+      await archiveConversationWithBrowser(id);
+    };
     const message = `Archiving ${counted(count)} of ${project.name}…`;
     scheduleUndoableAction(message, async () => {
-      const outcomes = await tellIfLate(message, settleEach(chats, archiveConversationWithBrowser));
+      const outcomes = await tellIfLate(message, settleEach(chats, archive));
       const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
       if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);
       const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
