@@ -93,6 +93,7 @@ describe('a move to the cloud', () => {
     await desk.restart();
     expect(phase()).toBe('securing');
     desk.sandbox.onRequest = () => undefined;
+    writeFileSync(join(desk.options.gitStateDirectory, 'damaged.open.json'), '');
     await desk.openMoves.takeBack();
     expect(phase()).toBe('idle');
   });

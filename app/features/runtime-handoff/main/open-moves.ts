@@ -27,6 +27,15 @@ type OpenMovesOptions = Pick<
 
 const ENDING = '.open.json';
 
+/** Nothing is left of a file that is damaged, and others must not wait for it. */
+function movesIn(text: string | null): OpenMove[] {
+  try {
+    return [JSON.parse(text ?? '')];
+  } catch {
+    return [];
+  }
+}
+
 /** Takes back a move that the cloud service is still securing; true once it has heard of that. */
 export async function abortSecuring(
   apiBaseUrl: string,
@@ -110,7 +119,7 @@ export class OpenMoves {
     const texts = names
       .filter((name) => name.endsWith(ENDING))
       .map((name) => readFileIfPresent(join(folder, name)));
-    const moves: OpenMove[] = (await Promise.all(texts)).map((text) => JSON.parse(text ?? '{}'));
+    const moves = (await Promise.all(texts)).flatMap(movesIn);
     return moves.filter(
       (move) => move.apiBaseUrl === apiBaseUrl && !this.underWay.has(move.conversationId),
     );
