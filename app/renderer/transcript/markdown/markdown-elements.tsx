@@ -79,7 +79,14 @@ function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
 }
 
 const Table = ({ children }: ComponentProps<'table'>) => (
-  <div className="markdown-table-wrap">
+  // biome-ignore lint/a11y/useSemanticElements: it is no group of fields
+  <div
+    className="markdown-table-wrap"
+    role="group"
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    tabIndex={0}
+    aria-label="Table"
+  >
     <table className="markdown-table">{children}</table>
   </div>
 );
