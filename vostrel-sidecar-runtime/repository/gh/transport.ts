@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { chmod, lstat, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -40,6 +41,8 @@ export interface GitHubCliTransport {
   run: (invocation: GitHubCliInvocation) => Promise<RepositoryInvocationResult>;
 }
 
+/** By this a `gh` is known that has just started as the application is killed. */
+const OWNER = { VOSTREL_GH_OWNER: randomUUID() };
 const HOME_PREFIX = 'vostrel-repository-gh-';
 const LEFT_BEHIND_AFTER_MS = 600_000;
 const TIMEOUT_MS = 240_000;
@@ -116,6 +119,7 @@ function environmentFor(
       ...Object.fromEntries(route),
       ...Object.fromEntries(homes.map((name) => [name, home])),
       ...Object.fromEntries(switches.map((name) => [name, '1'])),
+      ...OWNER,
       PATH: git ? dirname(git) : '/nonexistent',
       GH_TOKEN: token,
       GH_HOST: githubAddresses(process.env).host,
@@ -146,7 +150,7 @@ export function createGitHubCliTransport({
 }: GitHubCliOptions): GitHubCliTransport {
   const program = new GitHubCliProgram(resourceRoot, executablePath);
   const saved = new SavedOutputs();
-  const guard = new CommandGuard();
+  const guard = new CommandGuard(`VOSTREL_GH_OWNER=${OWNER.VOSTREL_GH_OWNER}`);
   const sweep = sweepExpiredGitHubCliContexts().catch((error) => {
     console.warn('[repository] old folders of gh could not be removed:', messageOf(error));
   });
