@@ -209,8 +209,12 @@ export class TestApplication {
 
   /** Ends all its processes in the same moment: no one of them can still save for another. */
   async lose(): Promise<void> {
-    for (const id of await this.processes()) killIfAlive(id);
-    await vi.waitFor(async () => expect(await this.processes()).toEqual([]), WAIT);
+    await vi.waitFor(async () => {
+      // Each may have just started another.
+      const left = await this.processes();
+      for (const id of left) killIfAlive(id);
+      expect(left).toEqual([]);
+    }, WAIT);
     await this.forgetWindow();
   }
 
