@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { buildGuestProgram, type Site, serveSite } from './guest-fixture';
@@ -301,10 +301,15 @@ describe('a guest page in the window', () => {
   });
 
   it('does not wait for an answer to what a window asks that nobody sees', async () => {
-    await program.obey({
-      script: `await guests[0].evaluate(
-        "const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; null",
-        { userGesture: true })`,
+    // One that asks before anybody follows its questions is closed after ten seconds, and tells nothing.
+    await eventually(async () => {
+      await program.obey({
+        script: `await guests[0].evaluate(
+          "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
+          { userGesture: true })`,
+      });
+      const told = expect.objectContaining({ name: 'new-window' });
+      await vi.waitFor(() => expect(program.events).toContainEqual(told), 5000);
     });
     const url = `${site.origin}/popup`;
     expect(await program.next('new-window')).toMatchObject({ url });
