@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 
@@ -31,7 +32,6 @@ found=$(list | awk -v "groups=$groups" '
   }')
 for group in $groups; do kill -s KILL -- "-$group"; done
 for process in $found; do kill -s KILL "$process"; done
-[ -n "$1" ] || exit 0
 # Without its parent one is known by its environment; it may have just started another.
 for round in 1 2 3 4 5; do
   found=$(grep -lasF -- "$1" /proc/[0-9]*/environ)
@@ -48,10 +48,12 @@ done
  * knows their groups, and the system closes its input together with this process.
  */
 export class CommandGuard {
+  /** For commands without a mark of their own: by it those are known that have just started. */
+  readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;
 
-  /** `mark` begins a variable that all commands of this process have in their environment, if any. */
-  constructor(private readonly mark = '') {}
+  /** `mark` begins a variable that all commands of this process have in their environment. */
+  constructor(private readonly mark?: string) {}
 
   begun(group: number): void {
     this.#input ??= this.#start();
@@ -63,7 +65,8 @@ export class CommandGuard {
   }
 
   #start(): Writable {
-    const guard = spawn('/bin/sh', ['-c', SCRIPT, 'guard', this.mark], {
+    const mark = this.mark ?? `VOSTREL_GUARD=${this.environment.VOSTREL_GUARD}`;
+    const guard = spawn('/bin/sh', ['-c', SCRIPT, 'guard', mark], {
       // Out of reach of what is sent to this process's own group.
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],

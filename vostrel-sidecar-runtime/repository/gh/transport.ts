@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { chmod, lstat, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -41,8 +40,6 @@ export interface GitHubCliTransport {
   run: (invocation: GitHubCliInvocation) => Promise<RepositoryInvocationResult>;
 }
 
-/** By this a `gh` is known that has just started as the application is killed. */
-const OWNER = { VOSTREL_GH_OWNER: randomUUID() };
 const HOME_PREFIX = 'vostrel-repository-gh-';
 const LEFT_BEHIND_AFTER_MS = 600_000;
 const TIMEOUT_MS = 240_000;
@@ -119,7 +116,6 @@ function environmentFor(
       ...Object.fromEntries(route),
       ...Object.fromEntries(homes.map((name) => [name, home])),
       ...Object.fromEntries(switches.map((name) => [name, '1'])),
-      ...OWNER,
       PATH: git ? dirname(git) : '/nonexistent',
       GH_TOKEN: token,
       GH_HOST: githubAddresses(process.env).host,
@@ -150,7 +146,7 @@ export function createGitHubCliTransport({
 }: GitHubCliOptions): GitHubCliTransport {
   const program = new GitHubCliProgram(resourceRoot, executablePath);
   const saved = new SavedOutputs();
-  const guard = new CommandGuard(`VOSTREL_GH_OWNER=${OWNER.VOSTREL_GH_OWNER}`);
+  const guard = new CommandGuard();
   const sweep = sweepExpiredGitHubCliContexts().catch((error) => {
     console.warn('[repository] old folders of gh could not be removed:', messageOf(error));
   });
@@ -170,8 +166,9 @@ export function createGitHubCliTransport({
       const command = await commandFor(places, argv);
       if (!command) throw unavailableProgram();
       const [first, ...words] = command;
+      const env = { ...environmentFor(invocation, home, git), ...guard.environment };
       return await runProgram(first, words, {
-        ...{ cwd: workspace, env: environmentFor(invocation, home, git), input: stdin, signal },
+        ...{ cwd: workspace, env, input: stdin, signal },
         ...{ timeoutMs: TIMEOUT_MS, maxBothBytes: MOST_OUTPUT_BYTES, guard },
       });
     } finally {

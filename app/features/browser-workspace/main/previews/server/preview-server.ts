@@ -27,7 +27,7 @@ export interface PreviewServerTools {
   attached: AttachedPreviews;
   logs: PreviewLogs;
   /** Ends the servers of this application when it can't do so itself. */
-  guard: Pick<CommandGuard, 'begun' | 'ended'>;
+  guard: Pick<CommandGuard, 'begun' | 'ended' | 'environment'>;
   env: Readonly<Record<string, string>>;
   graceMs: number;
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
@@ -224,7 +224,7 @@ export class PreviewServer {
     const { env, guard, logs } = this.tools;
     const process: PreviewProcess = new PreviewProcess(
       recipe,
-      { ...env, ...this.environment },
+      { ...env, ...this.environment, ...guard.environment },
       {
         longestSecret: () => logs.longestSecret(this.workspaceId),
         onLines: (lines) => {

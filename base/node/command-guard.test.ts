@@ -1,0 +1,39 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { build } from 'esbuild';
+import { expect, it, vi } from 'vitest';
+import { removeFolder } from './remove-folder-fixture';
+
+it.runIf(process.platform === 'linux')('ends a command of which it has not heard yet', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'command-guard-'));
+  const program = join(folder, 'program.mjs');
+  await build({
+    stdin: {
+      contents: `
+        import { spawn } from 'node:child_process';
+        import { CommandGuard } from './command-guard';
+        const guard = new CommandGuard();
+        const start = () => spawn('sleep', ['1000'], {
+          detached: true, stdio: 'ignore', env: { ...process.env, ...guard.environment },
+        }).pid;
+        guard.begun(start());
+        process.stdout.write(String(start()), () => process.kill(process.pid, 'SIGKILL'));`,
+      resolveDir: import.meta.dirname,
+    },
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+  const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const ended = once(child, 'exit');
+  const pid = Number(await text(child.stdout));
+  await ended;
+  expect(pid).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 30_000);
+  await removeFolder(folder);
+});
