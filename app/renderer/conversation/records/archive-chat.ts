@@ -3,8 +3,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { failureText } from '../../services/cloud/errors/failure-text';
 import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
-import { mayBeAtWork } from '../../services/work-under-way';
-import { askToArchive, type Confirm } from './ask-to-archive';
+import { askToArchive, type Confirm, mayStillArchive } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
 
@@ -19,8 +18,7 @@ export async function archiveChat(
   const name = title || 'New chat';
   scheduleUndoableAction(`Archiving chat “${name}”…`, async () => {
     try {
-      // Whoever has written there meanwhile wants an answer.
-      if (!wish.endsWork && (await mayBeAtWork([{ id }]))) {
+      if (!(await mayStillArchive(wish, id))) {
         return showAlert(`“${name}” stays\nAn agent began to work there before it was archived.`);
       }
       await archiveConversationWithBrowser(id);

@@ -28,6 +28,10 @@ async function askWhereAtWork(
   return isWanted ? { endsWork: true } : null;
 }
 
+/** Whoever has written there since he was asked wants an answer. */
+export const mayStillArchive = async ({ endsWork }: Wish, id: string): Promise<boolean> =>
+  endsWork || !(await mayBeAtWork([{ id }]));
+
 const asked = new Set<string>();
 
 /**

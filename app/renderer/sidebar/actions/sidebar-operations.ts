@@ -1,6 +1,6 @@
 import { someAtOnce } from '../../../../base/common/some-at-once';
 import { archiveChat } from '../../conversation/records/archive-chat';
-import { askToArchive } from '../../conversation/records/ask-to-archive';
+import { askToArchive, mayStillArchive } from '../../conversation/records/ask-to-archive';
 import {
   hasActiveRuntimeHandoff,
   LOOKING_FOR_WORK,
@@ -162,8 +162,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const wish = count > 0 && (await askToArchive(chats, confirm));
     if (!wish) return;
     const archive = async (id: string) => {
-      // Whoever has written there meanwhile wants an answer.
-      if (!wish.endsWork && (await mayBeAtWork([{ id }]))) throw new Error('An agent works there.');
+      if (!(await mayStillArchive(wish, id))) throw new Error('An agent works there.');
       await archiveConversationWithBrowser(id);
     };
     const message = `Archiving ${counted(count)} of ${project.name}…`;
