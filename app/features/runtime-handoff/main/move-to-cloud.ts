@@ -138,10 +138,8 @@ class CloudMove {
       this.isSettled = true;
       return status;
     }
-    const { handoffId } = this;
-    this.isSettled = await abortSecuring(apiBaseUrl, accessToken, {
-      ...{ conversationId, handoffId },
-    }).catch(() => false);
+    const move = { conversationId, handoffId: this.handoffId };
+    this.isSettled = await abortSecuring(apiBaseUrl, accessToken, move).catch(() => false);
     return null;
   }
 

@@ -1,11 +1,11 @@
 import { readBranchFile } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
-/** Every branch name that comes from outside passes here before git sees it. */
 /** Names about which git need not be asked. */
 const isPlainName = (name: string): boolean =>
   /^\w[\w-]*(\/\w[\w-]*)*$/.test(name) && name !== 'HEAD';
 
+/** Every branch name that comes from outside passes here before git sees it. */
 export async function validateBranchName(
   folder: string,
   branchName: string,

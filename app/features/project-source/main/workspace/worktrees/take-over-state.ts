@@ -70,15 +70,11 @@ async function copyState(
   const checkout = commit ? checkOutFiles(worktree, commit) : undefined;
   const takeAlong = async () => {
     const open = await listOpenFiles(source, commit);
-    const whenThere = (async () => {
-      await checkout;
-      await copyOpenFiles(source, worktree, open);
-    })();
+    const whenThere = Promise.resolve(checkout).then(() => copyOpenFiles(source, worktree, open));
     const names = [...new Set([...open.gone, ...open.toCopy])];
-    const note =
-      commit && names.length > 0 && noteCarriedChanges(worktree, names, { commit, whenThere });
+    if (!commit || names.length === 0) return whenThere;
     // The chat itself does without the note.
-    const noted = Promise.resolve(note).catch((error) =>
+    const noted = noteCarriedChanges(worktree, names, { commit, whenThere }).catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),
     );
     await Promise.all([whenThere, noted]);
