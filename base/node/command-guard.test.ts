@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { expect, it, vi } from 'vitest';
+import { isAlive } from '../../tests/is-alive';
 import { removeFolder } from './remove-folder-fixture';
 
 it.runIf(process.platform === 'linux')('ends a command of which it has not heard yet', async () => {
@@ -34,6 +35,6 @@ it.runIf(process.platform === 'linux')('ends a command of which it has not heard
   const pid = Number(await text(child.stdout));
   await ended;
   expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 30_000);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 30_000);
   await removeFolder(folder);
 });

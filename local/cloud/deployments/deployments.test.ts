@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it, onTestFinished } from 'vitest';
-import { isAlive } from '../../../base/node/is-alive';
+import { isAlive } from '../../../tests/is-alive';
 import { echo, serverSaying, startPublishingService, visit } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();

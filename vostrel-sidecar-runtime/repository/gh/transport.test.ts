@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { eventually } from '../../../tests/eventually';
+import { isAlive } from '../../../tests/is-alive';
 import { parseGitHubCliResponse } from './api-response';
 import { checkGitHubInvocation } from './command-line';
 import { packGh } from './packaged-program-fixture';
@@ -100,7 +101,7 @@ it('ends the program when nobody waits for it any more', async () => {
   });
   stop.abort();
   expect(await running).toMatchObject({ invocation_status: 'unknown' });
-  expect(() => process.kill(pid, 0)).toThrow();
+  expect(isAlive(pid)).toBe(false);
 });
 
 it('runs no other program than the one that came along', async () => {
