@@ -7,6 +7,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { it } from 'vitest';
 import { setGitIdentity } from '../app/features/project-source/main/project-fixture';
+import { freePort } from '../base/node/free-port';
 import { runGit } from '../base/node/git';
 import { DAY_PLACES } from './agent-day-places';
 import {
@@ -18,7 +19,6 @@ import {
   renameFunction,
   type ScriptedAgent,
 } from './agent-day-scripts';
-import { freePort } from './free-port';
 import { LoopbackProviders, type ModelRequest, type ModelStep } from './loopback-providers';
 import { tokensOf } from './provider-cache';
 import { WorkingApplication } from './working-application';

@@ -2,8 +2,8 @@ import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { succeeds } from '../base/common/succeeds';
+import { freePort } from '../base/node/free-port';
 import { eventually, WAIT } from './eventually';
-import { freePort } from './free-port';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 

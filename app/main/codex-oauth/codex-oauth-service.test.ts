@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
-import { freePort } from '../../../tests/free-port';
+import { freePort } from '../../../base/node/free-port';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/sentences';
 import { MemoryOpener } from '../../shell/memory/system';

@@ -1,9 +1,9 @@
 import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http';
-import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { checkPortReady } from '../../../base/node/check-port-ready';
+import { freePort } from '../../../base/node/free-port';
 import { ownPrograms, readProjectCommands } from '../../../base/node/project/project-commands';
 import { filesIn } from '../../../base/node/project/project-files';
 import { findPageFolder, NO_APP } from '../../../base/node/project/what-makes-app';
@@ -38,16 +38,6 @@ const LOST_AFTER_MS = 60_000;
 const LOOK_EVERY_MS = 50;
 const FIRST_PAGE_MS = 60_000;
 
-async function findFreePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(0, HERE, resolve);
-  });
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
-
 const firstStatus = (port: number, host: string, signal: AbortSignal) =>
   new Promise<number>((resolve, reject) => {
     const headers = { Host: host, Accept: 'text/html' };
@@ -60,7 +50,7 @@ const firstStatus = (port: number, host: string, signal: AbortSignal) =>
 
 async function startApp(script: string, options: SiteStart): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
-  const port = await findFreePort();
+  const port = await freePort();
   let start: LostStart | null = null;
   const app = startCommand({
     ...{ script, folder },

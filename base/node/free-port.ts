@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 /**
- * Below those that systems give to whoever asks for any port, as tests do all the time, and those that a
+ * Below those that systems give to whoever asks for any port, as programs do all the time, and those that a
  * cloud service wants back after a restart.
  */
 const FIRST = 11_000;
@@ -15,8 +15,9 @@ export async function freePort(): Promise<number> {
   const port = FIRST + last;
   const server = createServer();
   try {
-    await once(server.listen(port), 'listening');
-  } catch {
+    await once(server.listen(port, '127.0.0.1'), 'listening');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
     return freePort();
   }
   server.close();
