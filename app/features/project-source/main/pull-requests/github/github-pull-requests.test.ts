@@ -7,6 +7,7 @@ import {
   type RepositoryFailureCode,
 } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { eventually } from '../../../../../../tests/eventually';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
@@ -181,10 +182,14 @@ it('says why GitHub refuses a merge', async () => {
 it("says what of the user's own would go along, until it is pushed", async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
-  const look = async () => {
-    const read = { gitContextService, forceRefresh: true };
-    return (await readGitActionViewForProject(folder, read)).snapshot.unpushedBase;
-  };
+  /** GitHub may need longer to answer than the user shall wait: then nothing is known of the base. */
+  const look = () =>
+    eventually(async () => {
+      const read = { gitContextService, forceRefresh: true };
+      const { snapshot, prLookup } = await readGitActionViewForProject(folder, read);
+      expect(prLookup).toMatchObject({ success: true });
+      return snapshot.unpushedBase;
+    });
   const pushBase = () =>
     runGitActionForProject(
       {
