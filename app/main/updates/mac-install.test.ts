@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -29,7 +29,8 @@ afterEach(() => mac.remove());
 async function install(facts: BundleFacts, targetVersion = facts.version) {
   const application = spawn('true');
   await once(application, 'exit');
-  const helpers: ChildProcess[] = [];
+  let begin = () => {};
+  let ended: Promise<unknown> | undefined;
   const start = await startMacUpdateInstall({
     targetVersion,
     artifactPath: await mac.archive(facts),
@@ -41,13 +42,16 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
     journalStore,
     toolFolders: mac.toolFolders,
     spawnInstallHelper(script) {
-      const helper = spawn('/bin/bash', [script]);
-      helpers.push(helper);
+      // An application that still runs holds the script up until its process has been noted.
+      const helper = spawn('/bin/bash', ['-c', 'read -r; exec /bin/bash "$0"', script]);
+      begin = () => helper.stdin.end('\n');
+      ended = once(helper, 'close');
       return helper;
     },
   });
   expect(start).toEqual({ success: true });
-  await Promise.all(helpers.map((helper) => once(helper, 'close')));
+  begin();
+  await ended;
   return journalStore.read();
 }
 
