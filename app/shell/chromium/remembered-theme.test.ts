@@ -1,21 +1,28 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { copyFile, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { createTheme } from '../system/theme';
 import { rememberTheme } from './remembered-theme';
 
+// This computer's own desktop would say at any moment how it looks.
+vi.mock('../system/after-start', () => ({ afterStart: () => new Promise(() => {}) }));
+
 it('begins as the last run ended: as chosen, or as the desktop looked', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  const start = async () => {
+  onTestFinished(() => removeFolder(folder));
+  const file = join(folder, 'theme');
+  const start = async (remembered = file) => {
     const theme = createTheme();
-    await rememberTheme(theme, () => join(folder, 'theme'))();
+    await rememberTheme(theme, () => remembered)();
     return theme;
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      const { source: next, prefersDark } = await start();
+      // It writes, too, and must not do so in between.
+      await copyFile(file, `${file}-next`);
+      const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
     });
 
@@ -25,12 +32,16 @@ it('begins as the last run ended: as chosen, or as the desktop looked', async ()
   first.source = 'system';
   // Nobody would tell the next run when the desktop is light again.
   await nextIs('system', false);
-  first.isToldOfChanges = true;
-  first.learn(false);
+  first.follow(false);
   first.learn(true);
   await nextIs('system', true);
-  first.learn(false);
+
+  const second = await start();
   await nextIs('system', false);
-  first.source = 'dark';
+  second.follow(true);
+  await nextIs('system', true);
+  second.learn(false);
+  await nextIs('system', false);
+  second.source = 'dark';
   await nextIs('dark', true);
 });

@@ -53,6 +53,14 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     if (this.chosen === 'system') this.emit('changed');
   }
 
+  /** What it looks like now that it tells of changes. */
+  follow(isDark: boolean): void {
+    this.isToldOfChanges = true;
+    if (isDark !== this.systemIsDark) this.learn(isDark);
+    // It began as dark as the last run ended, which only now holds for the next one, too.
+    else if (isDark) this.emit('changed');
+  }
+
   private async followPortal(): Promise<void> {
     const bus = await openMessageBus('session');
     const { destination: sender, path, interface: name } = PORTAL;
@@ -63,8 +71,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
       },
     );
     const value = await bus.call({ ...PORTAL, member: 'Read', signature: 'ss', body: [...SCHEME] });
-    this.isToldOfChanges = true;
-    this.learn(innermost(value) === DARK);
+    this.follow(innermost(value) === DARK);
   }
 
   private async askOnce(): Promise<void> {
