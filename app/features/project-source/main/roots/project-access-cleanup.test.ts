@@ -129,8 +129,10 @@ it('stays closed after a failure until a retry succeeds', async () => {
 
 it('keeps the folders of a project whose own one is gone', async () => {
   await rm(kept, { recursive: true });
+  const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  // Once for the answer, and once more after it.
+  await vi.waitFor(() => expect(retain).toHaveBeenCalledTimes(2));
   expect(trusted()).toEqual([kept]);
 });
 
