@@ -30,6 +30,6 @@ export async function beginCommit(
   };
   // Also after a test that failed.
   onTestFinished(kill);
-  await vi.waitUntil(() => existsSync(isOpen), 20_000);
+  await vi.waitUntil(() => existsSync(isOpen));
   return kill;
 }

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { PATIENCE_MS } from '../../../../../tests/patience';
 import { type Account, ForgeCustodyClient } from './forge-custody-client';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -45,10 +46,10 @@ beforeEach(async () => {
 describe('Vostrel Git', () => {
   it('is not known to be off while the service is away', async () => {
     answers['/forge/custody'] = 500;
-    expect(await client.currentCapability()).toMatchObject({ enabled: false });
+    expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(false);
     answers['/forge/custody'] = { enabled: false };
-    expect(await client.currentCapability()).toMatchObject({ enabled: false });
+    expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(true);
   });
 
@@ -75,7 +76,7 @@ describe('Vostrel Git', () => {
     ['can be off', { '/forge/custody': { enabled: false } }, false],
   ])('%s', async (_name, more, enabled) => {
     Object.assign(answers, more);
-    expect(await client.currentCapability()).toMatchObject({ enabled });
+    expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled });
   });
 
   it('stays as it was last told for thirty days', async () => {

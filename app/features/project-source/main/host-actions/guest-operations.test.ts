@@ -6,7 +6,8 @@ import {
   HostActionErrorCode,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isGuestWorktree, runGit } from '../../../../../base/node/git';
+import { isGuestWorktree } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
