@@ -81,7 +81,12 @@ const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost']
 const gitOf =
   ({ gitPath, gitFolder, env }: MergeRepository) =>
   async (...args: string[]) =>
-    succeeded(await runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], gitFolder, { env }));
+    succeeded(
+      await runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], gitFolder, {
+        env,
+        timeoutMs: MERGE_TIMEOUT_MS,
+      }),
+    );
 
 /**
  * Whether the known commit says more of the two branches than what they have in common: not where they
@@ -94,7 +99,7 @@ export async function isKnownNewest(
   if (!known) return false;
   const { gitPath, gitFolder, env } = repository;
   const find = [`--git-dir=${gitFolder}`, 'merge-base', '--all', base, head];
-  const found = await runCommand(gitPath, find, gitFolder, { env });
+  const found = await runCommand(gitPath, find, gitFolder, { env, timeoutMs: MERGE_TIMEOUT_MS });
   // Histories that were begun apart have nothing in common, of which git says nothing.
   const common = found.code === 1 && !found.stderr ? '' : succeeded(found);
   const newer = [
@@ -128,7 +133,10 @@ async function withAttributesOf<Result>(
   merge: (settings: string[]) => Promise<Result>,
 ): Promise<Result> {
   const read = [`--git-dir=${gitFolder}`, 'cat-file', 'blob', `${commit}:.gitattributes`];
-  const { code, stdout } = await runCommand(gitPath, read, gitFolder, { env });
+  const { code, stdout } = await runCommand(gitPath, read, gitFolder, {
+    env,
+    timeoutMs: MERGE_TIMEOUT_MS,
+  });
   if (code !== 0 || !IS_ABOUT_MERGES.test(stdout)) return merge([]);
   const folder = await mkdtemp(join(tmpdir(), 'merge-'));
   try {
@@ -179,7 +187,7 @@ export async function squashMerge(
     gitPath,
     [`--git-dir=${gitFolder}`, 'commit-tree', merged.tree, '-p', merge.base, '-F', '-'],
     gitFolder,
-    { env, stdin: merge.message },
+    { env, stdin: merge.message, timeoutMs: MERGE_TIMEOUT_MS },
   );
   return { commit: succeeded(committed) };
 }

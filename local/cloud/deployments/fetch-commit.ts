@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runCommand, runGit } from '../../../base/node/git';
 import { removeTree } from '../../../base/node/remove-tree';
-import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
+import { HOST_GIT_TIMEOUT_MS, hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -14,7 +14,8 @@ export async function hasCommit(
 ): Promise<boolean> {
   const place = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
-  return (await runCommand(hostGitPath(), args, repository)).code === 0;
+  const options = { timeoutMs: HOST_GIT_TIMEOUT_MS };
+  return (await runCommand(hostGitPath(), args, repository, options)).code === 0;
 }
 
 /** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */

@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { hostGitEnvironment, hostGitPath } from './host-git';
+import { HOST_GIT_TIMEOUT_MS, hostGitEnvironment, hostGitPath } from './host-git';
 
 /**
  * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
@@ -57,6 +57,7 @@ export function createRepositories(folder: string) {
       const env = hostGitEnvironment(hooks);
       const { code, stdout, stderr, spawnError } = await runCommand(hostGitPath(), args, folder, {
         env,
+        timeoutMs: HOST_GIT_TIMEOUT_MS,
       });
       if (code === 0) return stdout.trim();
       if (code === 1 && !spawnError) return null;
@@ -68,6 +69,7 @@ export function createRepositories(folder: string) {
       runGit([`--git-dir=${pathOf(projectId)}`, ...args], folder, {
         gitPath: hostGitPath(),
         env: hostGitEnvironment(hooks),
+        timeoutMs: HOST_GIT_TIMEOUT_MS,
         ...options,
       }),
 
@@ -81,7 +83,11 @@ export function createRepositories(folder: string) {
       const path = pathOf(projectId);
       if (await exists(projectId)) await removeDeadLocksIn(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path];
-      await runGit(init, folder, { gitPath: hostGitPath(), env: hostGitEnvironment(hooks) });
+      await runGit(init, folder, {
+        gitPath: hostGitPath(),
+        env: hostGitEnvironment(hooks),
+        timeoutMs: HOST_GIT_TIMEOUT_MS,
+      });
       // So that people find their project among the folders.
       await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
     },
