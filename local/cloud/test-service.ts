@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'libsql';
+import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
 import { linkRuntime, openRealtime } from './test-clients';
@@ -97,7 +98,7 @@ export async function startTestService(
     },
     async close() {
       await running.close();
-      await rm(dataFolder, { recursive: true, force: true });
+      await removeFolder(dataFolder);
     },
   };
 }

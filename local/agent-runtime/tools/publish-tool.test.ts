@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { serverSaying, startPublishingService } from '../../cloud/deployments/deployment-fixture';
@@ -72,13 +74,16 @@ it('tells the agent where its app is, or why there is none', async () => {
 
 it('ends only its waiting when it is stopped', async () => {
   const controller = new AbortController();
+  const gate = join(publishing.service.dataFolder, 'gate');
+  const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;
   const slow = {
     ...serverSaying('Hello'),
-    'package.json': JSON.stringify({ scripts: { build: 'sleep 2', start: 'node server.js' } }),
+    'package.json': JSON.stringify({ scripts: { build, start: 'node server.js' } }),
   };
   const shop = await publish('Slow', slow, controller.signal);
   await expect.poll(() => shop.announced.length).toBe(1);
   controller.abort();
   await expect(shop.answer).rejects.toMatchObject({ name: 'AbortError' });
+  await writeFile(gate, '');
   expect((await shop.project.until(shop.run(), 'live')).deployed).toBe(true);
 });

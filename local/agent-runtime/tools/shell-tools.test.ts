@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { PATIENCE_MS as timeout_ms } from '../../../tests/patience';
 import { EventStream } from '../event-stream';
 import type { ToolUse } from './agent-tool';
 import { ProjectTasks } from './project-tasks';
@@ -19,7 +20,7 @@ beforeEach(async () => {
   use = async (name, input) => {
     const tool = tools.find((candidate) => candidate.name === name);
     const around = {
-      ...{ conversationId: 'c1', folder, signal: AbortSignal.any([]) },
+      ...{ chatId: 'c1', folder, signal: AbortSignal.any([]) },
       ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
     };
     return (await tool?.run(input, around as unknown as ToolUse))?.text ?? '';
@@ -47,7 +48,6 @@ it('stops a command at the time that the agent gave it', async () => {
 });
 
 it('says where the whole of a long output is', async () => {
-  const timeout_ms = 20_000;
   const answer = await use('project_shell', { command: 'seq 20000', timeout_ms });
   const [, path] = /is in (\S+); a command/.exec(answer) ?? [];
   expect(await use('project_shell', { command: `sed -n 10000p ${path}`, timeout_ms })).toMatch(
@@ -58,17 +58,17 @@ it('says where the whole of a long output is', async () => {
 it('gives what a command prints in its order, errors too', async () => {
   const command = 'for n in 1 2 3 4 5 6; do echo $n; echo error $n >&2; done; exit 3';
   const lines = [1, 2, 3, 4, 5, 6].map((n) => `${n}\nerror ${n}\n`).join('');
-  expect(await use('project_shell', { command, timeout_ms: 20_000 })).toBe(`${lines}Exit code 3.`);
+  expect(await use('project_shell', { command, timeout_ms })).toBe(`${lines}Exit code 3.`);
 });
 
 it('lets no command wait for an editor', async () => {
-  vi.stubEnv('GIT_SEQUENCE_EDITOR', 'sleep 60 #');
+  vi.stubEnv('GIT_SEQUENCE_EDITOR', 'sleep 1000 #');
   onTestFinished(() => void vi.unstubAllEnvs());
   const git = 'git -c user.name=Ann -c user.email=ann@example.com';
   const command = [
     'export HOME=$PWD',
-    'git config --global sequence.editor "sleep 60 #"',
-    'git config --global core.editor "sleep 60 #"',
+    'git config --global sequence.editor "sleep 1000 #"',
+    'git config --global core.editor "sleep 1000 #"',
     'git init -q .',
     `${git} commit -q --allow-empty -m One`,
     `${git} commit -q --allow-empty -m Two`,
@@ -76,7 +76,5 @@ it('lets no command wait for an editor', async () => {
     `${git} rebase -q -i --root`,
     'git log --format=%s',
   ].join(' && ');
-  expect(await use('project_shell', { command, timeout_ms: 20_000 })).toMatch(
-    /^Two\nOne\nExit code 0\.$/m,
-  );
+  expect(await use('project_shell', { command, timeout_ms })).toMatch(/^Two\nOne\nExit code 0\.$/m);
 });
