@@ -102,8 +102,12 @@ it('says what keeps git from it, and loses nothing', async () => {
   screen.getByText('3 files');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   await kill();
-  actOn('a.txt', 'Stage file');
-  await screen.findByText('2 files');
+  // As long as any git runs that began before the killed one, the lock that this left may be its own.
+  await waitFor(() => {
+    const isStaged = screen.queryByText('2 files') !== null;
+    if (!isStaged) actOn('a.txt', 'Stage file');
+    expect(isStaged).toBe(true);
+  });
 });
 
 it('shows nothing of the former checkout', async () => {

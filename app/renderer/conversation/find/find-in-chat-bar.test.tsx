@@ -64,15 +64,20 @@ it.each([
 ])('says "%s" only once the chat was read', async (expected, isWhole) => {
   cleanup();
   let end = (_isWhole: boolean) => {};
+  const search = vi.fn(() => [{ key: 'a', count: 0 }]);
   const rows: FindableRows = {
-    search: () => [{ key: 'a', count: 0 }],
+    search,
     loadWhole: () => new Promise((resolve) => (end = resolve)),
     reveal: vi.fn(),
     subscribe: () => () => {},
   };
   render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
   await userEvent.type(screen.getByLabelText('Find in chat', { selector: 'input' }), 'zebra');
-  await vi.waitFor(() => expect(count()).toBe('Searching…'));
+  // A slow writer's first letters are searched as well, and the next search reads anew what could not be read.
+  await vi.waitFor(() => {
+    expect(search).toHaveBeenLastCalledWith('zebra');
+    expect(count()).toBe('Searching…');
+  });
   end(isWhole);
   await vi.waitFor(() => expect(count()).toBe(expected));
 });
