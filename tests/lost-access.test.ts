@@ -77,6 +77,8 @@ it('whoever may come back finds what he was writing, and no word of the loss', a
   await notice.waitFor({ state: 'detached' });
   await accept();
   await window.open(`/chat/${chat}`);
+  // The editor that comes before it would give way while its text is replaced.
+  await page.locator('.prompt-markdown-editor').waitFor();
   await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
 
   // A new chat of the project takes it over from one that its host deletes, to the last word.

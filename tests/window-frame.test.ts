@@ -24,15 +24,18 @@ async function newChat(name: string, project_id: string): Promise<string> {
   return id;
 }
 
-/** The page hears what its user is told: it shows a name that was given after it had opened. */
+/** The page hears what its user is told. A first new name may be one that it has read as it opened. */
 async function isListening(chat: string): Promise<void> {
   let name = 0;
-  await eventually(async () => {
-    name += 1;
-    await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${name}` });
-    // A busy page is given more time each time.
-    await page.getByText(`Name ${name}`, { exact: true }).waitFor({ timeout: 1000 * name });
-  });
+  for (const _news of ['read', 'heard']) {
+    await eventually(async () => {
+      name += 1;
+      await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${name}` });
+      const shown = page.getByText(`Name ${name}`, { exact: true }).first();
+      // A busy page is given more time each time.
+      await shown.waitFor({ timeout: 1000 * name });
+    });
+  }
 }
 
 beforeEach(async () => {
@@ -179,13 +182,15 @@ it('leaves what its user may no longer see, and nothing else', async () => {
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
+  let hold = () => {};
   const held = new Promise<void>((resolve) => {
-    void page.route(`**/chat/conversations/${totals}`, async (route: Route) => {
-      const response = await route.fetch();
-      resolve();
-      await released;
-      await route.fulfill({ response }).catch(() => {});
-    });
+    hold = resolve;
+  });
+  await page.route(`**/chat/conversations/${totals}`, async (route: Route) => {
+    const response = await route.fetch();
+    hold();
+    await released;
+    await route.fulfill({ response }).catch(() => {});
   });
   await page.reload();
   await held;

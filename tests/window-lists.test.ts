@@ -70,13 +70,15 @@ it('lets no late answer take back what was told since', async () => {
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
+  let hold = () => {};
   const held = new Promise<void>((resolve) => {
-    void page.route('**/chat/sidebar?*', async (route: Route) => {
-      const response = await route.fetch();
-      resolve();
-      await released;
-      await route.fulfill({ response });
-    });
+    hold = resolve;
+  });
+  await page.route('**/chat/sidebar?*', async (route: Route) => {
+    const response = await route.fetch();
+    hold();
+    await released;
+    await route.fulfill({ response });
   });
   // A conversation that the page does not know makes it read the list again.
   await createConversation('Another one', project.id);
