@@ -1,12 +1,14 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
-import { hasGitEntry, runGit } from '../../../../../base/node/git';
+import { GIT_MUTATION_COMMAND_TIMEOUT_MS, hasGitEntry, runGit } from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
 
 /** A repository that somebody has committed by hand, or an agent with git itself. */
 async function tellOfBarePointer(root: string): Promise<string> {
-  const words = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
+  // Git starts a few programs for each submodule.
+  const limits = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
+  const words = await runGit(['submodule', 'status'], root, limits).then(() => '', messageOf);
   const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(words) ?? [];
   if (!path) return '';
   return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
