@@ -11,6 +11,9 @@ import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
 import { type GitPushTarget, pushGitBranch } from './push';
 import { explainBranchPush } from './push-failure';
 
+// The time that a program may take is counted here then, where a test can let it pass.
+vi.mock('../../../../../base/node/program-launcher', () => ({ programLauncher: () => null }));
+
 let folder: string;
 let project: string;
 const git = (...args: string[]) => runGit(args, project);
