@@ -19,7 +19,9 @@ export function readLinuxStat(pid: number | string): string[] {
 function readLinuxProcess(pid: string): ProcessIdentity[] {
   try {
     const [state, parent, group, ...others] = readLinuxStat(pid);
-    if (state === 'Z') return [];
+    // While other threads go on, its files and ports are still taken.
+    const threads = Number(others[14]);
+    if (state === 'Z' && threads <= 1) return [];
     const started = others[16] ?? '';
     return [{ pid: Number(pid), parent: Number(parent), group: Number(group), started }];
   } catch {
