@@ -305,7 +305,8 @@ describe('after a restart', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await open('a', 'shop');
     await restart();
-    await resolve('a');
+    // The saved tabs are read, and nothing is on its way to the disk.
+    await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
     // The disk takes nothing more.
     await rename(dirname(stateFile()), path('aside'));
