@@ -225,6 +225,8 @@ it('believes the newest word on whether a chat runs, and reads the list when one
   const { id, chats } = await newProject(2);
   const [told, assumed] = chats.map(String) as [string, string];
   const { data, refreshSidebar } = open(id);
+  // What it asks every few seconds would come in between on a busy machine.
+  vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const stop = data.follow();
   await refreshSidebar([id]);
   const tell = (running: boolean, actorRevision: number) =>
