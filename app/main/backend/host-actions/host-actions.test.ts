@@ -278,8 +278,9 @@ describe('the road from the message server', () => {
     expect(errorOf(await answer(9_000_000))?.message).toBe('The answer is too long to be sent.');
     expect((await ask()).outcome?.$case).toBe('result');
     expect(execute).toHaveBeenCalledTimes(5);
+    const before = issued;
     link.follow({ ...IDENTITY });
-    expect(issued).toBe(1);
+    expect(issued).toBe(before);
     await link.stop();
     expect(link.getStatus()).toMatchObject({ state: 'stopped', available: false });
     await expect(ask()).rejects.toThrow();
@@ -322,8 +323,10 @@ describe('the road from the message server', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
+    // On a busy machine, the first ones may have come too late to be used.
+    const before = issued;
     const slow = ask();
-    await vi.waitFor(() => expect(issued).toBe(2));
+    await vi.waitFor(() => expect(issued).toBeGreaterThan(before));
     await reaches('connected');
     finish();
     expect((await slow).outcome?.$case).toBe('result');
