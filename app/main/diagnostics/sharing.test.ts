@@ -225,7 +225,9 @@ it('goes on with the same files after a restart, and after its collector was kil
   const first = start();
   await first.controller.setConsent(true);
   const [grant] = await namesIn('sharing');
-  const [id = 0] = await collectors();
+  const [id] = await collectors();
+  // No id at all would stand for every process of this run.
+  if (!id) throw new Error('There is no collector.');
   process.kill(id, 'SIGKILL');
   await eventually(async () => {
     const [next] = await collectors();
