@@ -6,7 +6,7 @@ import { filesIn, type ProjectFiles } from '../../../../../base/node/project/pro
 import { NO_APP, whatMakesApp } from '../../../../../base/node/project/what-makes-app';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 import { checkedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 
@@ -53,7 +53,7 @@ export async function assertMakesApp(workspace: string): Promise<boolean> {
 /** The changes that publishing will commit, without new files that may hold secrets; null for a folder that is not in git yet. */
 async function listOpenChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
-  const { changedFiles } = await readGitPublishState(workspace, { withoutSubmoduleFiles: true });
+  const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   const isKept = (path: string) => succeeds(runGit(['cat-file', '-e', `HEAD:${path}`], workspace));
   const kept = await Promise.all(changedFiles.map((path) => !mayHoldSecrets(path) || isKept(path)));
   return changedFiles.filter((_path, place) => kept[place]);

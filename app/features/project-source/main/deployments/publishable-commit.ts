@@ -3,7 +3,7 @@ import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
 import { assertNoOpenSubmodule } from '../publishing/open-submodule';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 
 const REFUSALS: CommitRefusals = {
   notRoot: () =>
@@ -34,7 +34,7 @@ export async function preparePublishableCommit(
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {
       // Somebody else may have committed meanwhile.
-      const now = await readGitPublishState(root, { gitPath });
+      const now = await readStateForCommit(root, { gitPath });
       if (!now.hasHead || now.hasChanges) {
         throw new Error(result.error || 'Could not commit workspace changes.');
       }

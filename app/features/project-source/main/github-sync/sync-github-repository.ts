@@ -21,7 +21,7 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import type { GitHubRepositoryTarget } from './creation-receipt';
@@ -97,7 +97,7 @@ async function commitChanges(
 ): Promise<boolean> {
   const { gitPath = resolvedGitPath } = syncOptions;
   const { hasHead } = state;
-  const readState = () => readGitPublishState(root, { gitPath, withoutSubmoduleFiles: true });
+  const readState = () => readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
   const hasChanges = state.hasChanges && (await readState()).hasChanges;
   if (!hasChanges && hasHead) return false;
   const committer = await committerOf(root, syncOptions);
@@ -215,7 +215,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       'The workspace remote does not match this project’s GitHub repository.',
     );
   }
-  const { changedFiles: leftBehind } = await readGitPublishState(root, { gitPath });
+  const { changedFiles: leftBehind } = await readStateForCommit(root, { gitPath });
   const resolveTarget = () =>
     resolveGithubPublishState(root, {
       ...{ gitPath, allowUnpushed: true, withoutSubmoduleFiles: true, preferredRemote: 'origin' },

@@ -15,7 +15,7 @@ import {
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/kept-message';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readGitPublishState, readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
 import type { GitActionRunServices } from '../workspace/actions/run-git-action';
@@ -59,7 +59,7 @@ const branchMoved = (expected: string, current: string) =>
 
 /** The checkout's state, as long as it is on the branch that the caller saw. */
 async function readExpectedState(root: string, expected: string): Promise<GitPublishState> {
-  const state = await readGitPublishState(root);
+  const state = await readStateForCommit(root);
   if (expected && state.branch !== expected) throw new Error(branchMoved(expected, state.branch));
   return state;
 }
@@ -80,12 +80,12 @@ const syncBranch =
       if (!isBound || (provider !== 'github' && provider !== 'vostrel')) {
         throw new Error('A conversation-bound Git destination and branch are required.');
       }
-      const state = await readGitPublishState(root);
+      const state = await readStateForCommit(root);
       if (state.branch !== expected) throw new Error('The checked-out branch changed.');
       const target = await authorizedGitTarget(root, payload, state);
       if (!target) throw new Error('The selected Git destination is unavailable.');
       await bringIn(root, target);
-      return { status: await readGitPublishState(root) };
+      return { status: await readStateForCommit(root) };
     });
 
 /** Signed in as a fetch from there would be. */
@@ -163,7 +163,7 @@ export function createGitOperations(
       };
       const result = await (given ? write(given) : draftAndWrite());
       if (!result.success) throw new Error(result.error || 'Commit failed.');
-      return { commit: result.commit, status: await readGitPublishState(root) };
+      return { commit: result.commit, status: await readStateForCommit(root) };
     });
 
   return {
@@ -196,7 +196,7 @@ export function createGitOperations(
       const target = await authorizedGitTarget(root, payload, state);
       const result = await pushGitBranch(root, target ? onlyTo(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
-      return { upstreamSet: result.upstreamSet, status: await readGitPublishState(root) };
+      return { upstreamSet: result.upstreamSet, status: await readStateForCommit(root) };
     },
     'git.fetch': syncBranch((root, { remote: name, url, branch }) =>
       fetchPinnedGitBranch(root, { name, url }, branch),

@@ -9,7 +9,7 @@ import {
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
-import { readGitPublishState } from './publish-state';
+import { readStateForCommit } from './publish-state';
 
 /** What is said of a checkout that can't be committed as a whole. */
 export interface CommitRefusals {
@@ -35,7 +35,7 @@ export async function readyWorkspaceForCommit(
     throw messageOf(error) === message ? refusals.operationInProgress() : error;
   });
   await leaveOutSecrets(root, { gitPath });
-  const state = await readGitPublishState(root, { gitPath });
+  const state = await readStateForCommit(root, { gitPath });
   if (state.branch === 'HEAD') throw refusals.detached();
   return state;
 }

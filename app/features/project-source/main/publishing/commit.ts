@@ -9,7 +9,7 @@ import { refuse } from '../../../../shared/ipc-failure';
 import type { GuestView } from './guest-view';
 import { findInnerRepository } from './inner-repository';
 import { removeLegacyHooks } from './legacy-hooks';
-import { readGitPublishState } from './publish-state';
+import { readStateForCommit } from './publish-state';
 import { LONG_LISTS, WorkspaceCommit } from './workspace-commit';
 
 export interface GitIdentity {
@@ -110,7 +110,7 @@ export async function createGitCommit(
   const baseline = options.changedFiles
     ? null
     : ((await options.ensureStarterBaseline?.(checkout)) ?? null);
-  if (baseline && !(await readGitPublishState(checkout, options)).hasChanges) {
+  if (baseline && !(await readStateForCommit(checkout, options)).hasChanges) {
     return { success: true, commit: baseline };
   }
   return commitWorkspaceChanges(checkout, message, options);

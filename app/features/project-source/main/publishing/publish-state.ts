@@ -1,6 +1,7 @@
 import {
   GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
 } from '../../../../../base/node/git';
@@ -42,6 +43,11 @@ export function parsePorcelainV2Status(output: string): GitPublishState {
   };
 }
 
+interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
+  /** What is not committed in a submodule is no change of the checkout. */
+  withoutSubmoduleFiles?: boolean;
+}
+
 /** Never changes the repository, nor keeps others from doing so. */
 export async function readGitPublishState(
   checkout: string,
@@ -50,10 +56,7 @@ export async function readGitPublishState(
     signal,
     timeoutMs = GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
     withoutSubmoduleFiles = false,
-  }: Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> & {
-    /** What is not committed in a submodule is no change of the checkout. */
-    withoutSubmoduleFiles?: boolean;
-  } = {},
+  }: StateReadOptions = {},
 ): Promise<GitPublishState> {
   const status = ['status', '--porcelain=v2', '-z', '--branch', '--ahead-behind'];
   if (withoutSubmoduleFiles) status.push('--ignore-submodules=dirty');
@@ -70,3 +73,9 @@ export async function readGitPublishState(
   );
   return parsePorcelainV2Status(output);
 }
+
+/** The same for whoever commits or sends it: git may need longer in a large project than a panel shall wait. */
+export const readStateForCommit = (
+  checkout: string,
+  { timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS, ...options }: StateReadOptions = {},
+): Promise<GitPublishState> => readGitPublishState(checkout, { ...options, timeoutMs });

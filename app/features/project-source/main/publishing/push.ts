@@ -19,7 +19,7 @@ import {
 } from './frozen-transport';
 import { TRUNKS } from './github-publish-state';
 import { removeLegacyHooks } from './legacy-hooks';
-import { readGitPublishState } from './publish-state';
+import { readStateForCommit } from './publish-state';
 
 /** One commit for one branch of one address, and the local branch that it must come from. */
 export interface GitPushTarget {
@@ -209,7 +209,7 @@ export async function pushGitBranch(
     runGit(args, checkout, { env, gitPath, signal, timeoutMs, ...more });
 
   await removeLegacyHooks(checkout, git);
-  const state = await readGitPublishState(checkout, { gitPath, signal, timeoutMs });
+  const state = await readStateForCommit(checkout, { gitPath, signal, timeoutMs });
   if (state.branch === 'HEAD') return refuse('Check out a local branch before pushing.');
   if (!state.hasHead) {
     return {

@@ -7,7 +7,7 @@ import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../p
 import { draftForStillChanges } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/kept-message';
 import { assertNoOpenSubmodule } from '../publishing/open-submodule';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 import {
   draftGitCommitMessageForProject,
   type GenerateCommitDraft,
@@ -26,7 +26,7 @@ export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdent
 /** What is there to be committed, once the user's secrets are out of the way. */
 export async function readStateForPr(root: string): Promise<GitPublishState> {
   await leaveOutSecrets(root);
-  const state = await readGitPublishState(root);
+  const state = await readStateForCommit(root);
   if (state.hasChanges) await assertNoOpenSubmodule(root);
   return state;
 }

@@ -6,7 +6,7 @@ import { managedGit } from '../custody/pinned-remote';
 import { joinMergedWork } from '../merged-work/join-merged-work';
 import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { ManagedHostQuestions } from './ask-managed-host';
@@ -86,7 +86,7 @@ export async function createManagedPr(
     remote: checkout.remote.url,
     sent,
     git: (args) => managedGit(root, args),
-    readCheckout: () => readGitPublishState(root),
+    readCheckout: () => readStateForCommit(root),
     draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };

@@ -7,7 +7,7 @@ import { readGitHubOrigin } from '../../../../../base/node/github-repository-nam
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
 import { withGhSignIn } from '../custody/github/token-environment';
 import { repositoryApplicationFor } from '../custody/repository-application';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import {
   assertReviewed,
@@ -156,7 +156,7 @@ class GitHubCheckpoint {
   }
 
   private async readState() {
-    const state = await readGitPublishState(this.root);
+    const state = await readStateForCommit(this.root);
     if (state.branch === this.request.branch) return state;
     throw new Error('The active checkout is not the conversation feature branch.');
   }

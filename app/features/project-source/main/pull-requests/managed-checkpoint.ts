@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { readExpectedBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
-import { readGitPublishState } from '../publishing/publish-state';
+import { readStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import {
   assertReviewed,
@@ -73,7 +73,7 @@ export async function runManagedCheckpoint(
     throw new Error('The open Forgejo PR no longer matches this branch.');
   }
   const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
-  const { localHeadSha: local, hasChanges } = await readGitPublishState(root);
+  const { localHeadSha: local, hasChanges } = await readStateForCommit(root);
   const isPushed = !hasChanges && remoteHead !== '' && remoteHead === local;
   if (action === 'sync') {
     if (!isPushed || head !== local || previousSha === local) {

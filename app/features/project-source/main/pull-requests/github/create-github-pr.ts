@@ -5,7 +5,7 @@ import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { joinMergedWork } from '../../merged-work/join-merged-work';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
-import { readGitPublishState } from '../../publishing/publish-state';
+import { readStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { explainBranchPush } from '../../publishing/push-failure';
 import { readRemoteHeads } from '../../publishing/remote-head';
@@ -153,7 +153,7 @@ export async function createGitHubPr(
 
   return publishPrWithDraft<CreatedPullRequest>({
     ...{ branch, git, sent },
-    readCheckout: () => readGitPublishState(root),
+    readCheckout: () => readStateForCommit(root),
     draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
     async prepareWrite(text, headSha) {
       const { branch_diff_summary, changed_files, commits } = await readChanges();

@@ -2,7 +2,6 @@ import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
   hasGitEntry,
   leaveOutSecrets,
   lossOfCheckout,
@@ -25,7 +24,7 @@ import {
 } from '../../publishing/commit';
 import type { GuestView } from '../../publishing/guest-view';
 import { commitWithDraft } from '../../publishing/kept-message';
-import { readGitPublishState } from '../../publishing/publish-state';
+import { readStateForCommit } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import { explainBranchPush, explainTrouble } from '../../publishing/push-failure';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
@@ -85,9 +84,6 @@ const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved wh
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
 
-const readState = (checkout: string) =>
-  readGitPublishState(checkout, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
-
 /** One action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
@@ -137,7 +133,7 @@ class GitActionRun {
   /** Fails unless the checkout is on the branch that the user saw. */
   private async ready(): Promise<GitPublishState> {
     const { expectedBranch } = this.request;
-    const state = await readState(this.checkout);
+    const state = await readStateForCommit(this.checkout);
     if (!expectedBranch || state.branch === expectedBranch) return state;
     throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
   }
@@ -182,7 +178,7 @@ class GitActionRun {
       model_selection: modelSelection,
     };
     const commit = async (message: string) => {
-      assertBranchStillMatches(state, await readState(this.checkout));
+      assertBranchStillMatches(state, await readStateForCommit(this.checkout));
       return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
     };
     const draft = () =>
@@ -197,7 +193,7 @@ class GitActionRun {
   }
 
   private async push(state: GitPublishState, message: string): Promise<GitActionResult> {
-    assertBranchStillMatches(state, await readState(this.checkout));
+    assertBranchStillMatches(state, await readStateForCommit(this.checkout));
     const result = await pushGitBranch(this.checkout).catch(explainBranchPush(state.branch));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
