@@ -6,8 +6,15 @@ import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/p
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
+/** Each moment has a port of its own: nobody gets that of a service which is just being started anew. */
+const MOMENT_MS = 100;
+/** From a port that is taken to that of a moment far off. */
+const LEAP = 3_779;
 
-const pickPort = () => FIRST_PORT + Math.floor(Math.random() * PORT_COUNT);
+function pickPort(attempt: number): number {
+  const moment = Math.floor(Date.now() / MOMENT_MS);
+  return FIRST_PORT + ((moment + attempt * LEAP) % PORT_COUNT);
+}
 
 async function listen(server: Server, wanted: number): Promise<number> {
   await new Promise<void>((resolve, reject) => {
@@ -33,9 +40,9 @@ export async function listenOnOwnPort(
 ): Promise<number> {
   const known = wanted ?? (await storedPort(folder, name));
   let port = known === null ? 0 : await listen(server, known);
-  for (let attempt = 1; port === 0; attempt += 1) {
-    port = await listen(server, pickPort()).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE' || attempt > ATTEMPTS) throw error;
+  for (let attempt = 0; port === 0; attempt += 1) {
+    port = await listen(server, pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE' || attempt === ATTEMPTS) throw error;
       return 0;
     });
   }
