@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
-import { readdir, readFile, rm, symlink } from 'node:fs/promises';
+import { readdir, readFile, rm, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MovingDesktop } from './moves-fixture';
@@ -84,7 +84,7 @@ describe('a move to the cloud', () => {
     desk.sandbox.afterRequest = (request) => (request === 'POST prepare' ? broken() : undefined);
     expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));
     expect(phase()).toBe('securing');
-    await vi.waitFor(() => expect(phase()).toBe('idle'), 30_000);
+    await vi.waitFor(() => expect(phase()).toBe('idle'));
 
     desk.sandbox.afterRequest = () => undefined;
     desk.sandbox.onRequest = (request) =>
@@ -217,6 +217,8 @@ describe('a return', () => {
       await git('read-tree', 'HEAD');
       await rm(join(folder, '4.txt'));
       await write(folder, { '.git/index.lock': '' });
+      // Older than any git that others run on this computer, which could have made it.
+      await utimes(join(folder, '.git/index.lock'), 1e9, 1e9);
       await desk.sandbox.work(id, { 'a.txt': '5' });
       expect(await desk.comeBack(id)).toMatchObject({ success: true });
       expect([await textOf(folder, 'a.txt'), await git('status', '--porcelain')]).toEqual([
