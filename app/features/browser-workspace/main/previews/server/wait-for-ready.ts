@@ -58,10 +58,9 @@ export async function waitForReady(
     const reported = reportedUrl();
     const expected = withPreviewUrl(recipe, reported ?? recipe.expectedUrl);
     const url = await findOwn(expected.expectedUrl);
-    // Who is asked only now has no time to answer: what was in the way before still holds.
-    if (signal.aborted) break;
     if (url === null) note(`This server does not listen at ${expected.expectedUrl}.`);
-    else {
+    // Who is asked only now has no time to answer: what was in the way before still holds.
+    else if (!signal.aborted) {
       const isReady =
         (await answers(withPreviewUrl(recipe, url), signal, note)) &&
         (await findOwn(url)) === url &&
