@@ -1,11 +1,18 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { freePort } from '../../../../../../base/node/free-port';
 import { eventually } from '../../../../../../tests/eventually';
 import { isAlive } from '../../../../../../tests/is-alive';
@@ -31,7 +38,8 @@ const host = valueOf('--host') ?? '127.0.0.1';
 if (words.includes('--idle')) setInterval(() => {}, 1000);
 else {
   const server = createServer((request, response) => {
-    if (!words.includes('--slow')) response.end(String(process.pid));
+    if (words.includes('--slow')) appendFileSync('asked', request.url);
+    else response.end(String(process.pid));
     if (request.url === '/crash') process.exit(3);
     if (request.url === '/move') {
       server.close(() => server.listen(0, host, tell));
@@ -153,11 +161,13 @@ it('never takes the page of a stranger for its own', async () => {
 
 it('names what was in the way last', async () => {
   const port = await freePort();
-  const slow = recipe(port, '--slow');
-  const readinessCheck = { type: 'http' as const, timeoutMs: 3000 };
-  expect((await manager.run('w', { ...slow, readinessCheck })).logsTail.at(-1)).toBe(
-    `http://127.0.0.1:${port}/ did not answer in time.`,
-  );
+  const time = new AbortController();
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(time.signal);
+  const start = manager.run('w', recipe(port, '--slow'));
+  await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
+  timeout.mockRestore();
+  time.abort();
+  expect((await start).logsTail.at(-1)).toBe(`http://127.0.0.1:${port}/ did not answer in time.`);
 });
 
 it('keeps the name of an address where nobody else answers, whatever the server listens on', async () => {
