@@ -1,5 +1,10 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { leaveOutSecrets, listWithGit, withProjectGitLock } from '../../../../../base/node/git';
+import {
+  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  leaveOutSecrets,
+  listWithGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import { commitOf } from './guest-deed';
 
@@ -13,7 +18,8 @@ export async function listFilesShownByCommit(
   if (!extent) return [];
   // No commit takes these along.
   await withProjectGitLock(root, () => leaveOutSecrets(root));
-  const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
+  const patient = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
+  const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root, patient);
   if (extent === 'staged') {
     const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');
     return staged.filter((path) => hides(path));

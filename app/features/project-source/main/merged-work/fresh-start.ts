@@ -82,7 +82,7 @@ function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRem
 const gitIn =
   ({ path }: Checkout) =>
   (...args: string[]) =>
-    runGit(args, path);
+    runGit(args, path, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
 
 async function readState(checkout: Checkout) {
   const status = ['status', '--porcelain=v1', '-z', '--untracked-files=all'];
