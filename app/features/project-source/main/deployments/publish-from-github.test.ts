@@ -1,7 +1,8 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
 import {
   startTestService,
@@ -33,7 +34,7 @@ afterAll(async () => {
   await service.close();
   await github.stop();
   vi.unstubAllEnvs();
-  await rm(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 it("publishes a chat's branch by way of the repository's trunk", async () => {

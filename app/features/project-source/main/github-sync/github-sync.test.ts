@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { installNetworkEnvironment } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { GitHub, hasGh, type User } from '../../../../../tests/github/github';
 import { resolveProjectCheckoutRegistration } from '../checkouts/checkout-registration';
@@ -64,7 +65,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
-  await rm(desktop.home, { recursive: true, force: true });
+  await removeFolder(desktop.home);
 });
 afterAll(async () => {
   await cloud.close();

@@ -1,8 +1,9 @@
-import { appendFile, mkdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, rename, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import { installNetworkEnvironment } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { EventStream } from '../../../../../local/agent-runtime/event-stream';
 import type { ToolUse } from '../../../../../local/agent-runtime/tools/agent-tool';
 import { ProjectTasks } from '../../../../../local/agent-runtime/tools/project-tasks';
@@ -49,7 +50,7 @@ afterAll(async () => {
   await service.close();
   await github.stop();
   vi.unstubAllEnvs();
-  await rm(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 interface Place {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { appendFile, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { readGitHubApp } from '../../../../../../local/cloud/github/github-app';
 import { linkRuntime } from '../../../../../../local/cloud/test-clients';
 import {
@@ -64,7 +65,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.unstubAllEnvs();
   await Promise.all([ann, bob].map((who) => who.request('DELETE', '/github/connection')));
-  await rm(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 afterAll(async () => {
   await service.close();
