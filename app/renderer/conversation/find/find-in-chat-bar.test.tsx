@@ -13,6 +13,13 @@ const viewport = {
 };
 const count = () => screen.getByRole('status').textContent;
 
+/** Once it has the keyboard: until then its first letters would be selected, and the next one would replace them. */
+async function fieldToType(): Promise<HTMLElement> {
+  const input = screen.getByLabelText('Find in chat', { selector: 'input' });
+  await vi.waitFor(() => expect(document.activeElement).toBe(input));
+  return input;
+}
+
 beforeEach(() => {
   document.body.innerHTML =
     '<div class="chat-thread-scroll"><p id="a">a word</p><p id="b">word</p><p id="c">word</p></div>';
@@ -23,8 +30,7 @@ afterEach(cleanup);
 
 it('steps through the matches, from the first key on', async () => {
   const user = userEvent.setup();
-  const input = screen.getByLabelText('Find in chat', { selector: 'input' });
-  await vi.waitFor(() => expect(document.activeElement).toBe(input));
+  const input = await fieldToType();
   await user.keyboard('word{Enter}{Enter}');
   expect(count()).toBe('3 / 3');
   await user.keyboard('{ArrowDown}');
@@ -38,7 +44,7 @@ it('steps through the matches, from the first key on', async () => {
 
 it('finds what was typed after a pause, and says when there is nothing', async () => {
   const user = userEvent.setup();
-  const input = screen.getByLabelText('Find in chat', { selector: 'input' });
+  const input = await fieldToType();
   await user.type(input, 'word');
   await vi.waitFor(() => expect(count()).toBe('1 / 3'));
   await user.type(input, 's');
@@ -72,7 +78,7 @@ it.each([
     subscribe: () => () => {},
   };
   render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
-  await userEvent.type(screen.getByLabelText('Find in chat', { selector: 'input' }), 'zebra');
+  await userEvent.type(await fieldToType(), 'zebra');
   // A slow writer's first letters are searched as well, and the next search reads anew what could not be read.
   await vi.waitFor(() => {
     expect(search).toHaveBeenLastCalledWith('zebra');
@@ -97,7 +103,7 @@ it('shows the first match as soon as the turn that has it was read', async () =>
     },
   };
   render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
-  await userEvent.type(screen.getByLabelText('Find in chat', { selector: 'input' }), 'zebra');
+  await userEvent.type(await fieldToType(), 'zebra');
   await vi.waitFor(() => expect(count()).toBe('Searching…'));
   place = 1;
   await vi.waitFor(() => {
