@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { PreviewConfig } from '../../../contract/previews';
@@ -74,6 +75,8 @@ export class PreviewProcess {
       child.once('exit', async (code) => {
         const signal = AbortSignal.timeout(SILENCE_AFTER_EXIT_MS);
         await succeeds(once(child, 'close', { signal }));
+        // A busy process may come here before it has read what the server printed: that comes first.
+        await turnOfTheLoop();
         this.flush();
         resolve({ code });
       });

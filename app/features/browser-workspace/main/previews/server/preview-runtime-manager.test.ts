@@ -17,6 +17,7 @@ import { freePort } from '../../../../../../base/node/free-port';
 import { eventually } from '../../../../../../tests/eventually';
 import { isAlive } from '../../../../../../tests/is-alive';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
+import { PreviewProcess } from './preview-process';
 import { PreviewRuntimeManager } from './preview-runtime-manager';
 
 /** Serves its own process id, after it has done what its other words say. */
@@ -229,6 +230,19 @@ it('says how a server ended that was running', async () => {
       lastExitCode: 3,
     }),
   );
+});
+
+it('has read all that a server printed, however busy this process was at its end', async () => {
+  const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  const read: string[] = [];
+  const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
+  const script = ['-c', 'sleep 0.7; echo written'];
+  // The end of all three is noticed at once, before the output of the second one is read.
+  spawn('echo', ['first']).stdout.once('data', () => stand(1500));
+  const server = new PreviewProcess({ ...recipe(1), command: '/bin/sh', args: script }, {}, reader);
+  spawn('true').once('exit', () => stand(400));
+  stand(400);
+  expect([await server.ended, read]).toEqual([{ code: 0 }, ['written']]);
 });
 
 it('says why a command can not be started', async () => {
