@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/is-alive';
+import { CommandGuard } from './command-guard';
 import { programLauncher } from './program-launcher';
 import { type RunOptions, runProgram } from './run-program';
 
@@ -87,7 +88,8 @@ it('has read all that a program wrote, however busy this process was at its end'
   const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   // The end of all three is noticed at once, before the output of the second one is read.
   spawn('echo', ['first']).stdout.once('data', () => stand(1500));
-  const second = shell('sleep 0.7; echo written');
+  // With a guard, this process starts it itself.
+  const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });
   spawn('true').once('exit', () => stand(400));
   stand(400);
   expect((await second).stdout.toString()).toBe('written\n');
