@@ -35,6 +35,6 @@ it.runIf(process.platform === 'linux')('ends a command of which it has not heard
   const pid = Number(await text(child.stdout));
   await ended;
   expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 30_000);
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
   await removeFolder(folder);
 });

@@ -19,7 +19,7 @@ const expectFreed = () =>
   vi.waitFor(async () => {
     await removeDeadLocks(folder);
     expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
-  }, 20_000);
+  });
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'locks-'));

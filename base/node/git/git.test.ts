@@ -140,7 +140,7 @@ exec ${stdout.trim()} "$@"
     const gitPath = await install();
     const project = join(folder, 'a "project"');
     await mkdir(project);
-    const ours = (...args: string[]) => runGit(args, project, { gitPath });
+    const ours = (...args: string[]) => runPatientGit(args, project, { gitPath });
     await ours('init', '-q', '-b', 'main');
     await expect(ours('worktree', 'add', '-h')).rejects.toThrow();
     const usage = await runCommand(gitPath, ['worktree', 'add', '-h'], project);
