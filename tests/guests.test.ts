@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { buildGuestProgram, type Site, serveSite } from './guest-fixture';
@@ -30,7 +30,8 @@ const FORM = `<!doctype html><title>Form</title>
 <input id="day" type="date" value="2030-05-06" style="top: 310px"
   onchange="document.title = value">
 <input id="files" type="file" multiple style="top: 350px">
-<button style="top: 390px" onclick="open('', '', 'width=100,height=100')">Empty popup</button>
+<button style="top: 390px"
+  onclick="open('', '', 'width=100,height=100'); document.title = 'opened'">Empty popup</button>
 <a href="tel:123" style="top: 430px">Call</a>
 <a href="/call" style="top: 460px">Call by a site</a>
 <button style="top: 490px"
@@ -301,15 +302,10 @@ describe('a guest page in the window', () => {
   });
 
   it('does not wait for an answer to what a window asks that nobody sees', async () => {
-    // One that asks before anybody follows its questions is closed after ten seconds, and tells nothing.
-    await eventually(async () => {
-      await program.obey({
-        script: `await guests[0].evaluate(
-          "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
-          { userGesture: true })`,
-      });
-      const told = expect.objectContaining({ name: 'new-window' });
-      await vi.waitFor(() => expect(program.events).toContainEqual(told), 5000);
+    await program.obey({
+      script: `await guests[0].evaluate(
+        "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
+        { userGesture: true })`,
     });
     const url = `${site.origin}/popup`;
     expect(await program.next('new-window')).toMatchObject({ url });
@@ -400,6 +396,8 @@ describe('a guest page in the window', () => {
     // One that never goes anywhere says nothing of the next link.
     await page.mouse.click(20, 400);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
+    // Until its window begins, the page takes no press.
+    await eventually(async () => expect(await ask(program, 'document.title')).toBe('opened'));
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
     // One that hears later where it shall go.

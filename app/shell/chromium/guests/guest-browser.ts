@@ -35,6 +35,14 @@ const WITHOUT_NETWORK = [
 /** How long a refused window may live to tell where it was going: some learn it from a server first. */
 const REFUSAL_MS = 10_000;
 
+/** Nobody sees what a refused window asks, and the page that opened it stands still meanwhile. */
+function dismissQuestions(target: ProtocolSession): void {
+  target.on('Page.javascriptDialogOpening', () => {
+    target.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  });
+  target.send('Page.enable').catch(() => {});
+}
+
 /** One browser without a window of its own: the guests of a partition, or all that keep nothing. */
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
@@ -51,7 +59,10 @@ export class GuestBrowser {
     private readonly profileFolder: string,
   ) {
     const { connection } = process;
-    connection.on('Target.targetCreated', ({ targetInfo }) => void this.judgeTarget(targetInfo));
+    connection.on('Target.attachedToTarget', (event) => {
+      // Sessions that we ask for ourselves wait for nobody.
+      if (event.waitingForDebugger) void this.judgeTarget(event);
+    });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
       this.pageOf(frameId)?.refuseDownload(url),
     );
@@ -94,8 +105,10 @@ export class GuestBrowser {
     const { connection } = process;
     const [{ userAgent }] = await Promise.all([
       connection.send('Browser.getVersion'),
-      connection.send('Target.setDiscoverTargets', {
-        discover: true,
+      connection.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
         filter: [{ type: 'page' }],
       }),
     ]);
@@ -202,27 +215,22 @@ export class GuestBrowser {
     });
   }
 
-  /** Whatever we did not open ourselves has to go. */
-  private async judgeTarget({ targetId, openerId }: Protocol.Target.TargetInfo): Promise<void> {
-    await this.opening;
-    if (this.pages.has(targetId) || this.connection.isClosed) return;
-    this.refused.set(targetId, openerId);
-    setTimeout(() => this.closeRefused(targetId), REFUSAL_MS).unref();
-    this.dismissQuestions(targetId).catch(() => {});
-  }
-
-  /** Nobody sees what a refused window asks, and the page that opened it stands still meanwhile. */
-  private async dismissQuestions(targetId: string): Promise<void> {
+  /** Whatever we did not open ourselves has to go. Nothing of it runs before: whoever opened it waits. */
+  private async judgeTarget({
+    sessionId,
+    targetInfo: { targetId, openerId },
+  }: Protocol.Target.AttachedToTargetEvent): Promise<void> {
     const { connection } = this;
-    const { sessionId } = await connection.send('Target.attachToTarget', {
-      targetId,
-      flatten: true,
-    });
     const target = new ProtocolSession(connection, sessionId, targetId);
-    target.on('Page.javascriptDialogOpening', () => {
-      target.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
-    });
-    await target.send('Page.enable');
+    if (!openerId) await this.opening;
+    const isOurs = this.pages.has(targetId);
+    if (!isOurs) {
+      this.refused.set(targetId, openerId);
+      setTimeout(() => this.closeRefused(targetId), REFUSAL_MS).unref();
+      dismissQuestions(target);
+    }
+    target.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    if (isOurs) connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});
   }
 
   private closeRefused(targetId: string): void {
