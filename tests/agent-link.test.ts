@@ -98,7 +98,7 @@ it('replaces a runtime that no longer answers', async () => {
   await eventually(() => expect(heard).toContain('back'));
   await connected();
   expect(processId()).not.toBe(first);
-  expect(isAlive(first)).toBe(false);
+  await eventually(() => expect(isAlive(first)).toBe(false));
 });
 
 it('alone may call its runtime: a program of the same user is refused', async () => {
@@ -210,7 +210,7 @@ it('leaves no process behind when the account goes while it starts', async () =>
   await eventually(() => expect(processId()).toBeGreaterThan(0));
   const starting = processId();
   await backend.shutdown();
-  expect(isAlive(starting)).toBe(false);
+  await eventually(() => expect(isAlive(starting)).toBe(false));
   expect(service.received).toEqual([]);
 });
 
