@@ -27,8 +27,12 @@ async function drive(application: StartedApplication) {
   context?.setDefaultTimeout(WAIT.timeout);
   // The shell answers the page's question about leaving; without this the driver would.
   context?.on('dialog', () => {});
-  const page = context?.pages()[0];
-  if (!page) throw new Error('There is no page.');
+  // The browser can be driven a moment before it has its page.
+  const page = await eventually(() => {
+    const [first] = context?.pages() ?? [];
+    if (!first) throw new Error('There is no page.');
+    return first;
+  });
   // Of a load that was over before it came, the driver may never hear.
   await page.waitForURL(/^https?:/, { waitUntil: 'commit' });
   return { driver, page };
@@ -97,6 +101,8 @@ it('takes links from a second start, and starts again when the user restarts it 
   await page.evaluate('void DesktopBridge.restartApp()');
   const question = await asked;
   await question?.getByRole('heading', { name: 'Restart Vostrel?' }).waitFor();
+  // Its first button takes the keyboard as the page is drawn.
+  await question?.locator('button:focus', { hasText: 'Cancel' }).waitFor();
   await rm(debuggingPortFile(application.userDataFolder));
   await question?.keyboard.press('Tab');
   await question?.keyboard.press('Enter').catch(() => {});
@@ -161,7 +167,12 @@ it('opens with its cloud service when a link is clicked while nothing runs', asy
   const first = await start();
   await first.says('Vostrel is ready.');
   const file = join(first.home, 'data', 'applications', 'vostrel-dev-links.desktop');
-  const launcher = await vi.waitFor(() => readFile(file, 'utf8'), WAIT);
+  const launcher = await vi.waitFor(async () => {
+    // The file is there a moment before its text.
+    const text = await readFile(file, 'utf8');
+    expect(text).toContain('Exec=');
+    return text;
+  }, WAIT);
   first.child.kill('SIGINT');
   expect(await first.end()).toBe(0);
 

@@ -94,7 +94,12 @@ export class StartedApplication {
   }
 
   async remove(): Promise<void> {
-    for (const { id } of await this.everyProcess()) killIfAlive(id);
+    await vi.waitFor(async () => {
+      // Each may have just started another.
+      const left = await this.everyProcess();
+      for (const { id } of left) killIfAlive(id);
+      if (left.length > 0) throw new Error(`Still running: ${left.map(({ command }) => command)}`);
+    }, WAIT);
     await removeFolder(this.home);
   }
 
