@@ -53,13 +53,14 @@ async function expectFollowed() {
 }
 
 /** Ends git so long after it has begun to write the merged files. */
-async function interruptGit(afterMs: number): Promise<void> {
+async function interruptGit(afterMs: number, ...settings: string[]): Promise<void> {
   await git('fetch', '--quiet');
-  const child = spawn('git', ['merge', '--quiet', '--ff-only', 'origin/main'], { cwd: folder });
+  const args = [...settings, 'merge', '--quiet', '--ff-only', 'origin/main'];
+  const child = spawn('git', args, { cwd: folder, detached: true });
   const ended = once(child, 'exit');
   while (!existsSync(join(folder, 'new')) && child.exitCode === null) await nextRound();
   await sleep(afterMs);
-  child.kill('SIGKILL');
+  if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
 }
 
@@ -81,7 +82,11 @@ it.each([0, 3, 6, 12])('follows where git was killed %i ms after it began to wri
 });
 
 it("says once why it can't, and touches nothing that the user has changed since", async () => {
-  await interruptGit(0);
+  // However late it is ended, it is still at its last file.
+  const attributes = join(project.folder, 'attributes');
+  await writeFile(attributes, '/new/999 filter=held\n');
+  const held = ['filter.held.smudge=sleep 600', `core.attributesFile=${attributes}`];
+  await interruptGit(0, ...held.flatMap((setting) => ['-c', setting]));
   await writeFile(join(folder, 'a.txt'), 'mine');
   await follow();
   await follow();
