@@ -3,12 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { listProcesses, type ProcessIdentity } from './processes';
 
 /**
- * Whether a process was started with this variable. Only Linux tells; elsewhere a process is lost that
- * leaves both its group and the parents by which it is known.
+ * Whether a process was started with this variable; null while it is just starting, and has none at all.
+ * Only Linux tells; elsewhere a process is lost that leaves both its group and the parents by which it is
+ * known.
  */
-function hasVariable(pid: number, variable: string): boolean {
+function hasVariable(pid: number, variable: string): boolean | null {
   try {
-    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable);
+    const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
+    return environment === '' ? null : environment.split('\0').includes(variable);
   } catch {
     return false;
   }
@@ -52,8 +54,9 @@ export async function endProcessTree(
     for (const entry of mark ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
       if (known.get(entry.pid)?.started === entry.started || strangers.has(key)) continue;
-      if (mark && hasVariable(entry.pid, mark)) known.set(entry.pid, entry);
-      else strangers.add(key);
+      const isOurs = mark && hasVariable(entry.pid, mark);
+      if (isOurs) known.set(entry.pid, entry);
+      else if (isOurs === false) strangers.add(key);
     }
     return processes.filter(({ pid, started }) => known.get(pid)?.started === started);
   };
