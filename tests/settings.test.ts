@@ -44,7 +44,10 @@ async function openKeys() {
 
 async function expectAnswer(prompt: string, answer: string) {
   await sendPrompt(page, prompt);
-  await page.locator('.answer-stream').last().getByText(answer).waitFor(WAIT);
+  // Answers to earlier prompts may say the same.
+  const row = '.chat-message-list__row';
+  const turn = page.locator(`${row}:has-text("${prompt}") + ${row} .answer-stream`);
+  await turn.getByText(answer).waitFor(WAIT);
   await button('Send message').waitFor(WAIT);
 }
 
