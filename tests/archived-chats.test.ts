@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { succeeds } from '../base/common/succeeds';
 import { freePort } from '../base/node/free-port';
 import { eventually, WAIT } from './eventually';
+import { signalIfAlive } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
@@ -83,11 +84,12 @@ it('nothing runs on in a chat that was archived elsewhere while this computer sl
   await eventually(async () => expect(await running()).toEqual([true, true]));
 
   const asleep = await application.processes();
-  for (const id of asleep) process.kill(id, 'SIGSTOP');
+  // A git that it had just started may have ended since.
+  for (const id of asleep) signalIfAlive(id, 'SIGSTOP');
   // The same service would still know what was missed.
   await cloud.interrupt();
   await cloud.resume();
   await working.ask('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });
-  for (const id of asleep) process.kill(id, 'SIGCONT');
+  for (const id of asleep) signalIfAlive(id, 'SIGCONT');
   await eventually(async () => expect(await running()).toEqual([false, false]));
 });

@@ -13,13 +13,15 @@ export function isAlive(pid: number): boolean {
 }
 
 /** Many end by themselves, with the one that had started them. */
-export function killIfAlive(pid: number): void {
+export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {
   try {
-    process.kill(pid, 'SIGKILL');
+    process.kill(pid, signal);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error;
   }
 }
+
+export const killIfAlive = (pid: number): void => signalIfAlive(pid, 'SIGKILL');
 
 /** The processes whose command line, or whose environment, holds the text. */
 export async function processesWith(
