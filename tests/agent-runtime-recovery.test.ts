@@ -136,9 +136,12 @@ describe('a quit', () => {
       { text: 'All is done.' },
     ]);
     await ask('m1', 'Write them anew.');
-    await eventually(() =>
-      expect(JSON.stringify(service.reports.at(-1)?.units)).toContain('All is done.'),
-    );
+    // Until the answer is written down, its turn is still under way.
+    await eventually(() => {
+      const told = JSON.stringify(service.reports.at(-1)?.units);
+      expect(told).toContain('All is done.');
+      expect(told).not.toContain('"running"');
+    });
     await runtime.shutDown();
     expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
   });

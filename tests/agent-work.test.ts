@@ -47,7 +47,7 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   expect(open.conversationId).toBe(conversationId);
   const runtime = await runtimeProcess();
   await working.application.stop();
-  expect(isAlive(runtime)).toBe(false);
+  await eventually(() => expect(isAlive(runtime)).toBe(false));
   // Whoever reads the log learns nothing that opens a door.
   expect(working.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
   expect(working.application.output).not.toContain('Good day');

@@ -60,6 +60,19 @@ afterEach(async () => {
   providers.stop();
 });
 
+/** The wheel turns the page on for a moment. Counted in frames, which a busy machine draws late. */
+const COMES_TO_REST = `(element) => new Promise((resolve) => {
+  let top = NaN;
+  let frames = 0;
+  requestAnimationFrame(function look() {
+    const next = element.getBoundingClientRect().top;
+    frames = next === top ? frames + 1 : 0;
+    top = next;
+    if (frames < 20) requestAnimationFrame(look);
+    else resolve();
+  });
+})`;
+
 const topOf = async (locator: Locator) =>
   Math.round((await locator.boundingBox())?.y ?? Number.NaN);
 
@@ -97,13 +110,8 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
     await page.mouse.wheel(0, -400);
     expect(await topOf(heading)).toBeGreaterThan(100);
   });
-  // The wheel turns the page on for a moment.
-  const line = await eventually(async () => {
-    const top = await topOf(heading);
-    await page.waitForTimeout(200);
-    expect(await topOf(heading)).toBe(top);
-    return top;
-  });
+  await heading.evaluate(COMES_TO_REST);
+  const line = await topOf(heading);
   letAnswer();
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await topOf(heading)).toBe(line);

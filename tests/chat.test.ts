@@ -47,8 +47,11 @@ it('a user who reads higher up sees what they send, and has the whole queue in r
   const latest = page.getByRole('button', { name: 'Scroll to bottom' });
   const readHigherUp = async () => {
     await page.getByRole('region', { name: 'Conversation' }).hover();
-    await page.mouse.wheel(0, -600);
-    await latest.waitFor(WAIT);
+    await eventually(async () => {
+      // The answer may not be drawn yet, and there is nowhere to go.
+      await page.mouse.wheel(0, -600);
+      await latest.waitFor({ timeout: 2000 });
+    });
   };
   await sendPrompt(page, 'run seq 1 99');
   await press(page, 'Allow once');
