@@ -243,6 +243,8 @@ describe('the road from the message server', () => {
       await server.close();
       await rm(folder, { recursive: true, force: true });
     });
+    // Its start would take the time that a link gives whoever issues credentials.
+    await vi.waitFor(server.running);
   });
 
   async function ask(change: Partial<HostActionRequest> = {}): Promise<HostActionResponse> {
