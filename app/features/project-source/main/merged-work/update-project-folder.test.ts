@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { beginCommit } from '../../../../../base/node/git/open-commit-fixture';
@@ -110,6 +110,8 @@ it('follows by itself after a commit whose message is still being written', asyn
   const kill = await beginCommit(folder);
   const told = tellOfMerge('Merged PR #7.', await update());
   await kill();
+  // Older than any git that others run on this computer, which could have made it.
+  await utimes(join(folder, '.git/index.lock'), 1e9, 1e9);
   expect(told).toMatch(
     /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. After that, it follows when/,
   );
