@@ -9,6 +9,7 @@ import { useSidebarState } from './use-sidebar-state';
 
 afterEach(() => {
   cleanup();
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
@@ -91,6 +92,8 @@ it('takes a running chat that is opened for idle only when its page says so', as
     ...{ activeProjectId: 'a', collapsedProjects: {}, sidebarRefreshKey: 0 },
     ...{ activeConversationId: null as string | null, activeConversationBusy: false },
   };
+  // The service, asked again every few seconds, would say that it runs.
+  vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const { result, rerender } = renderHook(useSidebarState, { wrapper, initialProps: inputs });
   const isRunning = () => result.current.busyMap[id];
   await waitFor(() => expect(isRunning()).toBe(true));
