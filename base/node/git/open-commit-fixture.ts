@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
+import { indexLockOf } from './git-folder';
 
 /**
  * A commit whose user is still writing the message, so that the checkout's files are locked. The answer
@@ -33,3 +34,9 @@ export async function beginCommit(
   await vi.waitUntil(() => existsSync(isOpen));
   return kill;
 }
+
+/**
+ * Makes the lock that a killed commit has left older than any git that others run on this computer: as long
+ * as one of them could have made it, it would stay.
+ */
+export const ageLock = (checkout: string): Promise<void> => utimes(indexLockOf(checkout), 1e9, 1e9);

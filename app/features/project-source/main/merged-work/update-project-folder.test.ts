@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { beginCommit } from '../../../../../base/node/git/open-commit-fixture';
+import { ageLock, beginCommit } from '../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
@@ -110,8 +110,7 @@ it('follows by itself after a commit whose message is still being written', asyn
   const kill = await beginCommit(folder);
   const told = tellOfMerge('Merged PR #7.', await update());
   await kill();
-  // Older than any git that others run on this computer, which could have made it.
-  await utimes(join(folder, '.git/index.lock'), 1e9, 1e9);
+  await ageLock(folder);
   expect(told).toMatch(
     /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. After that, it follows when/,
   );

@@ -12,7 +12,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
+import { ageLock, beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -335,10 +335,8 @@ describe('the channels', () => {
       error: expect.stringMatching(/^“git .*commit -a.*” \(process \d+\) is changing/),
     });
     await kill();
-    // As long as any git runs that began before the killed one, the lock that this left may be its own.
-    await vi.waitFor(async () =>
-      expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true }),
-    );
+    await ageLock(project);
+    expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true });
     await expect(shell.call(stageFile, project, '../a')).rejects.toThrow('project-relative');
   });
 });

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { removeDeadLocks } from '../../../../../../base/node/git/dead-locks';
 import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
-import { beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
+import { ageLock, beginCommit } from '../../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { isThere } from '../../../../../../base/node/is-there';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
@@ -433,16 +433,14 @@ describe('a conversation', () => {
       error: expect.stringMatching(/^“git .* commit .*” \(process \d+\) is actively writing/),
     });
     await kill();
+    await ageLock(project);
     await mkdir(join(project, '.git/rebase-merge'));
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringContaining('rebase'),
     });
     expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('hotfix/login');
-    // As long as any git runs that began before the killed one, the lock that this left may be its own.
-    await vi.waitFor(async () => {
-      await removeDeadLocks(project);
-      await git('checkout', '-q', '--detach');
-    });
+    await removeDeadLocks(project);
+    await git('checkout', '-q', '--detach');
     expect(await shell.call(ipc.gitContext, project)).toEqual({
       success: false,
       error: 'Check out a local branch before using git actions in Vostrel.',
