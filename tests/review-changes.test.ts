@@ -1,7 +1,7 @@
-import { access, mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { beginCommit } from '../base/node/git/open-commit-fixture';
+import { ageLock, beginCommit } from '../base/node/git/open-commit-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
@@ -94,9 +94,7 @@ it("a commit has the user's own words and none of his keys, also after git was k
   );
   await isAtWork.waitFor(WAIT);
   await kill();
-  // Older than any git that others run on this computer, which could have made it.
-  const lock = await runGit(['rev-parse', '--git-path', 'index.lock'], folder);
-  await utimes(lock, 1e9, 1e9);
+  await ageLock(folder);
   await press('Commit changes');
   await page.getByText(/^Committed changes successfully\. “\.env” was left out/).waitFor(WAIT);
   expect(await page.getByRole('button', { name: /^one.txt Untracked/ }).count()).toBe(0);
