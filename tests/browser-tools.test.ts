@@ -55,8 +55,8 @@ interface Result {
   [member: string]: unknown;
 }
 
-/** The machine may have other work. */
-const PATIENT = { timeout_ms: 10_000 };
+/** The machine may have other work: the longest that a call may take. */
+const PATIENT = { timeout_ms: 30_000 };
 
 let site: Site;
 let browser: Awaited<ReturnType<typeof startBrowserProgram>>;

@@ -89,6 +89,8 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
 
   await sendPrompt(working.page, `search http://${address}/`);
   const link = working.page.locator('.answer-stream a', { hasText: 'Preview' }).first();
+  // While the answer grows, a link may be drawn anew between its focus and the key.
+  await link.waitFor(WAIT);
   await working.page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   await link.press('Enter', WAIT);
   await tab('Sign in').waitFor(WAIT);

@@ -676,10 +676,13 @@ describe('the main process and its guests', () => {
         2400, 1600, 1,
       ]),
     );
-    await run(`
-      await guests[0].sendInput({ type: 'mouseDown', x: 10, y: 10, clickCount: 1 });
-      await guests[0].sendInput({ type: 'mouseUp', x: 10, y: 10, clickCount: 1 });`);
-    expect(await ask(program, 'button.textContent')).toBe('true');
+    // The browser may still be drawing the page in its new size.
+    await eventually(async () => {
+      await run(`
+        await guests[0].sendInput({ type: 'mouseDown', x: 10, y: 10, clickCount: 1 });
+        await guests[0].sendInput({ type: 'mouseUp', x: 10, y: 10, clickCount: 1 });`);
+      expect(await ask(program, 'button.textContent')).toBe('true');
+    });
     await run('await guests[0].emulate(null)');
     await eventually(async () => expect(await ask(program, 'innerWidth')).toBe(1200));
 
