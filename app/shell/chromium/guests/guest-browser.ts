@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { NewWindowRequest } from '../../contents';
@@ -31,6 +32,10 @@ const WITHOUT_NETWORK = [
   '--proxy-bypass-list=<-loopback>',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
+
+/** Where nothing else draws, the processor shows pages some milliseconds sooner this way. */
+const GRAPHICS =
+  process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
 /** How long a refused window may live to tell where it was going: some learn it from a server first. */
 const REFUSAL_MS = 10_000;
@@ -98,6 +103,7 @@ export class GuestBrowser {
         '--enable-unsafe-extension-debugging',
         // A page that comes back from there tells nothing of itself.
         '--disable-back-forward-cache',
+        ...GRAPHICS,
         ...(hasNetwork ? [] : WITHOUT_NETWORK),
       ],
     });
