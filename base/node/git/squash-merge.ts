@@ -78,15 +78,14 @@ async function mergeInWorktree(
 /** For what is in no branch, whoever commits. */
 const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
 
-const gitOf =
-  ({ gitPath, gitFolder, env }: MergeRepository) =>
-  async (...args: string[]) =>
-    succeeded(
-      await runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], gitFolder, {
-        env,
-        timeoutMs: MERGE_TIMEOUT_MS,
-      }),
-    );
+const runIn = (
+  { gitPath, gitFolder, env }: MergeRepository,
+  args: string[],
+  stdin?: string,
+): Promise<CommandResult> =>
+  runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], gitFolder, {
+    ...{ env, stdin, timeoutMs: MERGE_TIMEOUT_MS },
+  });
 
 /**
  * Whether the known commit says more of the two branches than what they have in common: not where they
@@ -97,9 +96,7 @@ export async function isKnownNewest(
   { base, head, known }: MergedCommits,
 ): Promise<boolean> {
   if (!known) return false;
-  const { gitPath, gitFolder, env } = repository;
-  const find = [`--git-dir=${gitFolder}`, 'merge-base', '--all', base, head];
-  const found = await runCommand(gitPath, find, gitFolder, { env, timeoutMs: MERGE_TIMEOUT_MS });
+  const found = await runIn(repository, ['merge-base', '--all', base, head]);
   // Histories that were begun apart have nothing in common, of which git says nothing.
   const common = found.code === 1 && !found.stderr ? '' : succeeded(found);
   const newer = [
@@ -109,7 +106,7 @@ export async function isKnownNewest(
     '--not',
     known,
   ];
-  return !(await gitOf(repository)(...newer));
+  return !succeeded(await runIn(repository, newer));
 }
 
 /** The base as a commit that also follows the known one, from which git then looks at both sides. */
@@ -118,7 +115,7 @@ async function followKnown(repository: MergeRepository, merge: MergedCommits): P
   if (!known || !(await isKnownNewest(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
-  return gitOf(repository)(...NOBODY, ...commit);
+  return succeeded(await runIn(repository, [...NOBODY, ...commit]));
 }
 
 const IS_ABOUT_MERGES = /\b(?:merge|binary)\b/;
@@ -128,15 +125,12 @@ const IS_ABOUT_MERGES = /\b(?:merge|binary)\b/;
  * reads that only where files lie.
  */
 async function withAttributesOf<Result>(
-  { gitPath, gitFolder, env }: MergeRepository,
+  repository: MergeRepository,
   commit: string,
   merge: (settings: string[]) => Promise<Result>,
 ): Promise<Result> {
-  const read = [`--git-dir=${gitFolder}`, 'cat-file', 'blob', `${commit}:.gitattributes`];
-  const { code, stdout } = await runCommand(gitPath, read, gitFolder, {
-    env,
-    timeoutMs: MERGE_TIMEOUT_MS,
-  });
+  const read = ['cat-file', 'blob', `${commit}:.gitattributes`];
+  const { code, stdout } = await runIn(repository, read);
   if (code !== 0 || !IS_ABOUT_MERGES.test(stdout)) return merge([]);
   const folder = await mkdtemp(join(tmpdir(), 'merge-'));
   try {
@@ -153,17 +147,11 @@ export async function mergeTrees(
   repository: MergeRepository,
   merge: MergedCommits,
 ): Promise<MergedTree> {
-  const { gitPath, gitFolder, env } = repository;
   const followed = { base: await followKnown(repository, merge), head: merge.head };
   const flags = ['--allow-unrelated-histories', '--name-only', '--no-messages', '-z'];
   const commits = [followed.base, followed.head];
   const merged = await withAttributesOf(repository, merge.base, (settings) =>
-    runCommand(
-      gitPath,
-      [`--git-dir=${gitFolder}`, ...settings, 'merge-tree', '--write-tree', ...flags, ...commits],
-      gitFolder,
-      { env, timeoutMs: MERGE_TIMEOUT_MS },
-    ),
+    runIn(repository, [...settings, 'merge-tree', '--write-tree', ...flags, ...commits]),
   );
   if (merged.code === USAGE) return mergeInWorktree(repository, followed);
   const [tree = '', ...conflicts] = splitList(merged.stdout);
@@ -182,12 +170,6 @@ export async function squashMerge(
 ): Promise<SquashResult> {
   const merged = await mergeTrees(repository, merge);
   if ('conflicts' in merged) return merged;
-  const { gitPath, gitFolder, env } = repository;
-  const committed = await runCommand(
-    gitPath,
-    [`--git-dir=${gitFolder}`, 'commit-tree', merged.tree, '-p', merge.base, '-F', '-'],
-    gitFolder,
-    { env, stdin: merge.message, timeoutMs: MERGE_TIMEOUT_MS },
-  );
-  return { commit: succeeded(committed) };
+  const commit = ['commit-tree', merged.tree, '-p', merge.base, '-F', '-'];
+  return { commit: succeeded(await runIn(repository, commit, merge.message)) };
 }

@@ -38,6 +38,11 @@ export function createRepositories(folder: string) {
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
 
   const exists = (projectId: string) => isThere(join(pathOf(projectId), 'HEAD'));
+  const hostGit = () => ({
+    gitPath: hostGitPath(),
+    env: hostGitEnvironment(hooks),
+    timeoutMs: HOST_GIT_TIMEOUT_MS,
+  });
 
   return {
     folder,
@@ -67,9 +72,7 @@ export function createRepositories(folder: string) {
     /** Runs git in a project's repository. */
     git: (projectId: string, args: string[], options: GitRunOptions = {}): Promise<string> =>
       runGit([`--git-dir=${pathOf(projectId)}`, ...args], folder, {
-        gitPath: hostGitPath(),
-        env: hostGitEnvironment(hooks),
-        timeoutMs: HOST_GIT_TIMEOUT_MS,
+        ...hostGit(),
         ...options,
       }),
 
@@ -83,11 +86,7 @@ export function createRepositories(folder: string) {
       const path = pathOf(projectId);
       if (await exists(projectId)) await removeDeadLocksIn(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path];
-      await runGit(init, folder, {
-        gitPath: hostGitPath(),
-        env: hostGitEnvironment(hooks),
-        timeoutMs: HOST_GIT_TIMEOUT_MS,
-      });
+      await runGit(init, folder, hostGit());
       // So that people find their project among the folders.
       await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
     },
