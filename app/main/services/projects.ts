@@ -27,6 +27,7 @@ import {
 } from '../../features/project-source/main/roots/project-root-registry';
 import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
 import { createStarterSource } from '../../features/project-source/main/starters/materialize-starter';
+import type { CommitDrafts } from '../../features/project-source/main/workspace/actions/draft-commit';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -166,7 +167,7 @@ export const checkoutServices: Service<
     backendLifecycle: BackendLifecycle<Backend>;
     custodyClient: ForgeCustodyClient;
     deviceRegistration: () => Promise<void>;
-    gitWork: ProjectChats;
+    gitWork: ProjectChats & CommitDrafts;
     github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectCalls;
@@ -191,6 +192,7 @@ export const checkoutServices: Service<
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       registerDesktopDevice: services.deviceRegistration,
       chats: services.gitWork,
+      commitDrafts: services.gitWork,
       github: services.github.connection,
       ...services.projectCalls,
       async isManagedSourceAvailable() {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useOptionalUserPreferences } from '../account/preferences/user-preferences';
 import type { GitNotice } from '../changes/git-bar/git-notice';
 import { useCodeBackup } from '../changes/git-bar/use-code-backup';
 import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
@@ -26,6 +27,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
   const areGitActionsDisabled = !surface.canUseProjectSurfaceActions || !isLoaded;
   const projectPath = (isLoaded || isProjectResolving ? surface.projectPath : null) ?? null;
   const isOfProject = !conversation?.project_id || conversation.project_id === activeProject?.id;
+  const preferences = useOptionalUserPreferences()?.preferences;
   const [controlNotice, setControlNotice] = useState<GitNotice | null>(null);
   const trailingControls = useCodeBackup({
     project: isLoaded && isOfProject ? activeProject : null,
@@ -34,6 +36,10 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
     runsOnThisDevice: runtime.runsOnThisDevice,
     isAgentBusy: thread.isActorBusy,
     areGitActionsDisabled,
+    describeChat: () => ({
+      conversationTitle: conversation?.title,
+      modelSelection: conversation?.model_selection ?? preferences?.default_model_selection,
+    }),
     onProjectUpdated: page.onProjectUpdated,
     onNotice: setControlNotice,
     onOpenGitHubSettings: () => page.onNavigateToSettings('github-integration'),

@@ -1,6 +1,7 @@
 import { event, request, signal } from '../../../shared/channels/channel';
 import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
+import type { ModelSelection } from '../../../shared/model-selection';
 import type { CustodyRoute, SourceStorageProvider } from './custody';
 
 /** The ways to GitHub: `gh` as the user signed it in here, the GitHub App, or a saved token. */
@@ -110,6 +111,9 @@ export interface GitHubSyncRequest {
   repositoryName?: string;
   /** Newer commits of the branch on GitHub are merged into it first. */
   mergeNewer?: boolean;
+  /** With these a model says what is committed. */
+  conversationTitle?: string | null;
+  modelSelection?: ModelSelection | null;
 }
 
 /** How a project's work came to GitHub. */

@@ -46,7 +46,7 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
       areGitActionsDisabled: false,
     },
     ...{ chatPath: null, onProjectUpdated() {}, onNotice() {}, onOpenGitHubSettings() {} },
-    onAskAgent() {},
+    ...{ onAskAgent() {}, describeChat: () => ({}) },
     ...facts,
   };
   const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackup(inputs), { initialProps });

@@ -6,6 +6,9 @@ import type { GitNotice } from './git-notice';
 
 export type SyncWish = Pick<GitHubSyncRequest, 'repositoryName' | 'mergeNewer'>;
 
+/** What a model is told of the chat whose work it describes. */
+export type DescribedChat = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
+
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 
 /** What the user can do after a failed sync. Absent where the window has no way there. */

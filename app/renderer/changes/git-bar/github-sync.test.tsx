@@ -31,6 +31,7 @@ function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> =
       {...{ projectPath, onNotice, onProjectUpdated }}
       project={{ ...project, ...facts }}
       disabled={false}
+      describeChat={() => ({ conversationTitle: 'Keep drafts' })}
     />
   );
   const { rerender } = render(draw('/p'));
@@ -49,6 +50,7 @@ it('brings the work to GitHub once, and says so for a while', async () => {
   expect(syncGitHubRepo).toHaveBeenCalledExactlyOnceWith({
     projectId: 'proj_1',
     projectPath: '/p',
+    conversationTitle: 'Keep drafts',
   });
   screen.getByText('Syncing GitHub…');
   expect(isGitHubSyncInFlight('proj_1')).toBe(true);
@@ -117,9 +119,9 @@ it('makes a repository of another name where the first is taken', async () => {
   const action = (onNotice.mock.lastCall?.[0] as GitNotice | undefined)?.action;
   expect(action?.label).toBe('Create “p-2”');
   await act(async () => action?.onClick());
-  expect(syncGitHubRepo).toHaveBeenLastCalledWith({
-    ...{ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p-2' },
-  });
+  expect(syncGitHubRepo).toHaveBeenLastCalledWith(
+    expect.objectContaining({ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p-2' }),
+  );
 });
 
 it('has the agent merge what git could not', () => {

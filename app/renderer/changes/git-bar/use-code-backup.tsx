@@ -6,6 +6,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import { CodeBackupControl } from './code-backup-control';
 import type { GitNotice } from './git-notice';
 import { GitHubSyncControl } from './github-sync-control';
+import type { DescribedChat } from './github-sync-outcome';
 import { useManagedCustodyBackup } from './use-managed-custody-backup';
 
 const AGENT_RUNS = 'The agent is running. Wait for it to finish before backing up the repository.';
@@ -18,6 +19,7 @@ export interface CodeBackupInputs {
   runsOnThisDevice: boolean;
   isAgentBusy: boolean;
   areGitActionsDisabled: boolean;
+  describeChat(): DescribedChat;
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings(): void;
@@ -68,6 +70,7 @@ export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
             project={project}
             projectPath={syncPath}
             {...{ disabled, disabledReason }}
+            describeChat={() => latest().describeChat()}
             onProjectUpdated={(updated) => latest().onProjectUpdated(updated)}
             onNotice={(notice) => latest().onNotice(notice)}
             onOpenGitHubSettings={() => latest().onOpenGitHubSettings()}

@@ -5,6 +5,7 @@ import { linkedToRepository } from '../../services/placement/linked-to-repositor
 import { codeBackups } from '../../services/platform/main-process';
 import type { GitNotice } from './git-notice';
 import {
+  type DescribedChat,
   githubSyncNotice,
   SYNC_FAILED,
   type SyncRemedies,
@@ -22,6 +23,7 @@ export interface GitHubSyncInputs {
   project: Project;
   projectPath: string;
   disabled: boolean;
+  describeChat(): DescribedChat;
   /** Gets the record that knows the repository. */
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
@@ -70,7 +72,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     // After a failure the earlier success would speak for work that is not there.
     setSyncedAt(null);
     try {
-      const answer = await bridge.syncGitHubRepo({ projectId: project.id, projectPath, ...wish });
+      const place = { projectId: project.id, projectPath };
+      const answer = await bridge.syncGitHubRepo({ ...place, ...latest().describeChat(), ...wish });
       if (!isCurrent()) return;
       const notice = githubSyncNotice(answer, remedies());
       onNotice(notice);

@@ -217,6 +217,8 @@ it('shows that a pull request is created for as long as that takes', async () =>
   show();
   await screen.findByText('first');
   change({ publishState: { hasChanges: true }, createPrDisabled: false });
+  const message = screen.getByLabelText('Describe this commit');
+  fireEvent.change(message, { target: { value: 'feat: say it' } });
   let end = () => {};
   runGitAction.mockImplementationOnce(
     () =>
@@ -227,6 +229,9 @@ it('shows that a pull request is created for as long as that takes', async () =>
   fireEvent.click(screen.getByRole('button', { name: 'Create pull request' }));
   change({ publishState: { hasChanges: false }, scopedPrInfo: { state: 'OPEN', number: 7 } });
   screen.getByRole('button', { name: 'Creating…' });
+  expect(runGitAction).toHaveBeenCalledWith(
+    expect.objectContaining({ operation: 'create-pr', commitMessage: 'feat: say it' }),
+  );
   end();
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });

@@ -2,6 +2,7 @@ import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { Icon, PanelSkeleton } from '../../kit';
+import { useLatest } from '../../kit/use-latest';
 import type { RightRailBodyProps } from '../../regions';
 import { GitActionResult } from '../git-context/git-action-result';
 import { type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
@@ -116,6 +117,8 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     if (!created || next?.hasMoreToDo) setOutcome(next);
   }
 
+  // The button outlives many drawings, and the words that are typed meanwhile.
+  const latestRun = useLatest(run);
   const isCreating = activeAction === 'create-pr';
   // What is offered changes with each step of it.
   const offersCreation = isCreating || offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
@@ -127,11 +130,11 @@ function OpenChangesPanel(props: ChangesPanelProps) {
           view={actionView}
           isCreating={isCreating}
           isBusy={activeAction !== null}
-          onCreate={() => void run('create-pr')}
+          onCreate={() => void latestRun()('create-pr')}
         />
       ),
     );
-  }, [offersCreation, actionView, activeAction, conversation]);
+  }, [offersCreation, actionView, activeAction]);
   useEffect(() => () => onHeaderActionsChange(null), [onHeaderActionsChange]);
 
   const result = (
@@ -157,7 +160,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
         {result}
         <PullRequestDetail
           key={pullRequest.linkedUrl}
-          {...{ ...props, git, pullRequest, conversationId: conversation.id }}
+          {...{ ...props, git, pullRequest, conversationId: conversation.id, message, setMessage }}
           activityProjectId={linked.managedProjectOf(pullRequest.url)}
           activeWorktreeId={first?.state.id.replace(/^worktree:/, '') ?? null}
           hasUncommittedChanges={Boolean(first?.uncommitted)}

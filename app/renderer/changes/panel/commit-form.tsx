@@ -1,17 +1,15 @@
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
-import { Button, Input } from '../../kit';
+import { Button } from '../../kit';
+import { type CommitMessage, CommitMessageField } from '../git-context/commit-message-field';
 import type { LocalChangeSet } from '../lists/change-sets';
 
 type CommitOperation = Extract<GitOperation, 'commit' | 'commit-staged'>;
 
-export interface CommitControl {
+export interface CommitControl extends CommitMessage {
   disabled: boolean;
   disabledReason?: string;
   /** What is under way. */
   running: GitOperation | null;
-  /** The user's own words for the commit. */
-  message: string;
-  setMessage(message: string): void;
   run(operation: CommitOperation): void;
 }
 
@@ -48,13 +46,7 @@ export function CommitForm({ changes, commit }: CommitFormProps) {
         if (!other && !isDisabled) run(operation);
       }}
     >
-      <Input
-        aria-label="Describe this commit"
-        placeholder="Commit message, or leave it to the model"
-        value={message}
-        disabled={running !== null}
-        onChange={(event) => setMessage(event.target.value)}
-      />
+      <CommitMessageField {...{ message, setMessage }} disabled={running !== null} />
       <div className="changes__commits">
         {commits.map(([operation, label]) => (
           <Button

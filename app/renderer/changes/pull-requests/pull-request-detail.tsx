@@ -4,6 +4,7 @@ import type { GitOperation } from '../../../features/project-source/contract/git
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
+import { type CommitMessage, CommitMessageField } from '../git-context/commit-message-field';
 import { GitActionResult } from '../git-context/git-action-result';
 import type { GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
 import { githubUrlOf } from './github-url';
@@ -22,6 +23,9 @@ const NOT_FOUND = 'This pull request can’t be read from here. Open it in your 
 /** What the agent is asked to do. */
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
+
+/** Else the changes would not be part of the pull request. */
+const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
   return (
@@ -46,7 +50,8 @@ interface PullRequestDetailProps
       RightRailBodyProps,
       'isPanelActive' | 'onPrefillPrompt' | 'onAddSelectedTextPill' | 'viewer'
     >,
-    Omit<CheckoutFacts, 'view'> {
+    Omit<CheckoutFacts, 'view'>,
+    CommitMessage {
   conversationId: string;
   pullRequest: LinkedPullRequest;
   /** Given when Vostrel itself keeps it. */
@@ -60,6 +65,7 @@ interface PullRequestDetailProps
 /** One pull request of the chat, with what can be done with it from the chat's checkout. */
 export function PullRequestDetail(props: PullRequestDetailProps) {
   const { conversationId, pullRequest, isPanelActive, git, viewer, onPrefillPrompt } = props;
+  const { message, setMessage } = props;
   const { number, url, title, isConfirmed } = pullRequest;
   const { actionView: view, activeAction, runGitAction } = git;
   const place = { conversationId, url: pullRequest.linkedUrl, number };
@@ -114,8 +120,13 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     setOutcome(null);
     let last: GitActionOutcome | null = null;
     for (const operation of operations) {
-      const next = await runGitAction(operation, { prHeadSha: details?.headSha });
+      const isCommit = operation === 'commit';
+      const next = await runGitAction(operation, {
+        prHeadSha: details?.headSha,
+        ...(isCommit && { commitMessage: message.trim() }),
+      });
       if (!next) break;
+      if (isCommit && next.ok) setMessage('');
       // What was done first is what the user has asked for.
       last = next.ok && last ? last : next;
       if (operation === 'merge-pr' && next.pullRequest?.state === 'MERGED') loaded.markMerged();
@@ -126,6 +137,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     refresh();
   }
 
+  const commitBlock = view.commitDisabled ? view.commitDisabledReason : undefined;
   const isRunning = activeAction !== null;
   const isMerging = activeAction === 'merge-pr';
   const action = (label: string, running: string, operations: GitOperation[], reason?: string) => (
@@ -140,14 +152,18 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     </Button>
   );
   const actions: Record<'changes' | 'commits', () => ReactNode> = {
-    changes: () =>
-      action(
-        'Commit changes',
-        'Committing…',
-        // Else they would not be part of the pull request.
-        ['commit', 'create-pr'],
-        view.commitDisabled ? view.commitDisabledReason : undefined,
-      ),
+    changes: () => (
+      <form
+        className="merge-box__commit"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!isRunning && !commitBlock) void run(...COMMIT);
+        }}
+      >
+        <CommitMessageField {...{ message, setMessage }} disabled={isRunning} />
+        {action('Commit changes', 'Committing…', COMMIT, commitBlock)}
+      </form>
+    ),
     commits: () => action('Update pull request', 'Updating…', ['create-pr']),
   };
 

@@ -10,6 +10,7 @@ import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
 import { defaultGitActionView } from '../git-context/default-git-action-view';
+import type { useGitActions } from '../git-context/use-git-actions';
 import { namedPullRequest, searchPullRequests, withSummaries } from './linked-pull-requests';
 import { missingFromPullRequest, offersPullRequest } from './pull-request-actions';
 import { PullRequestDetail } from './pull-request-detail';
@@ -94,16 +95,21 @@ const details = {
   ...{ baseBranch: 'main', headBranch: 'work', headSha: 'b' },
 };
 
-function open(actionView = view({}), activeAction: GitOperation | null = null) {
+function open(
+  actionView = view({}),
+  activeAction: GitOperation | null = null,
+  { message = '', setMessage = vi.fn() } = {},
+) {
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
-  const runGitAction = vi.fn(async () => null);
+  const runGitAction = vi.fn<ReturnType<typeof useGitActions>['runGitAction']>(async () => null);
   const git = { actionView, activeAction, runGitAction };
   const shown = (conversationId: string, url = URL, state = 'OPEN') => (
     <QueryClientProvider client={client}>
       <PlatformProvider service={platformService}>
         <PullRequestDetail
           {...{ conversationId, activityProjectId: null, isLoading: false, viewer: null }}
-          {...{ activeWorktreeId: null, hasUncommittedChanges: false, isPanelActive: true }}
+          {...{ activeWorktreeId: null, isPanelActive: true, message, setMessage }}
+          hasUncommittedChanges={actionView.publishState?.hasChanges === true}
           pullRequest={{ ...linked, url, state, isConfirmed: true }}
           git={git as never}
           onRetry={() => {}}
@@ -185,6 +191,22 @@ it('sends what resolves a conflict', async () => {
   const { runGitAction } = open(view({}, { ahead: 1 }));
   fireEvent.click(await screen.findByRole('button', { name: 'Update pull request' }));
   expect(runGitAction).toHaveBeenCalledWith('create-pr', { prHeadSha: 'b' });
+});
+
+it("commits with the user's own words what the pull request is to get", async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  const setMessage = vi.fn();
+  const shown = { ...view({}, { hasChanges: true }), commitDisabled: false };
+  const { runGitAction } = open(shown, null, { message: ' fix: keep drafts ', setMessage });
+  runGitAction.mockResolvedValue({ ok: true, message: 'Done.' });
+  fireEvent.keyDown(await screen.findByLabelText('Describe this commit'), { key: 'Enter' });
+  await vi.waitFor(() => expect(runGitAction).toHaveBeenCalledTimes(2));
+  expect(runGitAction.mock.calls).toEqual([
+    ['commit', { prHeadSha: 'b', commitMessage: 'fix: keep drafts' }],
+    ['create-pr', { prHeadSha: 'b' }],
+  ]);
+  expect(setMessage).toHaveBeenCalledExactlyOnceWith('');
 });
 
 it('takes no press for a merge that could not begin, as the update is still being read', async () => {

@@ -3,6 +3,7 @@ import type { SyncedProject } from '../github-sync/github-sync';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
 import type { MaterializeStarter } from '../starters/starter-source';
+import type { CommitDrafts } from '../workspace/actions/draft-commit';
 import type { ProjectChats } from './bring-chats-along';
 import type { GitHubAccess } from './github-connection';
 
@@ -44,6 +45,7 @@ export interface CheckoutServices {
   registerDesktopDevice: () => Promise<void>;
   roots: ProjectRoots;
   github?: GitHubAccess;
+  commitDrafts: CommitDrafts;
   /** Null for whatever the cloud service does not answer. */
   readProjectSource: (projectId: string) => Promise<SyncedProject | null>;
   /** Whether Vostrel Git is offered; without it projects are kept here or on GitHub. */

@@ -54,6 +54,10 @@ export class TestDesktop {
       getCheckoutLinkAuth: () => ({ accessToken: this.caller.token, accountId: this.caller.id }),
       getAccessToken: async () => this.caller.token,
       registerDesktopDevice: async () => {},
+      commitDrafts: {
+        getAllowedProjectRoots: registry.trustedValues,
+        generateCommitDraft: async () => ({ message: 'Drafted' }),
+      },
       roots: {
         registry,
         areKnown: async () => true,

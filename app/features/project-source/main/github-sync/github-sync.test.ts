@@ -114,7 +114,7 @@ it('brings a new project to GitHub with `gh` alone, and its later changes', asyn
     'b.txt',
   ]);
   expect(await git('log', '-1', '--format=%s %an %ae')).toBe(
-    'Back up latest changes ada 7+ada@users.noreply.github.com',
+    'Drafted ada 7+ada@users.noreply.github.com',
   );
   expect(github.repositories.size).toBe(1);
 });

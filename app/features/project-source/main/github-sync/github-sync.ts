@@ -5,6 +5,7 @@ import { refuse } from '../../../../shared/ipc-failure';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
+import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
@@ -22,6 +23,7 @@ interface GitHubSyncServices
   extends Pick<
     CheckoutServices,
     | 'apiBaseUrl'
+    | 'commitDrafts'
     | 'deviceSession'
     | 'getAccessToken'
     | 'getBackend'
@@ -41,7 +43,7 @@ function nextName(name: string): string {
 }
 
 async function syncProject(
-  { projectId, projectPath: workspace, repositoryName, mergeNewer }: GitHubSyncRequest,
+  { projectId, projectPath: workspace, repositoryName, mergeNewer, ...chat }: GitHubSyncRequest,
   services: GitHubSyncServices & { github: NonNullable<CheckoutServices['github']> },
 ): Promise<GitHubSyncAnswer> {
   const { getCheckoutLinkAuth, github, roots } = services;
@@ -85,6 +87,16 @@ async function syncProject(
   const result = await syncGithubRepository(workspace, {
     ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer },
     repositoryName: name,
+    draftMessage: (root, branch) =>
+      draftGitCommitMessageForProject(
+        root,
+        {
+          branch,
+          conversation_title: chat.conversationTitle ?? null,
+          model_selection: chat.modelSelection ?? null,
+        },
+        services.commitDrafts,
+      ),
     ...(!knownRepository && {
       registerRepository: (repository) =>
         registerProjectRepository(
@@ -107,10 +119,14 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
   const githubSyncs = new Set<string>();
 
   return async (request: unknown): Promise<GitHubSyncAnswer> => {
-    const { projectId, projectPath, repositoryName, mergeNewer } = (request ?? {}) as Record<
-      string,
-      unknown
-    >;
+    const {
+      projectId,
+      projectPath,
+      repositoryName,
+      mergeNewer,
+      conversationTitle,
+      modelSelection,
+    } = (request ?? {}) as Partial<GitHubSyncRequest>;
     if (!hasText(projectId) || !hasText(projectPath)) {
       return refuse('A project is required before it can be backed up.');
     }
@@ -131,6 +147,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
     try {
       const wanted = {
         ...{ projectId, projectPath, mergeNewer: mergeNewer === true },
+        ...{ conversationTitle, modelSelection },
         repositoryName: hasText(repositoryName) ? repositoryName : undefined,
       };
       return await syncProject(wanted, { ...services, github });

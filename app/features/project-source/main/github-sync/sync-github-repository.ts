@@ -21,6 +21,7 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
+import { commitWithDraft } from '../publishing/kept-message';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
@@ -35,6 +36,8 @@ interface GitHubSyncOptions {
   repositoryName: string;
   /** Fails once nobody may want it any more. */
   assertCurrent: () => void;
+  /** What a commit is to be called; fails where nobody can say. */
+  draftMessage: (root: string, branch: string) => Promise<string>;
   /** Newer commits of the branch on GitHub are merged into it first. */
   mergeNewer?: boolean;
   /** Tells the cloud service of a repository that the project has not known. */
@@ -102,8 +105,14 @@ async function commitChanges(
   if (!hasChanges && hasHead) return false;
   const committer = await committerOf(root, syncOptions);
   const options = { ...committer, gitPath, allowEmpty: !hasChanges };
-  const message = hasHead ? 'Back up latest changes' : 'Initial backup';
-  const result = await createGitCommit(root, message, options).catch((error) => {
+  const commit = (message: string) => createGitCommit(root, message, options);
+  // Without a model the work has to come to GitHub, too.
+  const draft = () =>
+    syncOptions.draftMessage(root, state.branch).catch(() => 'Back up latest changes');
+  const result = await (hasHead
+    ? commitWithDraft(root, state, draft, commit)
+    : commit('Initial backup')
+  ).catch((error) => {
     if (error instanceof Error && 'code' in error) throw error;
     return refuse(messageOf(error));
   });

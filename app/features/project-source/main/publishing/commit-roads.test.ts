@@ -120,6 +120,7 @@ const ROADS: Record<string, Road> = {
     syncGithubRepository(folder, {
       ...{ commands, knownRepository: `ada/${name}`, repositoryName: name },
       assertCurrent() {},
+      draftMessage: async () => 'Drafted',
     }).then(
       ({ notice = '' }) => ({ isDone: true, said: notice }),
       (error: Error) => ({ isDone: false, said: error.message }),

@@ -71,12 +71,14 @@ export async function readPublicationBranchChanges(
   };
 }
 
-/** Drafts a commit message from a diff of bearable length. */
+/** Drafts a commit message from a diff of bearable length, before which something else may be said. */
 export async function draftPublicationCommit<Request extends { diff: string }>(
   request: Request,
   generate: (request: Request) => Promise<{ message: string }>,
+  preface = '',
 ): Promise<string> {
-  const { message } = await generate({ ...request, diff: shortenPublicationDiff(request.diff) });
+  const diff = preface + shortenPublicationDiff(request.diff, USUAL_LIMIT - preface.length);
+  const { message } = await generate({ ...request, diff });
   const text = message.trim();
   if (text) return text;
   throw new Error('Could not draft a commit message. Try again or enter one manually.');

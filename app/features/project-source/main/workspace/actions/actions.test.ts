@@ -180,7 +180,9 @@ describe('an action', () => {
       conversation_title: 'Login',
       model_selection: null,
       changed_files: ['readme.md', 'new.txt'],
-      diff: expect.stringContaining('+new.txt'),
+      diff: expect.stringMatching(
+        /^Write as this project does.*\n- readme.md\n\ndiff --git.*\+new.txt/s,
+      ),
     });
     expect(await act('commit')).toMatchObject({ error: 'There are no local changes to commit.' });
     expect(await act('push')).toMatchObject({ error: 'There are no committed changes to push.' });
@@ -295,7 +297,10 @@ describe('an action', () => {
     await write('readme.md', 'changed\n'.repeat(5_000_000));
     expect(await act('commit')).toMatchObject({ success: true });
     expect(generateCommitDraft).toHaveBeenCalledWith(
-      expect.objectContaining({ changed_files: ['readme.md'], diff: 'readme.md' }),
+      expect.objectContaining({
+        changed_files: ['readme.md'],
+        diff: expect.stringMatching(/\nreadme.md$/),
+      }),
     );
   });
 

@@ -18,10 +18,32 @@ interface CommitDraftRequest {
 
 export type GenerateCommitDraft = (request: CommitDraftRequest) => Promise<{ message: string }>;
 
+/** What it takes to have a model describe changes. */
+export interface CommitDrafts {
+  getAllowedProjectRoots: () => Iterable<AllowedRoot>;
+  generateCommitDraft: GenerateCommitDraft;
+}
+
 /** Where no model can say more. */
 export const PLAIN_MESSAGE = 'Update project';
 
 const MAX_DRAFT_DIFF_CHARS = 190_000;
+
+const EARLIER_COMMITS = 10;
+const LONGEST_SUBJECTS = 2000;
+
+/** Each project has its own way to call commits, which a hook may insist on. */
+async function describeEarlierCommits(
+  checkout: string,
+  roots: readonly AllowedRoot[],
+): Promise<string> {
+  const log = ['log', '--no-merges', '--format=- %s', `--max-count=${EARLIER_COMMITS}`];
+  // There may be none yet.
+  const subjects = await runGitForAllowedProject(log, checkout, roots).catch(() => '');
+  if (!subjects) return '';
+  const listed = subjects.trim().slice(0, LONGEST_SUBJECTS);
+  return `Write as this project does. Its last commits:\n${listed}\n\n`;
+}
 
 function truncateForDraft(diff: string): string {
   const rest = diff.length - MAX_DRAFT_DIFF_CHARS;
@@ -33,13 +55,7 @@ function truncateForDraft(diff: string): string {
 export async function draftGitCommitMessageForProject(
   checkout: string,
   about: Omit<CommitDraftRequest, 'changed_files' | 'diff'>,
-  {
-    getAllowedProjectRoots,
-    generateCommitDraft,
-  }: {
-    getAllowedProjectRoots: () => Iterable<AllowedRoot>;
-    generateCommitDraft: GenerateCommitDraft;
-  },
+  { getAllowedProjectRoots, generateCommitDraft }: CommitDrafts,
   { stagedOnly = false, guest }: { stagedOnly?: boolean; guest?: GuestView } = {},
 ): Promise<string> {
   const roots = [...getAllowedProjectRoots()];
@@ -78,5 +94,6 @@ export async function draftGitCommitMessageForProject(
   return draftPublicationCommit(
     { ...about, changed_files, diff: truncateForDraft(diff) },
     generateCommitDraft,
+    await describeEarlierCommits(checkout, roots),
   );
 }
