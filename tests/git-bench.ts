@@ -116,7 +116,6 @@ function createServices(): HostOperationServices {
     generateCommitDraft: async () => ({ message: 'Bench' }),
     conversations: {
       fetchConversationForPromptContext: async (id) => read(id),
-      fetchConversationsOfProject: async () => [],
       async updateConversationGitMetadata(id, { metadata }) {
         stored.set(id, { ...read(id), metadata });
         return read(id);

@@ -36,6 +36,7 @@ import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { SessionStorage } from '../session/session-storage';
+import type { Conversations } from './backend';
 import { builtFolderOf } from './built-folder';
 import type { GitHub } from './github';
 import { createProjectCalls, type ProjectCalls } from './project-calls';
@@ -165,9 +166,10 @@ export const checkoutServices: Service<
   CheckoutServices,
   Roots & {
     backendLifecycle: BackendLifecycle<Backend>;
+    conversations: Conversations;
     custodyClient: ForgeCustodyClient;
     deviceRegistration: () => Promise<void>;
-    gitWork: ProjectChats & CommitDrafts;
+    gitWork: Pick<ProjectChats, 'folders'> & CommitDrafts;
     github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectCalls;
@@ -191,7 +193,7 @@ export const checkoutServices: Service<
       getBackend: backendLifecycle.current,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       registerDesktopDevice: services.deviceRegistration,
-      chats: services.gitWork,
+      chats: { ...services.gitWork, conversations: services.conversations.calls },
       commitDrafts: services.gitWork,
       github: services.github.connection,
       ...services.projectCalls,

@@ -20,7 +20,7 @@ const PAUSE_MS = 1000;
 /** The desktop is about to know it. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
-const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files. Uncommitted changes came along unless another chat or an unfinished merge made them. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
+const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files. Uncommitted changes came along unless an unfinished merge made them. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
 
 const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
 

@@ -5,8 +5,8 @@ import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import type { ConversationFolders } from '../workspace/conversation-folders';
+import type { ProjectConversationCalls } from '../workspace/git-context';
 import { rejoinSubmodules } from '../workspace/worktrees/carry-changes';
-import type { ProjectConversationCalls } from '../workspace/worktrees/coding-place';
 
 export interface ProjectChats {
   conversations: ProjectConversationCalls;

@@ -13,8 +13,8 @@ import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitIdentity } from '../publishing/commit';
 import { releaseManagedRemote } from '../publishing/managed-remote';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
+import type { ProjectConversationCalls } from '../workspace/git-context';
 import { listWorktrees } from '../workspace/worktrees/branches';
-import type { ProjectConversationCalls } from '../workspace/worktrees/coding-place';
 import type { ForgeCustodyService } from './custody-service';
 
 export interface ProjectBackupOptions {

@@ -24,10 +24,7 @@ import {
   type ConversationBinding,
 } from '../workspace/worktrees/bind-worktree';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
-import {
-  findCodingPlace,
-  type ProjectConversationCalls,
-} from '../workspace/worktrees/coding-place';
+import { isCodingPlace } from '../workspace/worktrees/coding-place';
 import {
   createOrRepairWorktree,
   provisionOwnerHostedWorktree,
@@ -45,7 +42,6 @@ import {
 import { LeftWorktrees } from './left-worktrees';
 
 export interface WorktreeOperationServices extends MoveServices {
-  conversations: ProjectConversationCalls;
   gitContextService: Pick<GitContextService, 'pullRequests'>;
   /** Whether agents may work there, also where a new folder has taken the place of a known one. */
   authorizeProjectRoot: (path: string) => Promise<boolean>;
@@ -226,15 +222,11 @@ async function ensureCodingWorktree(
   // A guest begins in no folder but the chat's own, with nothing that the host has not committed.
   const isFirstOfGuest = isForGuest && !saved;
   if (isFirstOfGuest) await requireCommit(checkout.path);
-  const place = isFirstOfGuest
-    ? 'worktree'
-    : await findCodingPlace(checkout, conversation, services.conversations);
+  const staysHere = !isFirstOfGuest && (await isCodingPlace(checkout));
   const { pullRequests } = services.gitContextService;
   const freshStart =
-    place === 'here' && saved
-      ? await closedPrStartPoint(checkout, conversation, pullRequests)
-      : null;
-  if (place === 'here' && !freshStart) {
+    staysHere && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
+  if (staysHere && !freshStart) {
     if (saved) return { git: bindingTo(checkout, saved.base_branch) };
     return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
   }
@@ -242,7 +234,7 @@ async function ensureCodingWorktree(
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
   const id = conversation.id ?? '';
   const beginning = {
-    ...{ projectPath, carryFrom, noCopy: place === 'worktree' },
+    ...{ projectPath, carryFrom, noCopy: isFirstOfGuest },
     ...(freshStart && { trunk: freshStart.baseBranch, fixedStartPoint: freshStart.commit }),
   };
   const binding: ConversationBinding = {

@@ -86,8 +86,7 @@ describe('a chat that has not worked anywhere', () => {
     expect(await byGuest('git.status')).toMatchObject(FORBIDDEN);
   });
 
-  it('gets a worktree with what is committed, also where the host would stay', async () => {
-    await runGit(['switch', '-q', '-c', 'feature'], project);
+  it('gets a worktree with what is committed', async () => {
     const folder = await begin('colin');
     expect((await readdir(folder)).sort()).toEqual(['.git', 'readme.md']);
     expect(await isGuestWorktree(folder)).toBe(true);
@@ -330,16 +329,15 @@ describe("in the worktree of the host's chat", () => {
   });
 });
 
-it("a chat that works in the project's own folder stays there, and only the host commits", async () => {
-  await runGit(['switch', '-q', '-c', 'feature'], project);
-  expect(await begin('ada')).toBe(project);
-  expect(await begin('colin')).toBe(project);
+it("where a chat works in the project's own folder, only the host commits", async () => {
+  await byHost('project.manage_conversation_worktree', { path: project });
   expect(textOf(await read('draft.txt'))).toBe('draft.txt');
   expect(await read('.env')).toMatchObject(FORBIDDEN);
   for (const name of ['git.commit', 'git.push', 'project.provision_worktree']) {
     expect(await byGuest(name, { message: 'Mine' })).toMatchObject(FORBIDDEN);
   }
   expect(askHost).not.toHaveBeenCalled();
+  expect(await begin('colin')).not.toBe(project);
 });
 
 it("the host's word for whom he asks lowers rights, and a guest's raises none", async () => {

@@ -18,8 +18,6 @@ let folder: string;
 let project: string;
 let registered: Set<string>;
 let stored: ConversationRecord;
-/** The project's other chats. */
-let others: ConversationRecord[];
 let services: HostOperationServices;
 let router: HostOperationRouter;
 const generateCommitDraft = vi.fn<GenerateCommitDraft>();
@@ -38,7 +36,6 @@ beforeEach(async () => {
     ...{ id: 'c', project_id: 'p', created_at: '2026-01-02' },
     ...{ host_runtime: { workspace_path: project }, metadata: {} },
   };
-  others = [];
   generateCommitDraft.mockReset().mockResolvedValue({ message: 'Drafted' });
   services = createHostServices({
     registered,
@@ -48,7 +45,6 @@ beforeEach(async () => {
     },
   });
   services.generateCommitDraft = generateCommitDraft;
-  services.conversations.fetchConversationsOfProject = async () => [stored, ...others];
   restart();
 });
 
@@ -256,13 +252,9 @@ describe('a conversation that is about to change something', () => {
     await git('update-ref', `refs/remotes/origin/${name}`, 'HEAD');
     await git('symbolic-ref', 'refs/remotes/origin/HEAD', `refs/remotes/origin/${name}`);
   };
-  const otherChat = (created_at: string, folder = project): ConversationRecord => ({
-    ...{ id: created_at, created_at },
-    host_runtime: { workspace_path: folder },
-  });
 
-  /** How the project's folder lies, and the base of the worktree that follows; null for none. */
-  const PLACES: [string, () => unknown, string | null][] = [
+  /** How the project's folder lies, and the base of the worktree that follows. */
+  const PLACES: [string, () => unknown, string][] = [
     ['the only branch', () => git('branch', '-m', 'production'), 'production'],
     [
       'the default branch of origin',
@@ -273,38 +265,36 @@ describe('a conversation that is about to change something', () => {
       'next',
     ],
     ['no branch', () => git('checkout', '-q', '--detach'), 'main'],
-    ['a feature branch', () => git('checkout', '-qb', 'feature'), null],
+    ['a feature branch', () => git('checkout', '-qb', 'feature'), 'feature'],
     [
-      'a feature branch, beside a later chat and one that works elsewhere',
+      'a feature branch on which the chat has worked in the folder itself',
       async () => {
         await git('checkout', '-qb', 'feature');
-        others = [otherChat('2026-01-03'), otherChat('2026-01-01', folder)];
-      },
-      null,
-    ],
-    [
-      'a feature branch that an earlier chat has',
-      async () => {
-        await git('checkout', '-qb', 'feature');
-        others = [otherChat('2026-01-01')];
+        await run('project.manage_conversation_worktree', { path: project });
       },
       'feature',
     ],
   ];
 
-  it.each(PLACES)('where the project is on %s', async (_place, prepare, base) => {
+  it.each(PLACES)("leaves alone the project's folder on %s", async (_place, prepare, base) => {
     await prepare();
     await write('mine.txt');
     const { git: place } = await ensure();
-    expect(place.mode).toBe(base ? 'worktree' : 'local');
-    expect(stored.metadata?.git).toMatchObject({ mode: place.mode });
-    if (!base) return;
-    expect(place.base_branch).toBe(base);
-    // Beside another chat that is its work.
-    const isUsers = base !== 'feature';
-    expect((await readdir(place.resolved_project_path)).includes('mine.txt')).toBe(isUsers);
+    expect(place).toMatchObject({ mode: 'worktree', base_branch: base });
+    expect(stored.metadata?.git).toMatchObject({ mode: 'worktree' });
+    expect(await readdir(place.resolved_project_path)).toContain('mine.txt');
     restart();
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
+  });
+
+  it('stays in its worktree with a branch that its agent makes, but not on the default one', async () => {
+    await git('checkout', '-qb', 'feature');
+    const { resolved_project_path: worktree } = (await ensure()).git;
+    const stays = async () => (await ensure()).git.resolved_project_path === worktree;
+    await runGit(['switch', '-qc', 'fix/login'], worktree);
+    expect(await stays()).toBe(true);
+    await runGit(['switch', '-q', 'main'], worktree);
+    expect(await stays()).toBe(false);
   });
 
   it('gets a worktree beside a checkout of a bare repository, in which git never runs', async () => {

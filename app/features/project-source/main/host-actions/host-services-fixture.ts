@@ -35,7 +35,6 @@ export function createHostServices({
     folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: async () => read(),
-      fetchConversationsOfProject: async () => [read()],
       updateConversationGitMetadata: async (_id, { metadata }) => {
         write({ ...read(), metadata: { ...read().metadata, ...metadata } });
         return read();

@@ -111,7 +111,9 @@ it('says nothing of a merge that the host has refused', async () => {
   await git('branch', '--force', 'main', first);
   await noteDueUpdate(folder, 'main');
   await follow();
-  expect(told).toEqual([expect.stringContaining('it is on the branch other. Switch it to main')]);
+  expect(told).toEqual([
+    expect.stringContaining('it is on the branch other. To have it there, run'),
+  ]);
   await git('switch', '--quiet', 'main');
 });
 

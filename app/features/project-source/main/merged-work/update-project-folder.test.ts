@@ -71,12 +71,12 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
-    'it is on the branch other. Switch it to main, then run git merge origin/main.',
+    'it is on the branch other. To have it there, run git merge origin/main.',
   ],
   [
-    'another branch that follows the same one',
-    () => git('checkout', '--quiet', '-B', 'own', '--track', 'origin/main'),
-    'it is on the branch own. To have it there, run git merge origin/main.',
+    'no branch',
+    () => git('checkout', '--quiet', '--detach'),
+    'it is on no branch. Switch it to main, then run git merge origin/main.',
   ],
   [
     'an open rebase',

@@ -65,7 +65,10 @@ export async function updateProjectFolder(
       const merge = `run git merge ${remote.name}/${branch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== branch) {
-        wayOn = `Switch it to ${branch}, then run git pull ${remote.name} ${branch}.`;
+        // The user goes on where he is, and so does his next chat.
+        const wayTo = (command: string) =>
+          current ? `To have it there, ${command}.` : `Switch it to ${branch}, then ${command}.`;
+        wayOn = wayTo(`run git pull --no-rebase ${remote.name} ${branch}`);
         // Else git would find nothing to merge.
         await fetchPinnedGitBranch(repoRoot, remote, branch);
         await settleDueUpdate(repoRoot, branch);
@@ -74,12 +77,7 @@ export async function updateProjectFolder(
         const reason = operation
           ? `a ${operation} there waits to be finished.`
           : `it is on ${place}.`;
-        const follows = ['for-each-ref', '--format=%(upstream)', `refs/heads/${current}`];
-        const isFollowing =
-          (await runGit(follows, repoRoot)) === `refs/remotes/${remote.name}/${branch}`;
-        wayOn = isFollowing
-          ? `To have it there, ${merge}.`
-          : `Switch it to ${branch}, then ${merge}.`;
+        wayOn = wayTo(merge);
         return { isUpdated: false, reason, wayOn };
       }
       let replaced = '';

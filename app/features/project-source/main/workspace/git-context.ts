@@ -67,6 +67,10 @@ export interface ConversationGitCalls {
   ): Promise<ConversationRecord>;
 }
 
+export interface ProjectConversationCalls extends ConversationGitCalls {
+  fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
+}
+
 /** Binds the conversation to the checkout; all else in its metadata stays. */
 export const persistConversationGitMetadata = (
   calls: ConversationGitCalls,
