@@ -214,6 +214,15 @@ const REPOSITORIES: Record<string, Repository> = {
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
     committed: { 'a.txt': 'done' },
   },
+  'whose hooks format files and have rules for messages': {
+    except: BY_AGENT,
+    async prepare(place) {
+      await refusedBy("sed -i 's/draft/done/' a.txt")(place);
+      const path = join(place.folder, '.git/hooks/commit-msg');
+      await writeFile(path, '#!/bin/sh\n! grep "^Apply" "$1"\n', { mode: 0o755 });
+    },
+    committed: { 'a.txt': 'done' },
+  },
   'with a hook that needs packages': {
     prepare: refusedBy('lint-staged'),
     told: (road) =>

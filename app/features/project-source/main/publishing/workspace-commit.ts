@@ -153,7 +153,8 @@ export class WorkspaceCommit {
     if (changed.length === 0) return;
     try {
       await this.stagePaths(changed);
-      await this.commitIndex(HOOK_MESSAGE);
+      // Another hook may have rules for the words, too, and has taken these.
+      await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
     } catch (error) {
       // What the user wanted is done: this may wait for the next time.
       console.warn('[git] what a hook has changed is not committed:', messageOf(error));

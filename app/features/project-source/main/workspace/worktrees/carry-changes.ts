@@ -22,7 +22,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
 
 /** Names are bytes, one for each character: not every system has only text there. */
-async function listOf(folder: string, ...args: string[]): Promise<string[]> {
+export async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   const result = await runGitCommand(args, folder, {
     env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
     timeoutMs: READ_TIMEOUT_MS,

@@ -34,6 +34,7 @@ import {
 } from '../project-admission';
 import { run } from '../run';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
+import { bringHooks } from './bring-hooks';
 import { addSubmodules, checkOutFiles } from './carry-changes';
 import { readFolders } from './checkout';
 import { runCheckoutHook } from './checkout-hook';
@@ -290,6 +291,7 @@ async function fillWorktree(
     await checkOutFiles(worktree);
     await addSubmodules(folder, worktree);
   }
+  await bringHooks(folder, worktree);
   await runCheckoutHook(worktree, head.commit);
   return head;
 }

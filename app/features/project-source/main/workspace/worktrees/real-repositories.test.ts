@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { withoutGitHooks } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
@@ -58,6 +59,22 @@ it('has its files whatever the hook of the checkout does', async () => {
   const worktree = await begin();
   expect(await readFile(join(worktree, 'hooked.txt'), 'utf8')).toBe(`${'0'.repeat(40)} 1\n`);
   expect((await readdir(worktree)).sort()).toEqual(['.git', 'hooked.txt', 'readme.md']);
+});
+
+it('runs the hooks of the project also where git ignores their folder', async () => {
+  const hooks = join(project, '.husky/_');
+  await mkdir(hooks, { recursive: true });
+  await writeFile(join(hooks, '.gitignore'), '*');
+  const refusal = '#!/bin/sh\ngrep -q "^fix: " "$1"\n';
+  await writeFile(join(hooks, 'commit-msg'), refusal, { mode: 0o755 });
+  await git('config', 'core.hooksPath', '.husky/_');
+  // A guest's chat begins without hooks, and its host commits there later.
+  for (const worktree of [await begin(), await withoutGitHooks(() => begin())]) {
+    expect(await statusOf(worktree)).toBe('');
+    const commit = ['commit', '-q', '--allow-empty', '-m'];
+    await expect(runGit([...commit, 'Anything'], worktree)).rejects.toThrow();
+    await runGit([...commit, 'fix: a fault'], worktree);
+  }
 });
 
 it('has the submodules of the project, and none of the repositories that only lie there', async () => {
