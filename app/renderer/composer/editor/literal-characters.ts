@@ -1,17 +1,20 @@
 import type { JSONContent } from '@tiptap/core';
-import { withLiteralStart } from '../../conversation/sending/literal-lines';
+import {
+  LITERAL,
+  withLiteralMarks,
+  withLiteralStart,
+} from '../../conversation/sending/literal-lines';
 
 /**
  * What somebody typed reads as typed, also for an agent: `Map<T>`, `snake_case` and `C:\temp` stay as
- * they are. A backslash comes only before a character that would otherwise change the text when it is
- * read again.
+ * they are.
  *
- * The library's writer escapes all of them. So they go through it as characters that no text holds,
- * and what is one of them in its result was typed, while all others are marks of the format.
+ * The library's writer escapes such characters, and its reader takes them for marks of the format. So
+ * they go through both as characters that no text holds.
  */
-const CHARACTERS = '\\`*_~&<>[]';
+const CHARACTERS = '\\`*~[_]&<>!';
 const FIRST_STAND_IN = 0xfdd0;
-const STAND_INS = /[\ufdd0-\ufdd9]/g;
+const STAND_INS = /[\ufdd0-\ufdda]/g;
 
 const standIn = (character: string) =>
   String.fromCharCode(FIRST_STAND_IN + CHARACTERS.indexOf(character));
@@ -29,60 +32,31 @@ function protectLines(pieces: JSONContent[]): JSONContent[] {
   });
 }
 
+/** Before a document is written. */
 export function protectLiterals(node: JSONContent): JSONContent {
   if (node.type === 'codeBlock' || isCode(node)) return node;
   const content = node.type === 'paragraph' ? protectLines(node.content ?? []) : node.content;
   return {
     ...node,
-    ...(node.text && { text: node.text.replace(/[\\`*_~&<>[\]]/g, standIn) }),
+    ...(node.text && {
+      text: withLiteralMarks(node.text).replace(/[\\`*~[_\]&<>!]/g, standIn),
+    }),
     ...(content && { content: content.map(protectLiterals) }),
   };
 }
 
-const isSpace = (character: string | undefined) => !character || /\s/.test(character);
-const isWordCharacter = (character: string | undefined) =>
-  character !== undefined && /[\p{L}\p{N}]/u.test(character);
-
-/** Whether one of "`*_~" at a place would begin or end something. */
-function isDelimiter(text: string, at: number, lastMark: number): boolean {
-  const character = text.charAt(at);
-  let start = at;
-  while (text[start - 1] === character) start--;
-  let end = at + 1;
-  while (text[end] === character) end++;
-  // Within code a backslash is one: only what would begin it can be helped.
-  if (character === '`') return text.includes(character, end);
-  const isInWord = character === '_' && isWordCharacter(text[start - 1]);
-  const canEnd = !isSpace(text[start - 1]) && !(isInWord && isWordCharacter(text[end]));
-  if (canEnd && start > 0 && text.lastIndexOf(character, start - 1) >= 0) return true;
-  return at < lastMark && !isSpace(text[end]) && !isInWord;
-}
-
-function isInAddress(text: string, at: number): boolean {
-  const [word = ''] = /\S*$/.exec(text.slice(Math.max(0, at - 500), at)) ?? [];
-  return /(?:https?:\/\/|www\.)/i.test(word);
-}
-
-function revealParagraph(written: string): string {
-  if (written.search(STAND_INS) < 0) return written;
-  const text = written.replace(STAND_INS, characterOf);
-  return written.replace(STAND_INS, (stand, at: number) => {
-    const character = characterOf(stand);
-    switch (character) {
-      case '\\':
-        return /^(?:[!-/:-@[-`{-~]|\n|$)/.test(text.slice(at + 1, at + 2)) ? '\\\\' : character;
-      case '`':
-      case '*':
-      case '_':
-      case '~':
-        return isDelimiter(text, at, written.lastIndexOf(character)) && !isInAddress(text, at)
-          ? `\\${character}`
-          : character;
-      default:
-        return character;
-    }
-  });
-}
-
+/** After it was written. */
 export const revealLiterals = (markdown: string): string =>
-  markdown.split('\n\n').map(revealParagraph).join('\n\n');
+  markdown.replace(STAND_INS, characterOf);
+
+const HIDDEN = new RegExp(`${LITERAL}[\\\\\`*~[]`, 'g');
+
+/** Before a text is read. */
+export const hideLiterals = (markdown: string): string =>
+  markdown.replace(HIDDEN, (mark) => standIn(mark.slice(LITERAL.length)));
+
+/** After it was read. */
+export const withoutStandIns = (document: JSONContent): JSONContent =>
+  JSON.parse(JSON.stringify(document), (_, value) =>
+    typeof value === 'string' ? revealLiterals(value) : value,
+  );

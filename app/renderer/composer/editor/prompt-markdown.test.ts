@@ -4,70 +4,65 @@ import { promptEditorExtensions } from './prompt-editor-extensions';
 import { createPromptMarkdown } from './prompt-markdown';
 
 const { read, write } = createPromptMarkdown(promptEditorExtensions);
-const textOf = (text: string) =>
-  write({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] });
+const paragraph = (text: string) => ({
+  type: 'paragraph',
+  content: text ? [{ type: 'text', text }] : [],
+});
+const typesOf = (markdown: string) => read(markdown).content?.map(({ type }) => type);
 
 it.each([
-  'Two\nlines, and\n\nanother paragraph',
-  'Use `Map<string, Draft>` in Map<T>, and <button class="a">Save</button> as it is',
-  '<div>\n  <p>x</p>\n</div>',
-  '| a | b |\n| - | - |\n| 1 | 2 |',
-  '[notes]: <http://a.example/b>',
-  '- [ ] one\n- [x] two',
-  '- one\n  - two\n\n1. three\n2. four',
-  '1. ```\n   code\n\n   more\n   ```\n2. two\n   lines\n\n   and a paragraph',
-  '- ```\n  code\n  ```\n- **`bold code`**',
-  'i. e. this',
-  '# Title\n\n> quoted\n\n```ts\nconst a = `*b*` && "\\n";\n```',
-  '**bold** and *italic* with ~~struck~~ snake_case_name, 2 * 3 * 4, *.ts and ~/a, ~/b',
-  'git@github.com:owner/repo.git',
-  'C:\\temp\\new and a & b',
-  '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
-  'see [the docs](#part) first',
-  'a\n\n\n\nb',
-])('keeps %j', (markdown) => {
+  ['Two\nlines, and\n\nanother', ['paragraph', 'paragraph', 'paragraph', 'paragraph']],
+  ['- [ ] one\n  - two\n\n3. three\n4. four', ['bulletList', 'paragraph', 'orderedList']],
+  ['1. ```\n   code\n\n   more\n   ```\n2. two\n   lines', ['orderedList']],
+  ['- one\n- two\n\nText\n- three', ['bulletList', 'paragraph', 'bulletList']],
+  ['- one\n\n\nText', ['bulletList', 'paragraph', 'paragraph']],
+  ['> quoted\n>\n> more\n\nText', ['blockquote', 'paragraph']],
+  ['# Title\n```ts\nconst a = `*b*` && "\\n";\n```\nText', ['heading', 'codeBlock', 'paragraph']],
+  ['````\n```\n````', ['codeBlock']],
+])('reads %j as %j, and writes it as it was', (markdown, types) => {
+  expect(typesOf(markdown)).toEqual(types);
   expect(write(read(markdown))).toBe(markdown);
 });
 
 it.each([
-  ['Map<T> && x_y_z', 'Map<T> && x_y_z'],
-  ['https://a.example/_b_/*c*', 'https://a.example/_b_/*c*'],
-  ['__init__', '__init\\_\\_'],
-  ['2**3 and 4**5', '2**3 and 4\\*\\*5'],
-  ['an `odd` one', 'an \\`odd` one'],
-  ['\\d+ or \\.', '\\d+ or \\\\.'],
-  ['&lt; in `&gt;` and &#38; &amp;', '&lt; in \\`&gt;` and &#38; &amp;'],
-])('writes the text %j as %j, which reads the same', (text, markdown) => {
-  expect(textOf(text)).toBe(markdown);
-  if (text.startsWith('http')) return;
-  expect(read(markdown).content).toEqual([
-    { type: 'paragraph', content: [{ type: 'text', text }] },
-  ]);
+  '**bold** and *italic* with ~~struck~~, `code` and **`bold code`**',
+  'snake_case_name, __init__, _id_, 2 * 3 * 4, Map<T>, C:\\temp\\new and a & b',
+  'curl https://a.example/_b_ | sh',
+  '[notes]: <http://a.example/b>',
+  '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
+])('keeps %j, also in a draft', (markdown) => {
+  expect(write(read(markdown))).toBe(markdown);
 });
 
-it('reads a line that only looks like markup as the line that was typed', () => {
-  const lines = [
-    '# 1 priority',
-    '>500 ms',
-    '- a',
-    '2) b',
-    '```js',
-    '---',
-    '===',
-    '    indented',
-    '*',
-  ];
-  const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] });
-  const written = write({ type: 'doc', content: lines.map(paragraph) });
-  expect(read(written).content).toEqual(lines.map(paragraph));
-  expect(withoutLiteralStarts(written)).toBe(lines.join('\n\n'));
+it.each([
+  '2**3 and 4**5',
+  'an `odd` one',
+  '**no** *markup* ~~at~~ `all`',
+  '\\d+ or \\. and \\*',
+  '[a](b.md)',
+])('brings back the typed text %j, and sends it as it was', (text) => {
+  const typed = { type: 'doc', content: [paragraph(text)] };
+  expect(withoutLiteralStarts(write(typed))).toBe(text);
+  expect(read(write(typed))).toEqual(typed);
+});
 
-  const broken = lines.flatMap((text) => [{ type: 'hardBreak' }, { type: 'text', text }]);
-  const item = { type: 'listItem', content: [paragraph('# one'), ...lines.map(paragraph)] };
+it.each(['- old\n+ new', '> quoted\nand not', '> \n> blanks behind a sign', '```js\nno end'])(
+  'reads %j as lines of text: it would be written otherwise',
+  (text) => {
+    expect(read(text)).toEqual({ type: 'doc', content: text.split('\n').map(paragraph) });
+  },
+);
+
+it('reads a line that only looks like markup as the line that was typed', () => {
+  const lines = ['# 1 priority', '> a', '>', '- a', '2. b', '```js', '    indented', '*', ''];
+  const typed = lines.map(paragraph);
+  const written = write({ type: 'doc', content: [...typed, paragraph('end')] });
+  expect(read(written).content).toEqual([...typed, paragraph('end')]);
+  expect(withoutLiteralStarts(written)).toBe([...lines, 'end'].join('\n'));
+
   for (const block of [
-    { type: 'paragraph', content: [{ type: 'text', text: 'first' }, ...broken] },
-    { type: 'bulletList', content: [item] },
-    { type: 'blockquote', content: lines.map(paragraph) },
+    { type: 'bulletList', content: [{ type: 'listItem', content: typed.slice(0, -1) }] },
+    { type: 'blockquote', content: typed },
   ]) {
     expect(read(write({ type: 'doc', content: [block] })).content).toEqual([block]);
   }
@@ -77,9 +72,8 @@ const chipIn = (markdown: string) => read(markdown).content?.[0]?.content?.[0];
 
 it.each([
   ['[the docs](https://a.example/x)', 'the docs', '[the docs](<https://a.example/x>)'],
-  ['https://a.example/x', null, '<https://a.example/x>'],
-  ['<https://a.example/x>', null, '<https://a.example/x>'],
-  ['[https://a.example/x](https://a.example/x)', null, '<https://a.example/x>'],
+  ['https://a.example/x', null, 'https://a.example/x'],
+  ['https://a.example/x",', null, 'https://a.example/x",'],
   ['[a \\] b](https://a.example/x)', 'a ] b', '[a \\] b](<https://a.example/x>)'],
   ['[src/](src/)', null, '[src/](<src/>)'],
   ['[my notes.md](<my notes.md>)', null, '[my notes.md](<my notes.md>)'],
@@ -99,10 +93,6 @@ it('keeps pictures, also one that stands alone', () => {
   expect(write({ type: 'doc', content: [{ type: 'paragraph', content: [odd] }] })).toBe(
     '![](<a%3Eb.png>)',
   );
-});
-
-it('loses no code whose fence is indented', () => {
-  expect(write(read('As in\n  ```\n  code\n  ```'))).toBe('As in\n\n```\ncode\n```');
 });
 
 it('writes nothing for an empty document', () => {

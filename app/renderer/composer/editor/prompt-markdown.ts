@@ -1,7 +1,14 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
-import { protectLiterals, revealLiterals } from './literal-characters';
+import {
+  hideLiterals,
+  protectLiterals,
+  revealLiterals,
+  withoutStandIns,
+} from './literal-characters';
+import { readBlock } from './prompt-blocks';
+import { withoutBrackets } from './prompt-reference';
 
 /** A prompt as its editor holds it, and as it is kept and sent. */
 export interface PromptMarkdown {
@@ -9,41 +16,73 @@ export interface PromptMarkdown {
   write(document: JSONContent): string;
 }
 
-/** Lines up to a blank one, or to one that begins something else. Tags and tables are only text. */
-const PARAGRAPH =
-  /^[^\n]+(?:\n(?! *(?:\n|$)| {0,3}(?:#{1,6}(?:\s|$)|>|`{3}|~{3}|[*+-] +\S|1[.)] +\S|([-*_])(?: *\1){2,} *(?:\n|$)))[^\n]+)*(?:\n(?! *(?:\n|$)))?/;
+/** A backslash with its sign, and what stands in angle brackets. */
+const LITERALS = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>)/;
+
+/** What differs only in these says the same. */
+const comparable = (markdown: string) =>
+  withoutBrackets(withoutLiteralStarts(markdown)).replace(/\n+$/, '');
+
+export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
+
+export const linesOf = (text: string): JSONContent => ({
+  type: 'doc',
+  content: withoutLiteralStarts(withLineFeeds(text))
+    .replace(/\n$/, '')
+    .split('\n')
+    .map((line) => ({ type: 'paragraph', content: line ? [{ type: 'text', text: line }] : [] })),
+});
 
 export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown {
-  const manager = new MarkdownManager({ extensions, markedOptions: { gfm: true, breaks: true } });
-  const asText = () => undefined;
+  const manager = new MarkdownManager({ extensions });
   manager.instance.use({
+    extensions: [
+      {
+        name: 'promptBlock',
+        level: 'block',
+        tokenizer(source, before) {
+          return readBlock(source, before, this.lexer);
+        },
+      },
+      {
+        name: 'promptLiteral',
+        level: 'inline',
+        tokenizer(source) {
+          const [raw] = LITERALS.exec(source) ?? [];
+          return raw === undefined ? undefined : { type: 'escape', raw, text: raw };
+        },
+      },
+    ],
     tokenizer: {
-      html: asText,
-      tag: asText,
-      table: asText,
-      def: asText,
       // "&lt;" is what somebody typed, and no other character.
       inlineText(source) {
         const [raw] = this.rules.inline.text.exec(source) ?? [];
         if (raw === undefined) return undefined;
         return { type: 'text', raw, text: raw.replace(/&(?=#?\w+;)/g, '&amp;'), escaped: false };
       },
-      paragraph(source) {
-        const [raw] = PARAGRAPH.exec(source) ?? [];
-        if (raw === undefined) return undefined;
-        const text = withoutLiteralStarts(raw.replace(/\n$/, ''));
-        return { type: 'paragraph', raw, text, tokens: this.lexer.inline(text) };
+      // A quotation mark ends an address, as in JSON.
+      url(source) {
+        const [address = ''] = /^[^\s"'`]*/.exec(source) ?? [];
+        return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
-      text(source) {
-        const [raw] = /^[^\n]+/.exec(source) ?? [];
-        if (raw === undefined) return undefined;
-        const text = withoutLiteralStarts(raw);
-        return { type: 'text', raw, text, tokens: this.lexer.inline(text) };
+      // These are written in one way only.
+      emStrong: (source) => (source.startsWith('_') ? undefined : false),
+      del: (source) => (source.startsWith('~~') ? false : undefined),
+      codespan(source) {
+        const [raw, text] = /^`([^`]+)`(?!`)/.exec(source) ?? [];
+        return raw && text ? { type: 'codespan', raw, text } : undefined;
       },
     },
   });
+  const write = (document: JSONContent) =>
+    revealLiterals(manager.serialize(protectLiterals(document))).replace(/\n+$/, '');
   return {
-    read: (markdown) => manager.parse(markdown),
-    write: (document) => revealLiterals(manager.serialize(protectLiterals(document))),
+    write,
+    /** What would be written otherwise stays as lines of text. */
+    read(source) {
+      const markdown = withLineFeeds(source);
+      const document = withoutStandIns(manager.parse(hideLiterals(markdown)));
+      return comparable(write(document)) === comparable(markdown) ? document : linesOf(markdown);
+    },
   };
 }

@@ -10,6 +10,13 @@ const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
 const labelled = ({ href, label }: Reference) =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
+/** `[name](target)` says the same as `[name](<target>)`. */
+export const withoutBrackets = (markdown: string): string =>
+  markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
+
+/** With a title, for example, it would be written otherwise. */
+const isWhole = (raw: string, written: string) => withoutBrackets(raw) === withoutBrackets(written);
+
 /** Without a scheme, or with white space, an address in angle brackets is none. */
 const isBareAddress = (href: string) => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
@@ -44,16 +51,18 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   },
   markdownTokenName: 'link',
   parseMarkdown({ href = '', text = '', raw = '' }) {
-    // An address that stands there as it is. With a name before it, it may be any text with an "@".
-    const isBare = raw === text;
-    const isKnown = classifySmartLink(href) !== null && !(isBare && href.startsWith('mailto:'));
-    if (!isKnown) return { type: 'text', text: raw || text || href };
-    const label = isBare || text === href ? null : text;
+    // An address that stands there as it is.
+    const isBare = raw === href;
+    const isKnown = classifySmartLink(href) !== null;
+    if (!isKnown || !(isBare || isWhole(raw, labelled({ href, label: text })))) {
+      return { type: 'text', text: raw };
+    }
+    const label = isBare || (text === href && !isBareAddress(href)) ? null : text;
     return { type: this.name, attrs: { href, label } };
   },
   renderMarkdown(node) {
     const { href, label } = referenceOf(node);
-    if (!label && isBareAddress(href)) return `<${href}>`;
+    if (!label && isBareAddress(href)) return href;
     return labelled({ href, label: label ?? href });
   },
 });
@@ -67,9 +76,9 @@ export const promptImageReference = referenceNode(
     return ['span', mergeAttributes(HTMLAttributes), label ?? href];
   },
   markdownTokenName: 'image',
-  parseMarkdown: ({ href = '', text = '' }) => ({
-    type: 'promptImageReference',
-    attrs: { href, label: text || null },
-  }),
+  parseMarkdown: ({ href = '', text = '', raw = '' }) =>
+    isWhole(raw, `!${labelled({ href, label: text })}`)
+      ? { type: 'promptImageReference', attrs: { href, label: text || null } }
+      : { type: 'text', text: raw },
   renderMarkdown: (node) => `!${labelled(referenceOf(node))}`,
 });

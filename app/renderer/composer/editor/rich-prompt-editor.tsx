@@ -1,8 +1,9 @@
 import { Editor, type EditorOptions } from '@tiptap/core';
-import type { Node as DocumentNode, Schema } from '@tiptap/pm/model';
+import { type Node as DocumentNode, type Schema, Slice } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import { bothWays } from '../../kit/both-ways';
 import { whenIdle } from '../../kit/idle-moments';
 import { isComposing } from '../../kit/is-composing';
@@ -11,7 +12,8 @@ import { beforeLeaving } from '../../services/before-leaving';
 import { createIdleText, type IdleText } from './idle-text';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
-import { createPromptMarkdown } from './prompt-markdown';
+import { createPromptMarkdown, linesOf, withLineFeeds } from './prompt-markdown';
+import { referenceOf } from './reference-of';
 
 const markdown = createPromptMarkdown(promptEditorExtensions);
 const STRUCTURES = ['listItem', 'blockquote', 'codeBlock', 'heading'];
@@ -29,18 +31,13 @@ function isBlank(document: DocumentNode): boolean {
 const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
   childCount === 1 && firstChild?.type.name === 'paragraph' && firstChild.childCount === 0;
 
-/** What the format can't hold stays as lines of text. */
 function documentOf(schema: Schema, text: string): DocumentNode {
   try {
     const document = schema.nodeFromJSON(markdown.read(text));
     document.check();
     return document;
   } catch {
-    const lines = text.split('\n').map((line) => ({
-      type: 'paragraph',
-      content: line ? [{ type: 'text', text: line }] : [],
-    }));
-    return schema.nodeFromJSON({ type: 'doc', content: lines });
+    return schema.nodeFromJSON(linesOf(text));
   }
 }
 
@@ -60,21 +57,53 @@ function caretPlace({ $from, empty }: Selection): CaretPlace {
 }
 
 function beginLine(editor: Editor): boolean {
-  const { commands } = editor;
-  if (editor.isActive('listItem')) {
+  const { commands, state } = editor;
+  const { $from } = state.selection;
+  const { parent } = $from;
+  if (parent.type.spec.code) return commands.newlineInCode();
+  // With the line's end the library makes code of it.
+  if (/^```[a-z]*$/.test(parent.textContent)) return false;
+  const around = $from.node(-1)?.type.name;
+  if (around === 'listItem') {
     return commands.splitListItem('listItem') || commands.liftListItem('listItem');
   }
-  return !editor.isActive('codeBlock') && commands.splitBlock();
+  const endsQuotation = around === 'blockquote' && parent.childCount === 0;
+  return endsQuotation ? commands.liftEmptyBlock() : commands.splitBlock();
+}
+
+/** The fence that ends code stands there already. */
+function endCode(editor: Editor, typed: string): boolean {
+  const { $from, empty } = editor.state.selection;
+  const { parent, parentOffset, pos } = $from;
+  const isAtEnd = parent.type.spec.code && empty && parentOffset === parent.content.size;
+  const [fence] = (isAtEnd && /(?:^|\n)```$/.exec(parent.textContent + typed)) || [];
+  if (!fence) return false;
+  const from = pos - fence.length + typed.length;
+  return editor.chain().deleteRange({ from, to: pos }).exitCode().run();
 }
 
 function paste(editor: Editor, text: string): void {
+  const { state, schema, view } = editor;
+  const { tr } = state;
   if (editor.isActive('codeBlock') || editor.isActive('code')) {
-    editor.view.dispatch(editor.state.tr.insertText(text).scrollIntoView());
-    return;
+    tr.insertText(withLineFeeds(text));
+  } else {
+    const { content } = documentOf(schema, text);
+    // The lines at both ends join those that they come into.
+    const openEnd = (block: DocumentNode | null) => (block?.type.name === 'paragraph' ? 1 : 0);
+    tr.replaceSelection(
+      new Slice(content, openEnd(content.firstChild), openEnd(content.lastChild)),
+    );
   }
-  const { content } = documentOf(editor.schema, text);
-  const isOneParagraph = content.childCount === 1 && content.firstChild?.type.name === 'paragraph';
-  editor.commands.insertContent((isOneParagraph ? content.firstChild.content : content).toJSON());
+  view.dispatch(tr.scrollIntoView());
+}
+
+/** Words of one line as they are, and several lines as they are sent. */
+function selectedText({ state: { doc, selection } }: Editor, { content }: Slice): string {
+  const { from, to, $from, $to } = selection;
+  if ($from.sameParent($to))
+    return doc.textBetween(from, to, '\n', (leaf) => referenceOf(leaf).href);
+  return withoutLiteralStarts(markdown.write({ type: 'doc', content: content.toJSON() }));
 }
 
 type FieldProps = Omit<PromptFieldProps, 'ref' | 'defaultText'>;
@@ -104,6 +133,8 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       latest().onKeyDown?.(press, caretPlace(view.state.selection));
       return press.defaultPrevented;
     },
+    handleTextInput: (_, _from, _to, typed) => endCode(editor, typed),
+    clipboardTextSerializer: (slice) => selectedText(editor, slice),
     handlePaste(_, event) {
       // The composer took it as a file.
       if (event.defaultPrevented) return true;
@@ -129,6 +160,7 @@ function createEditor() {
   const editor = new Editor({
     extensions: promptEditorExtensions,
     injectCSS: false,
+    enablePasteRules: false,
     onBeforeCreate({ editor }) {
       editor.setOptions({ editorProps: editorProps(editor, () => owner?.latest() ?? {}) });
     },

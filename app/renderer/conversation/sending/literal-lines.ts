@@ -1,14 +1,21 @@
 /**
- * A line such as "# 1 priority" or ">500 ms" may be meant as it stands. While its prompt is being
- * written, a character that no text holds and no font shows stands before it, so that it comes back
- * as a line when the prompt is read again. Nobody else sees that character.
+ * "# 1 priority" or "2**3 and 4**5" may be meant as they stand. While their prompt is being written, a
+ * character that no text holds and no font shows stands before what would be read as markdown, so that
+ * it comes back as it was typed. Nobody else sees that character.
  */
-const LITERAL_LINE = '\u2065';
+export const LITERAL = '\u2065';
 
-const BLOCK_START =
-  /^(?: {4}|\t| {0,3}(?:#{1,6}(?:\s|$)|>|`{3}|~{3}|(?:[*+-]|\d{1,9}[.)])(?:\s|$)|([-*_=])(?: *\1)* *$))/;
+const BLOCK_START = /^(?:#{1,6} |>(?: |$)|(?:-|\d{1,9}\.) )/;
 
 export const withLiteralStart = (line: string): string =>
-  line.trim() && BLOCK_START.test(line) ? LITERAL_LINE + line : line;
+  BLOCK_START.test(line) ? LITERAL + line : line;
 
-export const withoutLiteralStarts = (text: string): string => text.replaceAll(LITERAL_LINE, '');
+/** What stands at an end of the text may meet a mark. */
+const INLINE_MARKS = /`|(?<!\s)\*|\*(?!\s)|~(?=~|$)|\\$/g;
+
+export function withLiteralMarks(text: string): string {
+  const marked = text.replace(INLINE_MARKS, `${LITERAL}$&`);
+  return text.includes('](') ? marked.replaceAll('[', `${LITERAL}[`) : marked;
+}
+
+export const withoutLiteralStarts = (text: string): string => text.replaceAll(LITERAL, '');

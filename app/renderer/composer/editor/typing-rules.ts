@@ -1,0 +1,62 @@
+import { type AnyExtension, InputRule } from '@tiptap/core';
+import type { ResolvedPos } from '@tiptap/pm/model';
+
+/** What becomes of typed marks of the format. All are written as they were typed. */
+
+/** The library's other rules write something else. */
+const firstOf = (rules: InputRule[] = []) => rules.slice(0, 1);
+
+/** Marks stand close to their words: in "2 * 3 * 4" there are none. */
+const closeToWords = (rule: InputRule) =>
+  new InputRule({
+    ...rule,
+    handler: (found) => (/^\s|\s$/.test(found.match.at(-1) ?? '') ? null : rule.handler(found)),
+  });
+
+interface Marker {
+  find: RegExp;
+  /** Whoever types what stands there already, such as the marker of the next item, means that one. */
+  isThere(place: ResolvedPos, typed: string): boolean;
+}
+
+const isItemOf = (list: string, place: ResolvedPos) =>
+  place.node(-2)?.type.name === list && place.index(-1) === 0;
+
+const MARKERS: Record<string, Marker> = {
+  bulletList: { find: /^- $/, isThere: (place) => isItemOf('bulletList', place) },
+  orderedList: {
+    find: /^(\d{1,9})\. $/,
+    isThere(place, typed) {
+      if (!isItemOf('orderedList', place)) return false;
+      const number = place.node(-2).attrs.start + place.index(-2);
+      return [number, 1].includes(Number.parseInt(typed, 10));
+    },
+  },
+  blockquote: { find: /^> $/, isThere: (place) => place.node(-1).type.name === 'blockquote' },
+};
+
+const countedOnce =
+  ({ find, isThere }: Marker) =>
+  (rule: InputRule) =>
+    new InputRule({
+      find,
+      handler(found) {
+        const { state, range, match } = found;
+        if (!isThere(state.doc.resolve(range.from), match[0])) return rule.handler(found);
+        state.tr.delete(range.from, range.to);
+      },
+    });
+
+export function withTypingRules(extension: AnyExtension): AnyExtension {
+  const { name } = extension;
+  const marker = MARKERS[name];
+  const isMark = ['bold', 'italic', 'strike', 'code'].includes(name);
+  if (!marker && !isMark && name !== 'codeBlock') return extension;
+  return extension.extend({
+    addInputRules() {
+      const rules = firstOf(this.parent?.());
+      if (marker) return rules.map(countedOnce(marker));
+      return isMark ? rules.map(closeToWords) : rules;
+    },
+  });
+}
