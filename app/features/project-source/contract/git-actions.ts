@@ -10,10 +10,13 @@ import type { ConversationGitMetadata } from './git-context';
 import type { GitPublishState } from './publish-state';
 import type { PullRequestInfo, PullRequestMergeState } from './pull-requests';
 
-/** Commits of the user's own that the host of pull requests lacks, on the branch into which they go. */
+/** What the host of pull requests lacks of the branch into which they go. */
 export interface UnpushedBase {
   branch: string;
+  /** Of the user's own. */
   commitCount: number;
+  /** It has no such branch, and so can't have a pull request into it. */
+  isMissing?: true;
 }
 
 /** What a conversation's checkout is like, and what can be done with it now. */
@@ -28,7 +31,7 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
-  /** Where a new pull request would take them along. */
+  /** Null where it lacks nothing. */
   unpushedBase?: UnpushedBase | null;
   commitDisabled: boolean;
   commitDisabledReason?: string;

@@ -13,14 +13,18 @@ interface MissingPush {
 function findMissingPushes(view: GitActionView): MissingPush[] {
   const missing: MissingPush[] = [];
   if (view.unpushedBase) {
-    const { branch, commitCount } = view.unpushedBase;
+    const { branch, commitCount, isMissing } = view.unpushedBase;
     const commits = commitCount === 1 ? 'a commit' : `${commitCount} commits`;
     missing.push({
       operation: 'push-base',
       tone: 'warning',
-      title: `Your ${branch} has ${commits} that GitHub lacks`,
-      description:
-        'This chat’s pull request may include your own work then, and your project folder can’t follow the merge.',
+      title:
+        commitCount > 0
+          ? `Your ${branch} has ${commits} that GitHub lacks`
+          : `GitHub has no branch ${branch}`,
+      description: isMissing
+        ? `This chat’s pull request can only go into ${branch} once it is there.`
+        : 'This chat’s pull request may include your own work then, and your project folder can’t follow the merge.',
       button: `Push ${branch} first`,
     });
   }

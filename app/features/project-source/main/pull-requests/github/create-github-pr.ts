@@ -4,6 +4,7 @@ import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/n
 import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { joinMergedWork } from '../../merged-work/join-merged-work';
+import { TRUNKS } from '../../publishing/github-publish-state';
 import { publishPrWithDraft } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
@@ -56,6 +57,14 @@ export async function createGitHubPr(
     return open.find(({ baseBranch }) => baseBranch === base) ?? open[0];
   };
 
+  const lacksBase = () =>
+    new Error(
+      `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
+    );
+  /** So does the trunk, where the repository is still empty. */
+  const comesWithFirstPush = async () =>
+    TRUNKS.includes(base) && !(await git(['ls-remote', '--heads', 'origin']));
+
   const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
     if (!isSameName(pr.repository ?? repository, repository)) {
       throw new Error(
@@ -98,6 +107,7 @@ export async function createGitHubPr(
     const open = findOpen(listed);
     // Nothing is committed for one that could not take it.
     if (open) assertReusable(open);
+    else if (!trunk && !(await comesWithFirstPush())) throw lacksBase();
     if (state.hasChanges) await commitForPr(root, state, request, writing);
     if (merged) {
       const isNews = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
@@ -145,10 +155,7 @@ export async function createGitHubPr(
     const made = findOpen(await host.list(branch).catch(() => []));
     if (made) return assertReusable(made);
     const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
-    if (there) throw error;
-    throw new Error(
-      `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
-    );
+    throw there ? error : lacksBase();
   };
 
   return publishPrWithDraft<CreatedPullRequest>({

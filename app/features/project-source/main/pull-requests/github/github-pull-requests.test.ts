@@ -9,6 +9,7 @@ import {
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
 import { commitFile } from '../../project-fixture';
@@ -183,9 +184,10 @@ it("says what of the user's own would go along, until it is pushed", async () =>
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
   /** GitHub may need longer to answer than the user shall wait: then nothing is known of the base. */
-  const look = () =>
+  const look = (base = 'main') =>
     eventually(async () => {
-      const read = { gitContextService, forceRefresh: true };
+      const worktree = { mode: 'worktree', base_branch: base } as ConversationGitMetadata;
+      const read = { gitContextService, forceRefresh: true, existingGitMetadata: worktree };
       const { snapshot, prLookup } = await readGitActionViewForProject(folder, read);
       expect(prLookup).toMatchObject({ success: true });
       return snapshot.unpushedBase;
@@ -211,6 +213,19 @@ it("says what of the user's own would go along, until it is pushed", async () =>
   expect(await pushBase()).toMatchObject({ success: true, message: 'Pushed main.' });
   expect(await look()).toBeNull();
   expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
+
+  // A base that was never pushed, nor seen again by a clone of a single branch.
+  const chat = 'vostrel/own-small-change';
+  await git('branch', 'spike', 'origin/main');
+  expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 0, isMissing: true });
+  await git('switch', '-q', 'spike');
+  await commitFile(folder, 'private.txt', 'own');
+  await git('push', '-q', 'origin', `spike:refs/heads/${chat}`);
+  await git('switch', '-q', branch);
+  expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 1, isMissing: true });
+  await git('push', '-q', 'origin', 'spike');
+  await git('update-ref', '-d', 'refs/remotes/origin/spike');
+  expect(await look('spike')).toBeNull();
 
   await git('switch', '-q', 'main');
   await git('reset', '-q', '--hard', 'HEAD^');
@@ -381,10 +396,12 @@ it('says that the base or all of the repository is missing there', async () => {
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
     error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
   });
+  // Nothing was committed for it, and nothing sent.
+  expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
+  expect(await github.read('ada/shop', 'branch', '--list', branch)).toBe('');
   github.repositories.clear();
-  await change('newest');
   expect(await create()).toMatchObject({
     error: expect.stringContaining('There is no repository ada/shop that you can see.'),
   });
-  expect(await git('status', '--porcelain')).toBe(`M ${branch}.txt`);
+  expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
 });
