@@ -7,6 +7,8 @@
 // - An application that ends with the exit code named in VOSTREL_RESTART_EXIT_CODE is started again.
 // - What the person at the terminal should read, the application sends as a message `{ line }`. All else
 //   that it writes goes to a log file; in development to the terminal, where its developer looks.
+// - Why the local cloud service does not start again, the application hears as `{ cloudServiceFailure }`,
+//   and null once it runs.
 // - With VOSTREL_HAND_OVER_ONLY the application hands its command line to the one that runs already, or
 //   asks to be started again when there is none.
 // - VOSTREL_START_SCRIPT names this script, so that a link can start the application in the same way.
@@ -35,6 +37,7 @@ const { env } = process;
 const end = new AbortController();
 let application = null;
 let askedAt = 0;
+let cloudServiceFailure = null;
 
 function quit() {
   const sinceAsked = Date.now() - askedAt;
@@ -47,6 +50,12 @@ function quit() {
   }
   askedAt = Date.now();
   application.kill('SIGTERM');
+}
+
+function tellCloudServiceFailure(failure) {
+  cloudServiceFailure = failure;
+  // One that is ending needs no answer.
+  if (application?.connected) application.send({ cloudServiceFailure }, () => {});
 }
 
 /** Answers the code with which the application ended. */
@@ -62,6 +71,7 @@ async function run() {
     closeSync(log.file);
     application.on('message', ({ line }) => console.log(line));
   }
+  if (cloudServiceFailure) tellCloudServiceFailure(cloudServiceFailure);
   // Not "exit": its last message may come after that.
   const [code, signal] = await once(application, 'close');
   application = null;
@@ -79,6 +89,7 @@ async function connectCloudService() {
     join(outputFolder, 'local', 'cloud.js'),
     isDevelopment ? 'development' : 'production',
     end.signal,
+    tellCloudServiceFailure,
   );
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;

@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { readdir, readFile, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
 import { debuggingPortFile } from './debugging-port';
 import { eventually, WAIT } from './eventually';
+import { killIfAlive, processesWith } from './is-alive';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];
@@ -160,6 +163,33 @@ it('is ready and goes on when nobody reads its output, and without its start scr
   expect(await page.evaluate('DesktopBridge.getDeviceIdentity()')).toMatchObject({
     platform: process.platform,
   });
+  await driver.close();
+});
+
+it('starts its cloud service again for as long as another program is in the way, and says so', async () => {
+  const application = await start();
+  const { driver, page } = await drive(application);
+  await page.getByRole('main').waitFor();
+  const port = Number(
+    await readFile(join(application.home, 'data', 'vostrel-cloud', 'port'), 'utf8'),
+  );
+  const ours = await processesWith(`HOME=${application.home}\0`, 'environ');
+  const services = await processesWith('local/cloud.js');
+  for (const id of services) if (ours.includes(id)) killIfAlive(id);
+  const other = createServer();
+  await eventually(async () => {
+    other.listen(port, '127.0.0.1');
+    await once(other, 'listening');
+  });
+
+  const missing = () => page.evaluate('DesktopBridge.getStatus().then((s) => s.missingLink)');
+  const reason = `Another program has taken port ${port} of the cloud service. End that program.`;
+  const failure = { name: 'cloud-service', hasFailed: true, reason };
+  await eventually(async () => expect(await missing()).toEqual(failure));
+  other.close();
+  other.closeAllConnections();
+  await eventually(async () => expect(await missing()).toMatchObject({ reason: null }));
+  expect((await fetch(`http://127.0.0.1:${port}/health`)).status).toBe(200);
   await driver.close();
 });
 

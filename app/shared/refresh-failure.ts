@@ -4,6 +4,8 @@ export interface RefreshFailure {
   detail: string | null;
   errorCode: string | null;
   status: number;
+  /** The service says everything in JSON; another program on its port may not. */
+  isJson: boolean;
 }
 
 /** Reads why the service did not renew a token. What is no JSON counts as its own explanation. */
@@ -16,8 +18,9 @@ export async function readRefreshFailure(response: Response): Promise<RefreshFai
       detail: nonEmptyText(body?.detail),
       errorCode: nonEmptyText(body?.error_code),
       status,
+      isJson: true,
     };
   } catch {
-    return { detail: text || null, errorCode: null, status };
+    return { detail: text || null, errorCode: null, status, isJson: false };
   }
 }

@@ -13,7 +13,8 @@ import { storedPort } from './own-port';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
-  --port PORT     the port to use from now on (default: the folder's own, picked at the first start)
+  --port PORT     the port to use from now on (default: the folder's own, picked at the first start);
+                  for when another program has taken that for good
   --mode MODE     production (default), development or test
   --linger        end a minute after the last application has given up its lease (GET /lease)
   --faults        let tests ask for faults (test mode only)
@@ -171,11 +172,11 @@ function explain(error: unknown): string {
     return 'Another process of the cloud service holds its data folder and does not answer.';
   }
   if (isLocked(error)) {
-    return 'Another program has locked the data of the cloud service. End it, or start again later.';
+    return 'Another program has locked the data of the cloud service. End that program, or wait until it is done.';
   }
   const { code, port, message } = error as NodeJS.ErrnoException & { port?: number };
   return code === 'EADDRINUSE'
-    ? `Port ${port}, which the cloud service keeps from its first start, is taken by another program. End that program, or start the service with --port.`
+    ? `Another program has taken port ${port} of the cloud service. End that program.`
     : message;
 }
 

@@ -9,6 +9,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { openLog, stateFolder } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
+/** Before it is started again, and between tries that fail. */
+const FIRST_PAUSE_MS = 1000;
+const PAUSE_MS = 3000;
+const ENDED_EARLY = 'It ended while it was starting.';
 
 /** What the service writes, and which build of it runs. */
 function openState() {
@@ -36,7 +40,7 @@ function compareBuild(program, file, isRunningAlready) {
 }
 
 /** Its address: of the service that runs already, or of one started now. */
-async function start(program, runMode) {
+async function start(program, runMode, signal) {
   const state = openState();
   // It outlives this process for the next start, hence a log and a process group of its own.
   const service = spawn(process.execPath, [program, '--linger', '--mode', runMode], {
@@ -50,9 +54,9 @@ async function start(program, runMode) {
     console.log(
       'The local cloud service is still starting. A new version can need minutes to bring many chats forward.',
     );
-  }, USUAL_START_MS);
+  }, USUAL_START_MS).unref();
   for (;;) {
-    const end = await Promise.race([ended, delay(30)]);
+    const end = await Promise.race([ended, delay(30, undefined, { signal })]);
     const [line] = /^\{"address":.*\}$/m.exec(state.newText()) ?? [];
     if (line) {
       clearTimeout(slow);
@@ -64,11 +68,12 @@ async function start(program, runMode) {
   }
   clearTimeout(slow);
   const said = state.newText().trim();
-  throw new Error(
+  const error = new Error(
     ['The local cloud service does not start.', said, `Its log: ${state.log}`]
       .filter(Boolean)
       .join(' '),
   );
+  throw Object.assign(error, { reason: said });
 }
 
 /**
@@ -90,7 +95,7 @@ async function lease(address, signal) {
 
 async function startAndLease(program, runMode, signal) {
   for (let attempt = 1; ; attempt++) {
-    const address = await start(program, runMode);
+    const address = await start(program, runMode, signal);
     try {
       return await lease(address, signal);
     } catch (error) {
@@ -100,17 +105,38 @@ async function startAndLease(program, runMode, signal) {
   }
 }
 
-/** Answers the service's address, which stays the same when it has to be started again. */
-export async function keepCloudService(program, runMode, signal) {
+/** Tries for as long as it takes: whatever is in the way may be gone the next time. */
+async function startAgain(program, runMode, signal, tellFailure) {
+  let told = null;
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = PAUSE_MS) {
+    await delay(pauseMs, undefined, { signal });
+    try {
+      const held = await startAndLease(program, runMode, signal);
+      tellFailure(null);
+      return held;
+    } catch (error) {
+      signal.throwIfAborted();
+      if (error.message !== told) console.error(error.message);
+      told = error.message;
+      tellFailure(error.reason || ENDED_EARLY);
+    }
+  }
+}
+
+/**
+ * Answers the service's address, which stays the same when it has to be started again. `tellFailure`
+ * hears why that fails, and null once it runs.
+ */
+export async function keepCloudService(program, runMode, signal, tellFailure) {
   const first = await startAndLease(program, runMode, signal);
-  const keep = async ({ ended }) => {
-    await ended;
-    if (signal.aborted) return;
-    console.log('The local cloud service has ended. Starting it again.');
-    await delay(1000, undefined, { signal });
-    await keep(await startAndLease(program, runMode, signal));
+  const keep = async () => {
+    for (let held = first; ; held = await startAgain(program, runMode, signal, tellFailure)) {
+      await held.ended;
+      signal.throwIfAborted();
+      console.log('The local cloud service has ended. Starting it again.');
+    }
   };
-  keep(first).catch((error) => {
+  keep().catch((error) => {
     if (!signal.aborted) console.error(error.message);
   });
   return first.address;

@@ -24,12 +24,16 @@ function missingBefore(
 export function readBackendStatus(
   lifecycle: Pick<BackendLifecycle<Backend>, 'current' | 'getFailure'>,
   session: Pick<DesktopSessionSupervisor, 'getSnapshot'>,
+  getCloudServiceFailure: () => string | null,
 ): BackendStatus {
   const backend = lifecycle.current();
-  return mapBackendStatus({
+  const status = mapBackendStatus({
     ready: backend?.isReady(),
     mode: backend?.getConfig().mode,
     runtime: backend?.getRuntimeAvailability(),
     ...(!backend && { missingLink: missingBefore(lifecycle, session) }),
   });
+  const reason = getCloudServiceFailure();
+  if (reason === null || status.missingLink?.name !== 'cloud-service') return status;
+  return { ...status, missingLink: { name: 'cloud-service', hasFailed: true, reason } };
 }

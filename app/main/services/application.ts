@@ -1,5 +1,6 @@
 import { SETTING } from '../../../base/common/setting-names';
 import { setupApplicationIpc } from '../application/application-channels';
+import { followCloudServiceFailure } from '../application/cloud-service-failure';
 import { holdCloudServiceLease } from '../application/cloud-service-lease';
 import type { Service } from './service';
 import type { Updates } from './updates';
@@ -18,4 +19,8 @@ export const cloudServiceLease: Service<void> = {
     const address = env[SETTING.cloudLeaseUrl];
     if (address) holdCloudServiceLease(address);
   },
+};
+
+export const cloudServiceFailure: Service<() => string | null> = {
+  create: followCloudServiceFailure,
 };

@@ -108,6 +108,7 @@ interface BackendNeeds {
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
   browserWorkspaces: BrowserWorkspaceService;
+  cloudServiceFailure: () => string | null;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
@@ -147,7 +148,12 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             env,
             getMainWindow: mainWindow.current,
             getBackend: lifecycle.current,
-            getStatus: () => readBackendStatus(lifecycle, services.sessionSupervisor),
+            getStatus: () =>
+              readBackendStatus(
+                lifecycle,
+                services.sessionSupervisor,
+                services.cloudServiceFailure,
+              ),
             sessionStorage: services.sessionStorage,
             sessionSupervisor: services.sessionSupervisor,
             desktopSetup: services.desktopSetup,
@@ -221,6 +227,7 @@ export const mainBackendRequests: Service<
   {
     accountCredentials: AccountCredentials;
     backendLifecycle: BackendLifecycle<Backend>;
+    cloudServiceFailure: () => string | null;
     conversations: Conversations;
     desktopTools: DesktopTools;
     github: GitHub;
@@ -235,7 +242,12 @@ export const mainBackendRequests: Service<
     const promptContextService = conversations.promptContext;
     return setupMainBackendIpc(shell.channels, {
       getBackend,
-      getStatus: () => readBackendStatus(backendLifecycle, services.sessionSupervisor),
+      getStatus: () =>
+        readBackendStatus(
+          backendLifecycle,
+          services.sessionSupervisor,
+          services.cloudServiceFailure,
+        ),
       recover: backendLifecycle.recover,
       permissions,
       promptContextService,

@@ -1,4 +1,4 @@
-import { applicationRequests, cloudServiceLease } from './application';
+import { applicationRequests, cloudServiceFailure, cloudServiceLease } from './application';
 import {
   backendLifecycle,
   conversations,
@@ -61,6 +61,7 @@ import { wireframePreviews } from './wireframes';
 /** What the application is made of, in the order in which it is built. */
 export const SERVICES = {
   cloudServiceLease,
+  cloudServiceFailure,
   keptTexts,
   git,
   stackCatalog,

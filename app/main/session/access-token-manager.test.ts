@@ -111,6 +111,7 @@ describe('trouble that may pass', () => {
       'Authentication refresh is temporarily unavailable.',
     ],
     [() => json({}, 404), 'Authentication refresh returned HTTP 404.'],
+    [() => new Response('Another program', { status: 401 }), 'Another program'],
     [() => new Response('<html>'), 'Authentication refresh returned an invalid response.'],
     [() => json({ access_token: '' }), 'Authentication refresh returned no access token.'],
   ])('%# is told as "%s"', async (answer, reason) => {

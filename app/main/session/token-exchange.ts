@@ -1,7 +1,7 @@
 import { messageOf } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
-import { readRefreshFailure } from '../../shared/refresh-failure';
+import { type RefreshFailure, readRefreshFailure } from '../../shared/refresh-failure';
 import { redactUrl } from '../release-configuration';
 
 export interface TokenExchangeOptions {
@@ -28,7 +28,8 @@ export type TokenExchange =
 
 const ENDED: TokenExchange = { type: 'ended' };
 
-const isDefinitiveAuthRejection = (status: number) => status === 401 || status === 403;
+const isDefinitiveAuthRejection = ({ status, isJson }: RefreshFailure) =>
+  isJson && (status === 401 || status === 403);
 
 const deferred = (failure: string, reason: string): Deferral => ({
   type: 'deferred',
@@ -58,7 +59,7 @@ export async function exchangeRefreshToken(
     if (!isSameSession()) return ENDED;
     console.warn('[auth] desktop access-token refresh failed', { apiBase: loggedBase, ...refusal });
     const { status, detail } = refusal;
-    if (!isDefinitiveAuthRejection(status)) {
+    if (!isDefinitiveAuthRejection(refusal)) {
       return deferred(
         `http_${status}`,
         detail ?? `Authentication refresh returned HTTP ${status}.`,

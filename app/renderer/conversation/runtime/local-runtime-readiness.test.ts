@@ -84,6 +84,16 @@ describe('the agent runtime of this computer', () => {
       },
     ],
     [
+      'lacks the cloud service, for a reason that is known',
+      {
+        backend: { ...starting, missingLink: { ...refused, name: 'cloud-service' } },
+        facts: { waitedMs: 3000 },
+        says: 'The cloud service cannot be reached. This computer refuses to start it. Vostrel keeps trying.',
+        status: 'starting',
+        retry: 'Try again',
+      },
+    ],
+    [
       'can answer, and change nothing',
       {
         backend: { missingLink: readOnly },

@@ -24,7 +24,9 @@ const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
 
 /** What agents lack, why, and that nobody has to do anything about it. */
 export function missingLinkMessage({ name, hasFailed, reason }: MissingLink): string {
-  const [failed, late] = SENTENCES[name];
+  let [failed, late] = SENTENCES[name];
+  // A reason says what to do about it, which need not be the connection.
+  if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const why = reason?.replace(/[^.!?]$/, '$&.');
   return [hasFailed ? failed : late, why, 'Vostrel keeps trying.'].filter(Boolean).join(' ');
 }
