@@ -1,6 +1,6 @@
-import { isSensitiveProjectPath } from './sensitive-project-path';
+import { soundsLikeSecret } from './sensitive-project-path';
 
-/** What people call their secrets besides. */
+/** What people call their secrets besides: guests see none of these files either. */
 const SECRET_NAMES: readonly RegExp[] = [
   /^\.(?:envrc|dev\.vars|git-credentials|pgpass|htpasswd)(?:\.|$)/,
   /\.env$/,
@@ -71,7 +71,7 @@ export function deedOfReading(path: string, isIgnored = false): 'read' | 'read_s
     parts.includes('.git') ||
     (isIgnored && !parts.includes('node_modules')) ||
     SECRET_NAMES.some((form) => form.test(parts.at(-1) ?? '')) ||
-    isSensitiveProjectPath(parts.join('/'));
+    soundsLikeSecret(parts.join('/'));
   return isSecret ? 'read_secret' : 'read';
 }
 

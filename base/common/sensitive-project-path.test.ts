@@ -1,20 +1,31 @@
 import { expect, it } from 'vitest';
-import { isSensitiveProjectPath } from './sensitive-project-path';
+import {
+  isSensitiveOnceCommitted,
+  isSensitiveProjectPath,
+  soundsLikeSecret,
+} from './sensitive-project-path';
 
+// Each before its first commit, after it, and for a guest.
 it.each([
-  ['.env', true],
-  ['config/.env.production', true],
-  ['a/.aws/credentials', true],
-  ['deploy/service-account-prod.json', true],
-  ['config/tokens.yaml', true],
-  ['certs/server.PEM', true],
-  ['secrets/app.txt', true],
-  ['windows\\Secrets\\app.txt', true],
-  ['.env.example', false],
-  ['secrets/.ENV.Sample', false],
-  ['docs/token-guide.md', false],
-  ['docs/credentials.md', false],
-  ['src/environment.ts', false],
-])('%s may hold a secret: %s', (path, expected) => {
-  expect(isSensitiveProjectPath(path)).toBe(expected);
+  ['.env', true, true, true],
+  ['config/.env.production', true, true, true],
+  ['a/.aws/credentials', true, true, true],
+  ['deploy/service-account-prod.json', true, true, true],
+  ['config/tokens.yaml', true, false, true],
+  ['src/styles/tokens.json', true, false, true],
+  ['tokens/server.pem', true, true, true],
+  ['certs/server.PEM', true, true, true],
+  ['secrets/app.txt', true, true, true],
+  ['windows\\Secrets\\app.txt', true, true, true],
+  ['app/api/token/route.ts', false, false, true],
+  ['src\\tokens\\colors.ts', false, false, true],
+  ['src/components/credentials/list.tsx', false, false, true],
+  ['.env.example', false, false, false],
+  ['secrets/.ENV.Sample', false, false, false],
+  ['docs/token-guide.md', false, false, false],
+  ['docs/credentials.md', false, false, false],
+  ['src/environment.ts', false, false, false],
+])('%s may hold a secret: %s, once committed %s, to a guest %s', (path, ...expected) => {
+  const rules = [isSensitiveProjectPath, isSensitiveOnceCommitted, soundsLikeSecret];
+  expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);
 });

@@ -39,8 +39,8 @@ export {
 export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
 export { isIgnoredByGit } from './ignored-by-git';
 export {
+  isPrivateEnvFile,
   leaveOutSecrets,
-  mayHoldSecrets,
   tellOfAllSecrets,
   tellOfSecrets,
 } from './leave-out-secrets';

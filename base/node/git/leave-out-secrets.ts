@@ -11,13 +11,16 @@ import {
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
-/** By its name alone. */
-export const mayHoldSecrets = (path: string): boolean => ENVIRONMENT_FILE.test(path);
+/**
+ * By its name alone. No commit that Vostrel or an agent makes takes new ones along: whatever else may
+ * hold a secret is for the user to commit or to ignore.
+ */
+export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
 
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
   (
     await listWithGit([...list, '-z'], root, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS, ...run })
-  ).filter(mayHoldSecrets);
+  ).filter(isPrivateEnvFile);
 
 /** What a merge or the like brings along is in the history of others already. */
 const BRINGING = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];

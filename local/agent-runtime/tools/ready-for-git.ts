@@ -1,7 +1,7 @@
 import {
   excludeFromGit,
+  isPrivateEnvFile,
   leaveOutSecrets,
-  mayHoldSecrets,
   removeDeadLocks,
   tellOfSecrets,
 } from '../../../base/node/git';
@@ -13,7 +13,7 @@ const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 async function leaveOut(command: string, folder: string): Promise<void> {
   await leaveOutSecrets(folder);
   const named = [...command.matchAll(/\.env[\w.-]*/g)].map(([name]) => name);
-  await excludeFromGit(folder, [...new Set(named.filter(mayHoldSecrets))]);
+  await excludeFromGit(folder, [...new Set(named.filter(isPrivateEnvFile))]);
 }
 
 /**

@@ -1,6 +1,11 @@
 import { succeeds } from '../../../../../base/common/succeeds';
 import { findProgram } from '../../../../../base/node/find-program';
-import { hasGitEntry, isIgnoredByGit, mayHoldSecrets, runGit } from '../../../../../base/node/git';
+import {
+  hasGitEntry,
+  isIgnoredByGit,
+  isPrivateEnvFile,
+  runGit,
+} from '../../../../../base/node/git';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { filesIn, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { NO_APP, whatMakesApp } from '../../../../../base/node/project/what-makes-app';
@@ -55,7 +60,9 @@ async function listOpenChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   const isKept = (path: string) => succeeds(runGit(['cat-file', '-e', `HEAD:${path}`], workspace));
-  const kept = await Promise.all(changedFiles.map((path) => !mayHoldSecrets(path) || isKept(path)));
+  const kept = await Promise.all(
+    changedFiles.map((path) => !isPrivateEnvFile(path) || isKept(path)),
+  );
   return changedFiles.filter((_path, place) => kept[place]);
 }
 

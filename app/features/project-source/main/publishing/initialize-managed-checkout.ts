@@ -1,6 +1,6 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
@@ -162,7 +162,7 @@ async function holdsSecrets(git: Git, commit: string, remote: string): Promise<b
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     preserveOutput: true,
   });
-  return paths.split('\0').some((path) => isSensitiveProjectPath(path.trim()));
+  return paths.split('\0').some((path) => isSensitiveOnceCommitted(path.trim()));
 }
 
 async function pushMain(

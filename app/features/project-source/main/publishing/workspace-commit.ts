@@ -6,9 +6,9 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  isPrivateEnvFile,
   leaveOutSecrets,
   listWithGit,
-  mayHoldSecrets,
   readBranchFile,
   runGit,
 } from '../../../../../base/node/git';
@@ -102,7 +102,7 @@ export class WorkspaceCommit {
     const { changedFiles: scope, allowEmpty, beforeCommit } = this.options;
     let staged = await this.listStaged();
     // They may have come while the message was drafted.
-    if (staged.some(mayHoldSecrets)) {
+    if (staged.some(isPrivateEnvFile)) {
       await leaveOutSecrets(this.checkout, this.options);
       staged = await this.listStaged();
     }

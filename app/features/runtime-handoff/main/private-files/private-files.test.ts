@@ -167,9 +167,6 @@ it('leaves output out of the commit, but not what people write in such a folder'
 it('takes no code out of git for the name of its folder', async () => {
   await write(folder, { 'src/tokens/colors.ts': '1', 'secrets/app.txt': 's' });
   await runGit(['add', '-A'], folder);
-  await expect(prepareAutomaticProjectFiles(workspace)).rejects.toThrow('src/tokens/colors.ts');
-  expect(await runGit(['ls-files'], folder)).toContain('secrets/app.txt');
-  await runGit(['mv', 'src/tokens', 'src/design'], folder);
   await prepareAutomaticProjectFiles(workspace);
-  expect(await runGit(['ls-files'], folder)).toBe('.gitignore\nsrc/design/colors.ts');
+  expect(await runGit(['ls-files'], folder)).toBe('.gitignore\nsrc/tokens/colors.ts');
 });

@@ -21,6 +21,7 @@ const UNFINISHED = '.env*.tmp-*';
 export const MOST_ENV_FILE_BYTES = 262_144;
 
 const ENV_FILE_NAME = /^\.env(?:\..+)?$/;
+/** Whether values for a preview may be written to such a file, `.env.example` included. */
 export const isEnvFileName = (path: string): boolean => ENV_FILE_NAME.test(basename(path));
 
 /** Why an environment file is left alone. */

@@ -117,6 +117,23 @@ describe('a checkpoint', () => {
     expect(await contents()).not.toMatch(/PASSWORD|PRIVATE/);
   });
 
+  it('holds all that a committed app is built from, whatever its folders are called', async () => {
+    await write('src/tokens/colors.ts');
+    await write('src/styles/tokens.json', 'committed');
+    await write('config/secrets.json', 'PASSWORD');
+    const source = 'src/tokens/colors.ts';
+    expect(await filesOf((await checkpoint()).commit)).toEqual([source]);
+    await makeRepository(project);
+    await write('tokens/session.json', 'PASSWORD');
+    for (const round of ['committed', 'changed since']) {
+      await write('src/styles/tokens.json', round);
+      const { commit } = await checkpoint();
+      expect(await filesOf(commit)).toEqual(['readme.md', 'src/styles/tokens.json', source]);
+      expect(await inStore('show', `${commit}:src/styles/tokens.json`)).toBe(round);
+    }
+    expect(await contents()).not.toContain('PASSWORD');
+  });
+
   it('removes a secret that came while the files were being read', async () => {
     await write('a.txt');
     const late: CheckpointGit = async (args, ...rest) => {

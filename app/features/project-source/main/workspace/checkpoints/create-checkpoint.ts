@@ -126,7 +126,7 @@ async function recordCheckpoint(
   const staging: Staging = {
     project,
     excludesFile,
-    inProject: (args) => git(args, project),
+    inProject: (args, options) => git(args, project, options),
     inStore: (args, options) =>
       git(['--git-dir', repository, '--work-tree', project, ...args], project, {
         ...options,

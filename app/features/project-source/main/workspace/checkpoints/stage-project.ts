@@ -1,7 +1,10 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
-import { isSensitiveProjectPath } from '../../../../../../base/common/sensitive-project-path';
+import {
+  isSensitiveOnceCommitted,
+  isSensitiveProjectPath,
+} from '../../../../../../base/common/sensitive-project-path';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import {
   type CommandResult,
@@ -53,6 +56,25 @@ function* findLeftOut(paths: readonly string[]) {
     yield undefined;
   }
   return found;
+}
+
+/** The user has committed some of it knowingly, such as the tokens of a design: these are saved. */
+async function withoutCommitted(
+  { inProject }: Staging,
+  leftOut: readonly ExcludedPath[],
+): Promise<readonly ExcludedPath[]> {
+  const doubtful = leftOut.filter(
+    ({ path, reason }) =>
+      reason === 'sensitive' && !isSensitiveOnceCommitted(path) && !path.includes('\n'),
+  );
+  if (doubtful.length === 0) return leftOut;
+  const names = doubtful.map(({ path }) => `HEAD:./${path}\n`).join('');
+  const stdin = Buffer.from(names, 'latin1');
+  const answers = (await inProject(['cat-file', '--batch-check'], { stdin })).stdout.split('\n');
+  const isCommitted = new Set(
+    doubtful.filter((_, place) => /^\w+ blob /.test(answers[place] ?? '')),
+  );
+  return leftOut.filter((one) => !isCommitted.has(one));
 }
 
 async function whatIsThere(project: string, paths: readonly string[]): Promise<string[]> {
@@ -151,7 +173,8 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     listTrackedButIgnored(staging),
   ]);
   const tracked = await whatIsThere(staging.project, listed ?? staleEntries);
-  const leftOut = await inPieces(findLeftOut([...news, ...tracked]));
+  const found = await inPieces(findLeftOut([...news, ...tracked]));
+  const leftOut = await withoutCommitted(staging, found);
   const isLeftOut = new Set(leftOut.map(({ path }) => path));
 
   const isTracked = new Set(tracked);
@@ -172,7 +195,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     unread = [...unread, ...after.unread];
   }
 
-  const forbidden = await findForbiddenEntries(changes);
+  const forbidden = await withoutCommitted(staging, await findForbiddenEntries(changes));
   await unstage(
     staging,
     forbidden.map(({ path }) => path),
