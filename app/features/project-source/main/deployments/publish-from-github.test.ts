@@ -10,9 +10,10 @@ import {
   type TestService,
 } from '../../../../../local/cloud/test-service';
 import { GitHub, hasGh } from '../../../../../tests/github/github';
+import type { PullRequestInfo } from '../../contract/pull-requests';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
-import { commitFile, makeRepository } from '../project-fixture';
+import { commitFile, makeRepository, setGitIdentity } from '../project-fixture';
 import { openGitHubHome } from '../publishing/github-home-fixture';
 import { publishCurrentWorkspace } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
@@ -50,6 +51,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
       ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
     },
   });
+  let findMerged = async (): Promise<PullRequestInfo | null> => null;
   const options: DeploymentPublisherOptions = {
     apiBaseUrl: service.address,
     isProjectRootRegistered: (path) => [folder, chat].includes(path),
@@ -65,7 +67,7 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
         resolveGithubToken: async () => null,
       }),
     commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
-    pullRequests: { findMerged: async () => null },
+    pullRequests: { findMerged: () => findMerged() },
     getManagedGitConnection: async () => {
       throw new Error('This project is on GitHub.');
     },
@@ -105,4 +107,35 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   await git('push', '-q', 'origin', 'main');
   expect(await publish()).toMatchObject({ success: true });
   expect((await visit(await untilLive())).text).toBe('Two');
+
+  // Where git alone reaches GitHub, nobody says what became of the branch's pull requests.
+  findMerged = async () => {
+    throw new Error('Run gh auth login, then try again.');
+  };
+  await commitFile(chat, 'new.txt', 'new');
+  expect(await publish()).toMatchObject({ success: true });
+  await commitFile(chat, 'old.txt', 'old');
+  const proposed = await runGit(['rev-parse', 'HEAD'], chat);
+  await git('push', '-q', 'origin', `${proposed}:refs/pull/1/head`);
+  // It is merged as one commit, and somebody removes the file again.
+  await setGitIdentity(folder);
+  await git('merge', '-q', '--squash', 'idea');
+  await git('commit', '-qm', 'Idea (#1)');
+  await git('rm', '-q', 'old.txt');
+  await git('commit', '-qm', 'Clean up');
+  await git('push', '-q', 'origin', 'main');
+  await writeFile(join(chat, 'index.html'), 'Three');
+  expect(await publish()).toMatchObject({
+    code: 'GITHUB_PULL_REQUESTS_UNKNOWN',
+    error: expect.stringContaining('gh auth login'),
+  });
+  const files = () => github.read('ada/shop', 'ls-tree', '--name-only', 'main');
+  expect(await files()).not.toContain('old.txt');
+  findMerged = async () => ({
+    ...{ number: 1, url: 'https://github.com/ada/shop/pull/1', state: 'MERGED' },
+    ...{ headSha: proposed, headSync: 'unknown' },
+  });
+  expect(await publish()).toMatchObject({ success: true });
+  expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('Three');
+  expect(await files()).not.toContain('old.txt');
 });

@@ -8,7 +8,7 @@ import {
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
-import { findMergedHead } from '../merged-work/merged-head';
+import { findMergedHead, wasProposed } from '../merged-work/merged-head';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
@@ -121,9 +121,16 @@ async function prepare(
   const sides = { branch: state.branch, trunk: branch };
   const known = findMergedHead(workspace, remote, sides, options.pullRequests);
   // Git can reach GitHub for whoever has not signed in to its pull requests.
-  const mergedHead = await known.catch((error) => {
-    console.warn('What was merged of the branch is not known:', messageOf(error));
-    return null;
+  const mergedHead = await known.catch(async (error) => {
+    const work = { commit, trunk: branch };
+    const isProposed = await wasProposed(workspace, remote, work, writing).catch((failure) => {
+      throw publishSyncError(failure);
+    });
+    if (!isProposed) return null;
+    throw new PublishPreparationError(
+      'GITHUB_PULL_REQUESTS_UNKNOWN',
+      `This branch was proposed on GitHub, which does not say whether it is merged. Publishing it could bring back what others have removed since. ${messageOf(error)}`,
+    );
   });
   const promotion: Promotion = {
     ...{ root: workspace, commit, signal, host: 'GitHub', env: writing },
