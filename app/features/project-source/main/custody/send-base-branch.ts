@@ -1,7 +1,9 @@
+import { messageOf } from '../../../../../base/common/message-of';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { GIT_HOOK_TIMEOUT_MS, runGit, withoutGitHooks } from '../../../../../base/node/git';
 import { followRemote } from '../publishing/managed-remote';
 import { isReadAddressKept } from '../publishing/push';
+import { HAS_NEWER_COMMITS } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
 import type { ManagedCheckout } from './managed-checkout';
 import { fetchPinnedGitBranch } from './pinned-fetch';
@@ -15,6 +17,7 @@ import { managedGit } from './pinned-remote';
 export async function sendBaseBranch(
   { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
   base: string,
+  isSecondTry = false,
 ): Promise<boolean> {
   const ref = `refs/heads/${base}`;
   const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(() => '');
@@ -36,6 +39,13 @@ export async function sendBaseBranch(
     throw new Error('The managed Git destination is redirected by local configuration.');
   }
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
-  await withoutGitHooks(() => git(['push', ...flags, '--', remote.url, `${local}:${ref}`]));
-  return true;
+  const push = ['push', ...flags, '--', remote.url, `${local}:${ref}`];
+  try {
+    await withoutGitHooks(() => git(push));
+    return true;
+  } catch (error) {
+    // Somebody else was faster, such as a publish at the same time.
+    if (isSecondTry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
+    return sendBaseBranch({ root, remote }, base, true);
+  }
 }

@@ -12,7 +12,9 @@ import {
   type TestCaller,
   type TestService,
 } from '../../../../../local/cloud/test-service';
+import { sendBaseBranch } from '../custody/send-base-branch';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { DeploymentToolAdapter } from './deployment-tool';
 import { outlookOfPublish, publishCurrentWorkspace } from './publish-current-workspace';
@@ -168,6 +170,30 @@ it('brings together what is published from several computers at once', async () 
   expect(await shop.publish(shop.folder)).toMatchObject({ success: true });
   const files = 'attic.html\ncellar.html\nden.html\nindex.html\nreadme.md';
   expect(await shop.git('ls-tree', '--name-only', 'main')).toBe(files);
+});
+
+it.each(['publish', 'pull request'])('a first %s meets another first step', async (step) => {
+  const shop = await openProject();
+  await shop.openChat();
+  await writeFile(join(shop.chat, 'index.html'), 'Two');
+  const { remote } = await readyManagedCheckout(
+    shop.folder,
+    await shop.options.getManagedGitConnection(shop.id, shop.folder, () => true),
+  );
+  await shop.git('push', '-q', remote, 'main:begun');
+  // The branch comes to be while git is already sending it.
+  const hook = join(service.dataFolder, 'repositories/hooks/pre-receive');
+  const script = `rm "$0"; unset GIT_QUARANTINE_PATH; git update-ref refs/heads/main refs/heads/begun`;
+  await writeFile(hook, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  if (step === 'publish') {
+    expect(await shop.publish(shop.chat)).toMatchObject({ success: true });
+    expect(await shop.livePage()).toBe('Two');
+  } else {
+    const url = await shop.git('remote', 'get-url', remote);
+    const checkout = { root: shop.folder, remote: { name: remote, url } };
+    expect(await sendBaseBranch(checkout, 'main')).toBe(true);
+  }
+  expect(existsSync(hook)).toBe(false);
 });
 
 it('a conflict leaves the folder as it is', async () => {

@@ -4,7 +4,7 @@ import { GitBranchSyncError } from './push';
 
 /** How git says that the other side has newer commits, that it has rules, or that it is out of reach. */
 export const HAS_NEWER_COMMITS =
-  /non-fast-forward|fetch first|cannot lock ref .* is at|failed to push some refs[\s\S]*behind/i;
+  /non-fast-forward|fetch first|cannot lock ref .* is at|reference already exists|failed to push some refs[\s\S]*behind/i;
 export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violations/i;
 export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
