@@ -65,3 +65,31 @@ it("a project's folder follows each merge, whenever the machine is lost", async 
   await expectFollowed('shop.txt');
   expect(await readFile(join(working.project, 'shop.txt'), 'utf8')).toBe('open\n');
 });
+
+it('a merge whose answer is lost with the service shows as soon as it is back', async () => {
+  const { page, cloud } = working;
+  await sendPrompt(page, 'write shop.txt: open');
+  await page.getByText(/^Worked for/).waitFor(WAIT);
+  await press('Open side panel');
+  await press(/^Changes /);
+  await press('Create pull request');
+  await press('Squash and merge');
+  const hook = join(cloud.folder, 'repositories/hooks/reference-transaction');
+  const reached = join(cloud.folder, 'reached');
+  const script = `#!/bin/sh
+[ "$1" = committed ] && grep -q ' refs/heads/main$' && touch ${reached} && sleep 5
+exit 0
+`;
+  await writeFile(hook, script, { mode: 0o755 });
+  await press('Confirm squash and merge');
+  await eventually(async () => expect(existsSync(reached)).toBe(true));
+  await cloud.interrupt();
+  await rm(hook);
+  const doubt = page.getByText('may have merged this PR');
+  await doubt.waitFor(WAIT);
+  await cloud.resume();
+  await page.getByText('Pull request successfully merged').waitFor(WAIT);
+  expect(await doubt.count()).toBe(0);
+  await eventually(async () => expect(existsSync(join(working.project, 'shop.txt'))).toBe(true));
+  await expectFollowed('shop.txt');
+});

@@ -115,6 +115,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const { isOfCheckout, missing } = missingFromPullRequest(pullRequest, { ...props, view });
   const needsSync = needsPullRequestSync(details);
   const isOpen = details.state === 'Open';
+  // Whatever has failed is of no more use to one that is merged.
+  const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
   async function run(...operations: GitOperation[]): Promise<void> {
     setOutcome(null);
@@ -176,7 +178,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       commenter={viewer && { ...viewer, picture }}
       onAddSelectedTextPill={props.onAddSelectedTextPill}
       notices={
-        (needsSync || outcome || loaded.error) && (
+        (needsSync || shownOutcome || loaded.error) && (
           <>
             {needsSync && <PullRequestSyncNotice onSync={() => onPrefillPrompt(SYNC_PROMPT)} />}
             {loaded.error && (
@@ -187,7 +189,9 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
                 action={{ label: 'Retry', onClick: refresh }}
               />
             )}
-            {outcome && <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />}
+            {shownOutcome && (
+              <GitActionResult outcome={shownOutcome} onDismiss={() => setOutcome(null)} />
+            )}
           </>
         )
       }

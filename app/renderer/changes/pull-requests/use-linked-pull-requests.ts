@@ -1,8 +1,9 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { failureText } from '../../services/cloud/errors/failure-text';
+import { onRuntimeConnected } from '../../services/platform/main-process';
 import {
   type LinkedPullRequest,
   linkedPullRequestsOf,
@@ -49,15 +50,22 @@ export function useLinkedPullRequests(
   const storedStates = stored.map(({ state }) => state).join();
 
   const conversationId = conversation?.id ?? '';
+  const isRead = isActive && numbers.length > 0;
   const { data, error, isPending, isPlaceholderData, isFetched, refetch } = useQuery({
     // A state that the chat has noted may be newer than what its host has said.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
-    enabled: isActive && numbers.length > 0,
+    enabled: isRead,
     refetchOnWindowFocus: 'always',
     refetchInterval: againAfterFailure,
     placeholderData: keepPreviousData,
   });
+
+  // A merge may have been done whose answer was lost with the connection.
+  useEffect(
+    () => (isRead ? onRuntimeConnected(() => void refetch()) : undefined),
+    [isRead, refetch],
+  );
 
   const entries = useMemo(
     () => (data ? withSummaries(stored, data.pullRequests) : stored),

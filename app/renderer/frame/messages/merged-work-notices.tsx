@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { toast } from '../../kit';
-import { mergedWork } from '../../services/platform/main-process';
+import { mergedWork, onRuntimeConnected } from '../../services/platform/main-process';
 
 /** It names files and commands: it stays until it was read. */
 const show = (message: string) =>
@@ -11,15 +11,20 @@ const show = (message: string) =>
 
 /**
  * Says what has come to a project's folder, or why it can't, without the user having asked for it just
- * now. What was merged before the application ended comes with the window.
+ * now. What was merged before the application ended comes with the window, and what was merged while the
+ * connection broke with the next one.
  */
 export function MergedWorkNotices() {
   useEffect(() => {
-    const end = mergedWork()?.onProjectFolderNotice?.(show);
-    mergedWork()
-      ?.followMerges?.()
-      .catch((error) => console.error('[merged-work] folders could not follow merges:', error));
-    return end;
+    const follow = () =>
+      void mergedWork()
+        ?.followMerges?.()
+        .catch((error) => console.error('[merged-work] folders could not follow merges:', error));
+    const ends = [mergedWork()?.onProjectFolderNotice?.(show), onRuntimeConnected(follow)];
+    follow();
+    return () => {
+      for (const end of ends) end?.();
+    };
   }, []);
   return null;
 }

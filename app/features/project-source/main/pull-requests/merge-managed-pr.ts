@@ -10,6 +10,10 @@ type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: st
 export const NEW_COMMITS =
   'This PR has new commits since you looked at it. Look at them, then merge it again.';
 
+/** Once the host is back, the window reads the pull request anew, and the project's folder follows. */
+const ANSWER_LOST =
+  'Vostrel Git was interrupted, and may have merged this PR. You see here whether it has as soon as it answers.';
+
 /** Merges the commit that the pull request has now, once, whatever becomes of the answer. */
 export async function mergeManagedPr(
   host: ManagedHostQuestions,
@@ -37,6 +41,6 @@ export async function mergeManagedPr(
     if (seen && seen.state === 'MERGED' && seen.headSha === headSha) {
       return { success: true, existing: true, pr: seen, message };
     }
-    throw error;
+    throw after ? error : new Error(ANSWER_LOST);
   }
 }
