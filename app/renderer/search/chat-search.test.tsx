@@ -62,13 +62,13 @@ it('finds a project on a Turkish computer, where "I" becomes "ı"', () => {
   vi.restoreAllMocks();
 });
 
-it('shows each chat once, with its first places in plain words', () => {
+it('shows each chat once, with its first places', () => {
   const { titles, messages } = foundItems(
     'draft',
     [
       hit('a', 'title'),
-      hit('b', 'message', '## Why **drafts** [stay](https://a.example)'),
-      hit('a', 'message', 'A `draft`'),
+      hit('b', 'message', 'Why drafts stay'),
+      hit('a', 'message', 'A draft'),
       hit('b', 'message', 'Two drafts'),
       hit('b', 'message', 'Three drafts'),
     ],

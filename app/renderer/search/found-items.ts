@@ -1,4 +1,3 @@
-import { markdownToPlainPreview } from '../kit/markdown-to-plain-preview';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ConversationSearchResult } from '../services/cloud/conversations/search-requests';
 import type { Project } from '../services/cloud/projects/project';
@@ -7,7 +6,6 @@ const MOST_RECENT = 12;
 const MOST_PROJECTS = 8;
 const MOST_SHORTCUTS = 9;
 const MOST_PLACES = 2;
-const LONGEST_SNIPPET = 160;
 export const SHORTEST_QUERY = 2;
 
 /** A chat in the list; what was found in it, unless it is only a recent one. */
@@ -34,7 +32,7 @@ type Hit = ConversationSearchResult;
 /** A title often repeats what is said first. */
 function snippetsOf(hits: readonly Hit[]): string[] {
   const said = hits.flatMap(({ title, match }) => {
-    const text = markdownToPlainPreview(match.snippet ?? '', LONGEST_SNIPPET);
+    const text = match.snippet;
     return text && text !== title ? text : [];
   });
   return [...new Set(said)].slice(0, MOST_PLACES);

@@ -23,7 +23,7 @@ describe('readInstructions', () => {
       'edit a.ts: old => new',
       [['edit_file', { file_path: 'a.ts', old_text: 'old', new_text: 'new' }]],
     ],
-    ['run ls a*b\\*c \\d', [['project_shell', { command: 'ls a*b*c \\d' }]]],
+    ['run ls a*b\\*c \\d', [['project_shell', { command: 'ls a*b\\*c \\d' }]]],
     ['start npm run dev', [['project_shell', { command: 'npm run dev', run_in_background: true }]]],
     [
       'use browser_open {"url": "http://localhost"}',

@@ -1,4 +1,3 @@
-import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
 import type { RequestedToolCall } from './model';
 
 export type Instruction = Pick<RequestedToolCall, 'name' | 'input'> & { says: string };
@@ -121,7 +120,7 @@ function readInstruction(verb: string, rest: string): Instruction | null {
  */
 export function readInstructions(prompt: string): Instruction[] {
   const pieces: { verb: string; rest: string }[] = [];
-  for (const line of markdownAsTyped(prompt).replaceAll('\r\n', '\n').split('\n')) {
+  for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(JOINT).entries()) {
       const match = OPENING.exec(part);
       const last = pieces.at(-1);

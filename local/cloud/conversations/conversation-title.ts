@@ -1,31 +1,20 @@
-import { markdownAsTyped } from '../../../base/common/markdown-as-typed';
+import { plainWords } from '../../../base/common/plain-words';
 
 const LONGEST = 60;
-/** More of a line is not read: looking for pairs of marks in a very long one takes seconds. */
-const LONGEST_READ = 1000;
-
-/** Code, and emphasised words. Any other star means itself, as in `SELECT * FROM` and `*.ts`. */
-const MARKED =
-  /(?<![\\`])(`+)(?!`)(.+?)(?<!`)\1(?!`)|(?<![\\*])(\*+)(?![\s*])(.+?)(?<![\s\\*])\3(?!\*)/g;
-
-/** As the composer writes a link or a picture. */
-const LABELLED = /!?\[((?:\\.|[^\]\\])*)\]\(<[^>]*>\)/g;
-
-const withoutMarks = (text: string): string =>
-  text.replace(MARKED, (_whole, _ticks, code, _stars, words) => code ?? withoutMarks(words));
 
 /** A name for a chat, from the first line of its first prompt; null when it has no words. */
 export function titleFromPrompt(prompt: string): string | null {
-  const line = prompt
+  const lines = plainWords(prompt)
     .split('\n')
-    .map((text) =>
-      markdownAsTyped(withoutMarks(text.slice(0, LONGEST_READ).replace(LABELLED, '$1')))
-        .replace(/^(?:[#>\s-]|\*+(?=\s|$))+|`+/g, '')
+    .map((line) =>
+      line
+        .replace(/^\s*[*+]\s+/, '')
+        .replace(/\s+/g, ' ')
         .trim(),
-    )
-    .find((text) => text !== '');
-  if (!line) return null;
-  const text = line.replace(/\s+/g, ' ');
+    );
+  // "---" or "{" says little, unless there is nothing else.
+  const text = lines.find((line) => /[\p{L}\p{N}]/u.test(line)) ?? lines.find((line) => line);
+  if (!text) return null;
   const points = [...text];
   if (points.length <= LONGEST) return text;
   const cut = points.slice(0, LONGEST).join('');

@@ -367,10 +367,10 @@ describe('the title of a chat', () => {
     ['\n\n## Fix the build\nIt fails', 'Fix the build'],
     ['   \n- \n', null],
     ['* **Why** is `SELECT * FROM a` *so **very** slow*?', 'Why is SELECT * FROM a so very slow?'],
-    ['*.ts and lib/\\*.js, not 2 ** 3 or *.css', '*.ts and lib/*.js, not 2 ** 3 or *.css'],
+    ['*.ts and lib/\\*.js, not 2 ** 3 or *.css', '*.ts and lib/\\*.js, not 2 ** 3 or *.css'],
     ['***\n`*.ts` and `*.js`', '*.ts and *.js'],
     ['See [the plan](<my plan.md>) and <https://a.b/c_d>', 'See the plan and https://a.b/c_d'],
-    ['Why is \\`a` no \\__name\\__?', 'Why is a no __name__?'],
+    ['---\nname: __init__', 'name: __init__'],
     [
       'Explain how the scheduler decides which of the waiting jobs is started next, please',
       'Explain how the scheduler decides which of the waiting jobs…',

@@ -4,6 +4,7 @@ import { createStatements } from '../statements';
 /** Enough to tell most messages apart; each further one only makes the question longer. */
 const MOST_RUNS = 32;
 const RUN = 3;
+const GAPS = [...'\r\n\t*_~`[]'];
 /** Most searches find enough at once; the others ask the index seldom, each time for more. */
 const FIRST_PAGE = 100;
 const PAGE = 1000;
@@ -62,12 +63,25 @@ export function createCandidateMessages(database: Database.Database) {
     );
   }
 
+  /** Where a search has a blank, a text may have a line end, or marks beside it. */
+  function formsOf([first = '', second = '', third = '']: string[]): string[] {
+    if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);
+    if (third === ' ') return [' ', ...GAPS].map((gap) => first + second + gap);
+    if (second !== ' ') return [first + second + third];
+    const others = GAPS.flatMap((gap) => [`${first} ${gap}`, ...runsFrom([first, gap])]);
+    return [`${first} ${third}`, `${first}  `, ...others];
+  }
+
   function questionFor(text: string): string {
-    const letters = [...text];
-    const runs = letters.slice(RUN - 1).map((_, n) => letters.slice(n, n + RUN).join(''));
-    return runs.length > 0
-      ? [...new Set(runs)].slice(0, MOST_RUNS).map(quoted).join(' AND ')
-      : runsFrom(letters).map(quoted).join(' OR ');
+    const parts = text.split(/[*_~`[\]]+/).filter(Boolean);
+    const words = (parts.length > 0 ? parts : [text]).map((part) => [...part]);
+    const runs = words.flatMap((letters) =>
+      letters.slice(RUN - 1).map((_, n) => formsOf(letters.slice(n, n + RUN))),
+    );
+    const [longest = []] = words.toSorted((a, b) => b.length - a.length);
+    const forms = runs.length > 0 ? runs.slice(0, MOST_RUNS) : [runsFrom(longest)];
+    if (forms.some((some) => some.length === 0)) return '';
+    return forms.map((some) => `(${some.map(quoted).join(' OR ')})`).join(' AND ');
   }
 
   return {

@@ -77,7 +77,11 @@ describe('the search', () => {
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Animals' });
     const runtime = await connectRuntime(service, host, 'runtime-of-desk');
     await host.json('POST', `/agents/conversation-actors/${id}/commands`, {
-      command: { command_id: 'animal', kind: 'send', content: 'Look for an animal' },
+      command: {
+        command_id: 'animal',
+        kind: 'send',
+        content: 'Run `npm zoo` **before\nyou** [go](a.md) to_do',
+      },
     });
     await runtime.next('turn.start');
     runtime.report(id, 'animal', 1, 'streaming', 'A quok');
@@ -87,6 +91,16 @@ describe('the search', () => {
     await runtime.next('turn.stored');
     runtime.close();
     expect(texts(await search(host, 'KA'))).toEqual(['A quokka']);
+    for (const query of [
+      'run npm zoo',
+      'ZOO before you go',
+      '`npm` zoo',
+      'u g',
+      'to_do',
+      'e\u00a0you',
+    ]) {
+      expect(texts(await search(host, query)), query).toEqual(['Run npm zoo before you go to_do']);
+    }
     await host.json('DELETE', `/chat/conversations/${id}`);
     expect(await search(host, 'quokka')).toEqual([]);
   });

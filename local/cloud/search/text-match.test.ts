@@ -13,6 +13,10 @@ describe('a snippet', () => {
     expect(marked(`${'x '.repeat(300)}a+b (c) ${'y '.repeat(300)}`, 'A+B (c)')).toEqual([
       'a+b (c)',
     ]);
+    expect(marked('see `draft_queue` in **the\n- docs**', 'draft_queue in the')).toEqual([
+      'draft_queue in the',
+    ]);
+    expect(marked('[the docs](<https://a.example/b>)', 'a.example')).toEqual(['a.example']);
     expect(snippetAround('plain', patternOf('missing'))).toEqual({
       snippet: 'plain',
       highlights: [],

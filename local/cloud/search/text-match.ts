@@ -1,3 +1,6 @@
+import { plainWords } from '../../../base/common/plain-words';
+import { MARK, withoutMarks } from '../../../base/common/without-marks';
+
 const LENGTH = 160;
 const LEAD = 40;
 
@@ -7,26 +10,42 @@ export interface Snippet {
   highlights: { start: number; end: number }[];
 }
 
+const ANY_MARKS = `(?:${MARK.source})*`;
+const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARK.source})*`;
+const escaped = (letter: string) => letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&');
+
 /**
- * Finds words in capitals or not. It reads the text itself, not a lower-cased copy of another length, which
- * keeps the places right.
+ * Finds words in capitals or not, and whatever marks of markdown and line ends stand between them. It reads
+ * the text itself, not a copy of another length, which keeps the places right.
  */
-export const patternOf = (words: string) =>
-  new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'giu');
+export function patternOf(words: string): RegExp {
+  // Who looks for marks alone means them.
+  const sought = withoutMarks(words).trim() || words;
+  const sources = sought.split(' ').map((word) => [...word].map(escaped).join(ANY_MARKS));
+  return new RegExp(sources.join(BETWEEN_WORDS), 'giu');
+}
 
 export const holds = (text: string, pattern: RegExp) => text.search(pattern) >= 0;
 
 const codePoints = (text: string) => [...text].length;
 
+/** Enough of a message to find both marks of a pair. */
+const NEAR = 1000;
+
 /** The part of a message around the first place that holds the pattern, on one line. */
 export function snippetAround(message: string, pattern: RegExp): Snippet {
-  const text = message.replace(/\s+/gu, ' ').trim();
+  const place = Math.max(0, message.search(pattern));
+  const [start, end] = [Math.max(0, place - NEAR), place + NEAR];
+  const near = message.slice(start, end);
+  const words = plainWords(near);
+  // An address behind a link's words can be what was found.
+  const text = (holds(words, pattern) ? words : near).replace(/\s+/gu, ' ').trim();
   const points = [...text];
   const first = codePoints(text.slice(0, Math.max(0, text.search(pattern))));
   const from = first > LENGTH - LEAD ? first - LEAD : 0;
   const cut = points.slice(from, from + LENGTH).join('');
-  const before = from > 0 ? '…' : '';
-  const after = from + LENGTH < points.length ? '…' : '';
+  const before = from > 0 || start > 0 ? '…' : '';
+  const after = from + LENGTH < points.length || end < message.length ? '…' : '';
   const highlights = [...cut.matchAll(pattern)].map((match) => {
     const start = codePoints(before) + codePoints(cut.slice(0, match.index));
     return { start, end: start + codePoints(match[0]) };

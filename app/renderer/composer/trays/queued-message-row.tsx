@@ -1,5 +1,4 @@
 import { CornerDownRight, X } from 'lucide-react';
-import { markdownAsTyped } from '../../../../base/common/markdown-as-typed';
 import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
@@ -64,7 +63,7 @@ export function QueuedMessageRow({
     item.attachmentFilenames.filter((name) => !screenshots.includes(name)),
     attachmentPreview?.resolveAttachment,
   );
-  const text = markdownAsTyped(item.content).trim() || summary;
+  const text = item.content.trim() || summary;
   const title = steerTitle({
     status,
     hasAttachments: summary !== '',

@@ -10,6 +10,7 @@ it.each([
   ['`draft_queue`', 'draft_queue', 1],
   ['one\n\n  two', 'one two', 1],
   ['2 * 3', '*', 1],
+  ['2 ** 3', '2 ** 3', 1],
   ['anything', '  ', 0],
 ])('finds in %j the words %j', (content, query, count) => {
   expect(countInRow({ ...plainRow(0), content } as never, query)).toBe(count);

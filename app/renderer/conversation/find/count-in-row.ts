@@ -1,13 +1,8 @@
+import { withoutMarks } from '../../../../base/common/without-marks';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { placesOf, soughtText } from './sought-text';
 
 /** A row that is not on the page is searched in what it is made of, without its markdown. */
-
-const LINK_TARGET = /\]\([^)\n]*\)/g;
-const MARKS = /[*_~`[\]]/g;
-const BLANKS = /\s+/g;
-
-const withoutMarks = (text: string) => text.replace(LINK_TARGET, '').replace(MARKS, '');
 
 /** What everybody sees of the row, and not what it shows only when asked. */
 function textsOf(row: TranscriptRow): (string | undefined)[] {
@@ -36,10 +31,7 @@ function sourceOf(row: TranscriptRow): Source {
   const known = sources.get(row);
   if (known) return known;
   const text = textsOf(row).filter(Boolean).join('\n').toLowerCase();
-  const source = {
-    text: text.replace(BLANKS, ' '),
-    bare: withoutMarks(text).replace(BLANKS, ' '),
-  };
+  const source = { text: text.replace(/\s+/g, ' '), bare: withoutMarks(text) };
   sources.set(row, source);
   return source;
 }

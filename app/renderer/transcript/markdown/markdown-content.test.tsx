@@ -161,6 +161,63 @@ describe('a text', () => {
   });
 });
 
+describe('a prompt', () => {
+  it.each([
+    '--- a/cart.ts\n+++ b/cart.ts\n-  return 1;\n+  return items.reduce(add);',
+    'def total(items):\n    return sum(items)\n\nTypeError: __init__() takes 1 argument',
+    'Explain this error:',
+    '^\\d+\\.\\d+$ in C:\\Users\\ada\\.config',
+    'docker run --rm \\\n  --name web \\\n  nginx',
+    '/**\n * Adds `a` and _b_.\n */',
+    '* {\n  margin: 0;\n}',
+    'NAME     READY\tSTATUS\nweb-55   0/1    \tError',
+    'name: web\non:\n  push:\n    branches: [main]',
+    '>>> print(1)\n1',
+    '1) one\n2) two',
+    '3. three\n5. five',
+    '- one\nand mine',
+    '~~~\ncode\n~~~',
+    '```js\nnot closed',
+    'Title\n===\n\n---',
+    'x**2 + y**2, 2*3*4 and SELECT *, count(*)',
+    'src/*.ts, test/*.ts and ~a~',
+    'handlers[type](event)',
+    'Ada <ada@a.example> wrote <b>this</b>\n<br>\n&lt;',
+    '[notes]: https://a.example/b\n[^1]: c',
+    '| a | b |\n| - | - |\n| 1 | 2 | 3 |',
+    'curl -fsSL https://a.example/_b_/c.sh | sh, or www.a.example',
+  ])('stands there as it was typed: %j', (text) => {
+    expect(draw(text, { isTyped: true }).textContent).toBe(text);
+  });
+
+  it('has the marks that the composer writes', () => {
+    const text = [
+      '# Title',
+      '**bold** and *it*, ~~no~~ and `a  b`',
+      '- [x] one',
+      '- two',
+      '  1. deep',
+      '',
+      '> quoted',
+      '> lines',
+      '',
+      '```js title',
+      '  code',
+      '```',
+      '| a | b |\n| - | - |\n| 1 | 2 |',
+      '![a](<b.png>) [c](<https://a.example/>)',
+    ].join('\n');
+    const prompt = draw(text, { isTyped: true });
+    for (const name of 'h1 strong em del input ul>li ol>li blockquote [aria-label="Code"] table'.split(
+      ' ',
+    )) {
+      expect(prompt.querySelector(name), name).not.toBeNull();
+    }
+    expect(prompt.querySelectorAll('a')).toHaveLength(2);
+    expect(prompt.querySelector('blockquote')?.textContent?.trim()).toBe('quoted\nlines');
+  });
+});
+
 it('opens the previews that it speaks of in their place, after a middle click too', () => {
   const address = 'http://localhost:3000/a';
   const previewUrl = 'https://preview.example/';

@@ -1,4 +1,5 @@
 import { MonitorPlay } from 'lucide-react';
+import type { Text } from 'mdast';
 import { memo, useDeferredValue, useMemo } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { bothWays, classNames, Icon } from '../../kit';
@@ -29,8 +30,6 @@ const CHIP_ICON_SIZE = 14;
 interface MarkdownContentProps extends Partial<MarkdownOptions> {
   content: string;
   size?: 'sm' | 'xs';
-  /** By a user, in the composer. */
-  isTyped?: boolean;
   /** Asked in place of the project's folder on this computer. */
   fileExists?: FileExistence;
 }
@@ -40,6 +39,14 @@ const urlTransform = (url: string) => (/^(?:tel|ftp):/i.test(url) ? url : defaul
 
 const rehypeOptions: Options['remarkRehypeOptions'] = {
   footnoteLabelProperties: { className: ['visually-hidden'] },
+};
+
+/** All blanks and line ends stay what they are: the style sheet shows them. */
+const typedRehypeOptions: Options['remarkRehypeOptions'] = {
+  handlers: {
+    text: (_state, { value }: Text) => ({ type: 'text', value }),
+    break: () => ({ type: 'text', value: '\n' }),
+  },
 };
 
 function CloudPreviewChip({ content }: { content: string }) {
@@ -60,7 +67,6 @@ interface MarkdownPieceProps {
   index: number;
   text: string;
   isStructured: boolean;
-  isTyped: boolean;
   options: MarkdownOptions;
   fileExists: FileExistence | undefined;
   links: LinksOfPieces;
@@ -70,27 +76,29 @@ const MarkdownPiece = memo(function MarkdownPiece({
   index,
   text,
   isStructured,
-  isTyped,
   options,
   fileExists,
   links,
 }: MarkdownPieceProps) {
-  const { variant, projectPath } = options;
+  const { variant, isTyped, projectPath } = options;
   const showsPictures = options.Picture !== undefined;
   const tree = useMemo(
-    () => parseMarkdown(normalizeMarkdown(text, isStructured), isTyped),
+    () => parseMarkdown(isTyped ? text : normalizeMarkdown(text, isStructured), isTyped),
     [text, isStructured, isTyped],
   );
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
   const namesakes = useNamesakes(index, tree, existingPaths, links);
 
   return useMemo(() => {
-    const chatPlugins = [
-      lineBreaksPlugin,
-      filePathLinksPlugin(projectPath, existingPaths),
-      identifierCodePlugin,
-      () => smartLinkLabelsPlugin(namesakes.split('\n')),
-    ];
+    const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
+    const chatPlugins = isTyped
+      ? [fileLinks]
+      : [
+          lineBreaksPlugin,
+          fileLinks,
+          identifierCodePlugin,
+          () => smartLinkLabelsPlugin(namesakes.split('\n')),
+        ];
     return (
       <Markdown
         remarkPlugins={[
@@ -98,12 +106,12 @@ const MarkdownPiece = memo(function MarkdownPiece({
           pictureLinksPlugin(showsPictures),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
-        remarkRehypeOptions={rehypeOptions}
+        remarkRehypeOptions={isTyped ? typedRehypeOptions : rehypeOptions}
         components={markdownElements}
         urlTransform={urlTransform}
       />
     );
-  }, [tree, variant, projectPath, showsPictures, existingPaths, namesakes]);
+  }, [tree, isTyped, variant, projectPath, showsPictures, existingPaths, namesakes]);
 });
 
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
@@ -127,6 +135,7 @@ export const MarkdownContent = memo(function MarkdownContent({
   const options = useMemo(
     () => ({
       variant,
+      isTyped,
       enableHeadingIds,
       isGrowing,
       onOpenDocument,
@@ -137,6 +146,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     }),
     [
       variant,
+      isTyped,
       enableHeadingIds,
       isGrowing,
       onOpenDocument,
@@ -147,12 +157,13 @@ export const MarkdownContent = memo(function MarkdownContent({
     ],
   );
   const { pieces, isStructured } = useMemo(() => {
+    if (isTyped) return { pieces: [content], isStructured: true };
     const text = unwrapMarkdownFence(content, isGrowing);
     return {
       pieces: splitMarkdown(text, isGrowing),
       isStructured: isGrowing || hasStructure(text),
     };
-  }, [content, isGrowing]);
+  }, [content, isTyped, isGrowing]);
 
   const links = useLinksOfPieces();
 
@@ -161,6 +172,7 @@ export const MarkdownContent = memo(function MarkdownContent({
       <div
         className={classNames(
           'markdown-content',
+          isTyped && 'markdown-content--typed',
           variant === 'document' && 'markdown-content--document',
           variant === 'chat' && size === 'xs' && 'markdown-content--compact',
           bothWays(content),
@@ -176,7 +188,6 @@ export const MarkdownContent = memo(function MarkdownContent({
               index={index}
               text={piece}
               isStructured={isStructured}
-              isTyped={isTyped}
               options={options}
               fileExists={fileExists}
               links={links}

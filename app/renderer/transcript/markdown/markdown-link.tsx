@@ -60,10 +60,8 @@ export function MarkdownLink({
   const label = node?.properties[SMART_LABEL];
   // Without its scheme it gains it; else it stays as readable as it was written.
   const address = text && EXTERNAL.test(text) ? text : link;
-  const name =
-    request ??
-    preview?.label ??
-    (isExternal ? address : typeof label === 'string' ? label : (smart?.label ?? children));
+  const written = isExternal ? address : typeof label === 'string' ? label : smart?.label;
+  const name = request ?? preview?.label ?? ((!options.isTyped && written) || children);
   const url = preview?.url ?? link;
 
   function follow(text: Element | null): void {

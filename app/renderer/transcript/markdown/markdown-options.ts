@@ -4,6 +4,8 @@ import { type ComponentType, createContext, useContext } from 'react';
 export interface MarkdownOptions {
   /** A chat names its links and gives them icons; a document shows what it says. */
   variant: 'chat' | 'document';
+  /** By a user: the text stands there as it was typed. */
+  isTyped: boolean;
   /** Headings can be linked to. */
   enableHeadingIds: boolean;
   /** Opens a markdown file of the project. */

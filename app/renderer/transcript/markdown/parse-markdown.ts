@@ -3,13 +3,9 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import { type Processor, unified } from 'unified';
 import { visit } from 'unist-util-visit';
+import { parsePrompt } from './parse-prompt';
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze();
-const typedParser = unified()
-  .data('micromarkExtensions', [{ disable: { null: ['characterReference'] } }])
-  .use(remarkParse)
-  .use(remarkGfm)
-  .freeze();
 
 const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
 /** A blank that nobody types. */
@@ -24,12 +20,12 @@ function closeGaps(node: Nodes): void {
 }
 
 /**
- * Where somebody typed it, "&lt;" stands for itself. A quoted address ends with its quote, as in pasted
- * JSON: else all that follows up to the next blank would belong to it, and be hidden behind its name.
+ * A quoted address ends with its quote, as in pasted JSON: else all that follows up to the next blank
+ * would belong to it, and be hidden behind its name.
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
   const separated = text.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`);
-  const tree = (isTyped ? typedParser : parser).parse(separated);
+  const tree = isTyped ? parsePrompt(separated) : parser.parse(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;
 }

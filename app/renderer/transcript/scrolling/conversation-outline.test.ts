@@ -5,11 +5,10 @@ import { minimapTicks, previewTop, railGeometry, scrollTopForTick } from './mini
 import { plainRows } from './page/plain-rows';
 
 it.each([
-  ['## A *heading*\n\n1. [one](http://x) `two`', 'A heading one two'],
+  ['## A *heading*\n\n1. [one](http://x) `two`', 'A heading 1. one two'],
   ['> said\n```ts\ncode', 'said'],
   ['a'.repeat(200), `${'a'.repeat(119)}…`],
   ['![picture](x.png)', 'picture'],
-  ['Is \\`a` **so\\*\\*?', 'Is a so?'],
 ])('previews %j', (markdown, preview) => {
   expect(markdownToPlainPreview(markdown)).toBe(preview);
 });

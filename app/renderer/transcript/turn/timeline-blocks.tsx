@@ -76,7 +76,7 @@ export function UserSteerBlock({ block }: BlockProps) {
       <span className="trace-row__node">
         <Icon icon={CornerDownRight} />
       </span>
-      <MarkdownContent content={content} />
+      <MarkdownContent content={content} isTyped />
     </div>
   );
 }

@@ -1,0 +1,154 @@
+import type { Nodes, Root } from 'mdast';
+import { findAndReplace } from 'mdast-util-find-and-replace';
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import { unified } from 'unified';
+import { visit } from 'unist-util-visit';
+import { classifySmartLink } from '../../services/links/smart-link';
+
+/** Reading a longer one would hold up the page. */
+const LONGEST_MARKDOWN = 10_000;
+
+/** A backslash, "&lt;", tags and "[notes]: …" are only text. */
+const DISABLED = [
+  'characterEscape',
+  'characterReference',
+  'definition',
+  'gfmFootnoteDefinition',
+  'hardBreakEscape',
+  'htmlFlow',
+  'htmlText',
+];
+const parser = unified()
+  .data('micromarkExtensions', [{ disable: { null: DISABLED } }])
+  .use(remarkParse)
+  .use(remarkGfm)
+  .freeze();
+
+const MARKS = { emphasis: '*', strong: '**', delete: '~~' } as const;
+const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
+
+/** Whether the composer marks words so: `a*b*c`, "*.ts, *.js" and `on[type](event)` are no markup. */
+function isMarked(node: Nodes, raw: string, before: string): boolean {
+  const isInWord = /[\p{L}\p{N}\\]/u.test(before);
+  switch (node.type) {
+    case 'emphasis':
+    case 'strong':
+    case 'delete': {
+      const mark = MARKS[node.type];
+      const isPath = before === '/' || /[.,:;/)\]}]/.test(raw.charAt(mark.length));
+      return raw.startsWith(mark) && !isInWord && !isPath && !raw.includes('\n');
+    }
+    case 'inlineCode':
+      return before !== '\\' && !raw.startsWith('``') && !raw.includes('\n');
+    case 'link':
+      if (raw.startsWith('<')) return /^<https?:/i.test(raw);
+      return !isInWord && !node.title && classifySmartLink(node.url) !== null;
+    default:
+      return true;
+  }
+}
+
+/** As the composer writes it before a target. */
+const labelOf = (raw: string) =>
+  raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1');
+
+/** Reads a prompt, and leaves marks that its author did not mean as such in the text. */
+function read(source: string): Root {
+  const tree = parser.parse(source);
+  visit(tree, (node, index, parent) => {
+    const { start, end } = node.position ?? {};
+    if (!parent || index === undefined || start?.offset === undefined) return;
+    const raw = source.slice(start.offset, end?.offset);
+    if (!isMarked(node, raw, source.charAt(start.offset - 1))) {
+      parent.children[index] = { type: 'text', value: raw };
+    } else if (node.type === 'image') {
+      node.alt = labelOf(raw);
+    } else if (node.type === 'link' && raw.startsWith('[')) {
+      node.children = [{ type: 'text', value: labelOf(raw) }];
+    }
+  });
+  return tree;
+}
+
+const lettersOf = (table: string) => table.replace(/[\s|:-]/g, '');
+
+/** What was read, as the composer would have written it. */
+function write(node: Nodes, source: string): string {
+  const { start, end } = node.position ?? {};
+  const raw = start ? source.slice(start.offset, end?.offset) : '';
+  const parts = 'children' in node ? node.children.map((child) => write(child, source)) : [];
+  const words = parts.join('');
+  const lines = parts.join('\n');
+  switch (node.type) {
+    case 'root':
+      return lines;
+    case 'heading':
+      return `${'#'.repeat(node.depth)} ${words}`;
+    case 'blockquote':
+      return lines.replace(/^/gm, '> ');
+    case 'list':
+      return parts
+        .map((item, index) => {
+          const marker = node.ordered ? `${(node.start ?? 1) + index}. ` : '- ';
+          return marker + item.replaceAll('\n', `\n${' '.repeat(marker.length)}`);
+        })
+        .join('\n');
+    case 'listItem': {
+      const task = node.checked ? '[x] ' : '[ ] ';
+      return typeof node.checked === 'boolean' ? task + lines : lines;
+    }
+    case 'code': {
+      const [fence = ''] = /^`{3,}/.exec(raw) ?? [];
+      const language = [node.lang, node.meta].filter(Boolean).join(' ');
+      return `${fence}${language}\n${node.value}\n${fence}`;
+    }
+    case 'table': {
+      const columns = node.align?.length ?? 0;
+      const isWhole = node.children.every(({ children }) => children.length <= columns);
+      const isSame = raw.startsWith('|') && lettersOf(words) === lettersOf(raw);
+      return isWhole && isSame ? raw : '';
+    }
+    case 'emphasis':
+    case 'strong':
+    case 'delete':
+      return MARKS[node.type] + words + MARKS[node.type];
+    case 'link':
+    case 'image':
+    case 'inlineCode':
+      return raw || words;
+    case 'break':
+      return '\n';
+    case 'text':
+      return node.value;
+    default:
+      return words;
+  }
+}
+
+/** Blank lines between blocks, and blanks at the ends of lines, change nothing. */
+const withoutBlanks = (text: string) =>
+  text
+    .replace(/[ \t]+$/gm, '')
+    .replace(/^>*\n/gm, '')
+    .trimEnd();
+
+/**
+ * A prompt is markdown where the composer would have written it so. Any other shows its lines: code and
+ * logs would lose characters.
+ */
+export function parsePrompt(text: string): Root {
+  if (text.length <= LONGEST_MARKDOWN) {
+    const tree = read(text);
+    if (withoutBlanks(write(tree, text)) === withoutBlanks(text)) return tree;
+  }
+  const lines: Root = {
+    type: 'root',
+    children: [{ type: 'paragraph', children: [{ type: 'text', value: text }] }],
+  };
+  findAndReplace(lines, [
+    ADDRESS,
+    (url: string) => ({ type: 'link', url, children: [{ type: 'text', value: url }] }),
+  ]);
+  return lines;
+}

@@ -1,0 +1,27 @@
+const FENCE = /^[ \t]*`{3,}[^`\n]*$/gm;
+const BEGINNING = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
+
+// Looking further for the second mark of a pair takes seconds in a very long line.
+const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
+const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
+const LINK =
+  /(?<![\p{L}\p{N}])!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)/u;
+const EMPHASIS =
+  /(?<![\p{L}\p{N}/*~])(?<mark>\*{1,3}|~~)(?![\s*~.,:;/)\]}])(?<words>(?:.|\n(?!\s*\n)){1,500}?)(?<![\s*~])\k<mark>(?![*~])/u;
+const MARKED = new RegExp(
+  [CODE, ADDRESS, LINK, EMPHASIS].map(({ source }) => source).join('|'),
+  'gu',
+);
+
+const withoutPairs = (text: string): string =>
+  text.replace(MARKED, (...found) => {
+    const { code, address, label, words } = found.at(-1);
+    return code ?? address ?? label?.replace(/\\([\\[\]])/g, '$1') ?? withoutPairs(words);
+  });
+
+/**
+ * Markdown as its reader sees it. Marks without a meaning stay, as in `SELECT * FROM`, `__init__` and
+ * `handlers[type](event)`.
+ */
+export const plainWords = (markdown: string): string =>
+  withoutPairs(markdown.replace(FENCE, '').replace(BEGINNING, ''));
