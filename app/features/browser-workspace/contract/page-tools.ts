@@ -12,18 +12,26 @@ export interface ProbeRequest extends ElementQuery {
   /** Only an element that the pointer reaches gets the focus. */
   focus?: boolean;
   selectContent?: boolean;
+  /** Looks for as long as the page needs to draw itself twice: what moves can't be pressed yet. */
+  watchesPlace?: boolean;
+  /** The press that comes next reaches this element, or nothing. */
+  guardsPress?: boolean;
 }
 
 export interface ProbedElement {
   visible: boolean;
+  /** It can be seen, or else a label that stands for it. */
+  offered: boolean;
   enabled: boolean;
   editable: boolean;
   nativeSelect: boolean;
   /** A field such as a date, which takes a whole value and no typed text. */
   takesWholeValue: boolean;
-  /** A press at this place reaches the element. */
-  hitTarget: boolean;
-  /** The centre, or that of one of its lines, measured from the corner of what is in view. */
+  /** An editor of code, of which the field itself holds but a part. */
+  codeEditor: boolean;
+  /** Why a press doesn't reach the element; empty when it does. */
+  obstacle: string;
+  /** Where a press reaches it, measured from the corner of what is in view. */
   x: number;
   y: number;
 }
@@ -69,7 +77,11 @@ type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 export interface PageTools {
   /** What there is on the page, as JSON. */
   snapshot(scope: string): string;
-  probe(request: ProbeRequest): LocatorProbe;
+  probe(request: ProbeRequest): Promise<LocatorProbe>;
+  /** What would have been pressed in place of the guarded element, and wasn't; empty when all went well. */
+  endPress(): string;
+  /** What a field holds, if that isn't what has been typed into it. */
+  readBack(request: ElementQuery & { value: string }): string | null;
   select(request: SelectionRequest): PageOutcome;
   setValue(request: ValueRequest): PageOutcome;
   readiness(): PageReadiness;

@@ -13,6 +13,9 @@ import { OVERLAY_STYLES } from './overlay-styles';
 
 /** Pages can move what they show without telling. */
 const LAYOUT_MS = 200;
+const NOTE_MS = 4000;
+const NOTE_WIDTH = 260;
+const FROM_THE_POINTER = 14;
 
 interface OverlayActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
@@ -33,6 +36,8 @@ export class AnnotationOverlay {
   private readonly marks = createElement('div');
   private readonly hover = createElement('div', 'hover');
   private readonly preview = createElement('div', 'preview');
+  private readonly note = createElement('div', 'note');
+  private noteTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly markOf = new Map<string, Mark>();
   /** Drawn, but not sent yet. */
   private draft: BrowserAnnotationTarget | null = null;
@@ -61,7 +66,9 @@ export class AnnotationOverlay {
     const styles = new CSSStyleSheet();
     styles.replaceSync(OVERLAY_STYLES);
     root.adoptedStyleSheets = [styles];
-    root.append(this.marks, this.hover, this.preview, this.card.element);
+    root.append(this.marks, this.hover, this.preview, this.card.element, this.note);
+    this.note.hidden = true;
+    this.note.setAttribute('role', 'status');
     this.showHover(null);
     this.showPreview(null);
 
@@ -105,6 +112,23 @@ export class AnnotationOverlay {
   showHover = (rect: BrowserAnnotationRect | null): void => setRect(this.hover, rect);
   showPreview = (rect: BrowserAnnotationRect | null): void => setRect(this.preview, rect);
 
+  /** Nothing else would tell why this press marks nothing. */
+  sayFull({ x, y }: { x: number; y: number }): void {
+    this.note.textContent = 'This prompt has no room for another mark. Send it, or remove one.';
+    const left = Math.max(0, Math.min(x + FROM_THE_POINTER, innerWidth - NOTE_WIDTH));
+    const isLow = y > innerHeight / 2;
+    Object.assign(this.note.style, {
+      left: `${left}px`,
+      top: isLow ? '' : `${y + FROM_THE_POINTER}px`,
+      bottom: isLow ? `${innerHeight - y + FROM_THE_POINTER}px` : '',
+    });
+    this.note.hidden = false;
+    clearTimeout(this.noteTimer);
+    this.noteTimer = setTimeout(() => {
+      this.note.hidden = true;
+    }, NOTE_MS);
+  }
+
   /** The user has drawn it, and says next what about it. */
   draw(target: BrowserAnnotationTarget): void {
     this.draft = target;
@@ -133,12 +157,13 @@ export class AnnotationOverlay {
     const { shown } = this.card;
     if (shown) this.card.place(markerRect(shown.target));
     if (!this.hasRoom) this.showHover(null);
-    this.shields.cover(this.hasRoom ? [...document.querySelectorAll('iframe')] : []);
+    this.shields.cover([...document.querySelectorAll('iframe')]);
   }
 
   remove(): void {
     cancelAnimationFrame(this.frame);
     clearInterval(this.timer);
+    clearTimeout(this.noteTimer);
     this.changes.disconnect();
     this.sizes.disconnect();
     this.shields.remove();

@@ -84,6 +84,16 @@ button:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
   font: 13px/20px system-ui, sans-serif;
   pointer-events: auto;
 }
+.note {
+  position: fixed;
+  max-width: 260px;
+  padding: 8px 12px;
+  border-radius: 8px;
+  background: var(--popover);
+  box-shadow: var(--shadow);
+  color: var(--foreground);
+  font: 13px/20px system-ui, sans-serif;
+}
 header { display: flex; align-items: center; padding-left: 8px; color: var(--muted); font-size: 12px; }
 header span {
   flex: 1;

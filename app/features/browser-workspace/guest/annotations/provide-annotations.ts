@@ -29,9 +29,12 @@ import {
 } from './marked-targets';
 
 declare global {
-  // For the tools of agents, which share our world: a press would mark something then.
+  // For the tools of agents, which share our world: no press reaches the page then.
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
+
+/** After a mark, until the window asks for the next one. */
+const LONGEST_PAUSE_MS = 1500;
 
 interface Session {
   id: string;
@@ -50,7 +53,10 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
-  globalThis.__vostrelIsMarking = () => session?.overlay.hasRoom ?? false;
+  let pausedUntil = 0;
+
+  const isPaused = () => !session && performance.now() < pausedUntil;
+  globalThis.__vostrelIsMarking = () => session !== null || isPaused();
 
   const releasePointer = () => {
     const held = capture;
@@ -118,11 +124,13 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     }
     // First: the picture that is taken now shows the page alone.
     settle(true);
+    pausedUntil = performance.now() + LONGEST_PAUSE_MS;
     endpoint.message(CHANNELS.submit.name, submission);
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    settle();
+    // Its click may still be to come when a press fell into the pause.
+    settle(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
       { submit, keep, onRemoved: cancelFromPage },
@@ -154,10 +162,31 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
       capture: true,
     });
 
+  window.addEventListener(
+    'pointerdown',
+    (event) => {
+      const begun = beginAnnotationGesture(event);
+      if (!isPaused() || !begun.drag) return;
+      gesture = { ...begun, drag: null };
+      stop(event);
+    },
+    { capture: true },
+  );
   listen('pointerdown', (event, overlay) => {
-    if (!overlay.hasRoom || gesture.drag || overlay.card.shown || overlay.holds(event)) return;
+    if (gesture.drag || overlay.holds(event)) return;
     const begun = beginAnnotationGesture(event);
     if (!begun.drag) return;
+    if (overlay.card.shown) {
+      // The click that follows is for the card. The page must not hear of its beginning either.
+      stop(event);
+      return;
+    }
+    if (!overlay.hasRoom) {
+      gesture = { ...begun, drag: null };
+      overlay.sayFull(event);
+      stop(event);
+      return;
+    }
     gesture = begun;
     capturePointer(event, overlay);
     stop(event);

@@ -1,4 +1,5 @@
 import { engine } from './engine';
+import { labelsOf } from './fields';
 import type { Located } from './locate-element';
 import { shortText } from './short-text';
 import type { Visibility } from './visibility';
@@ -26,17 +27,22 @@ const ATTRIBUTES = [
   'aria-checked',
 ];
 
+/** As elements of a page's own making say it. */
+function checkedState(element: Element): string | null {
+  if (!element.matches('input[type=checkbox],input[type=radio]')) return null;
+  const { checked, indeterminate } = element as HTMLInputElement;
+  return indeterminate ? 'mixed' : String(checked);
+}
+
 function attributesOf(element: Element): Record<string, string> {
+  const checked = checkedState(element);
   return Object.fromEntries(
     ATTRIBUTES.flatMap((name) => {
-      const value = element.getAttribute(name);
+      const value = name === 'aria-checked' && checked ? checked : element.getAttribute(name);
       return value === null ? [] : [[name, value.slice(0, LONGEST_ATTRIBUTE)]];
     }),
   );
 }
-
-const labelsOf = (element: Element): Element[] =>
-  'labels' in element ? [...((element.labels as NodeListOf<Element> | null) ?? [])] : [];
 
 function namingElements(element: Element): Element[] {
   const root = element.getRootNode() as Document | ShadowRoot;

@@ -12,6 +12,8 @@ export interface AutomationEngine {
   ): { selector: string; elements: Element[] };
   /** "done" when a press at the point reaches the element. */
   expectHitTarget(point: { x: number; y: number }, element: Element): unknown;
+  /** The element as a line of markup. */
+  previewNode(node: Node): string;
 }
 
 declare global {

@@ -20,12 +20,42 @@ const WITH_WHOLE_VALUES = new Set([
   'range',
 ]);
 
+declare global {
+  interface HTMLElement {
+    /** Not yet among the types of the browser. */
+    editContext?: object | null;
+  }
+}
+
+/** An editor of code that draws its text itself, and only hears the keyboard. */
+export const takesKeysAlone = (element: Element): boolean =>
+  element instanceof HTMLElement && Boolean(element.editContext);
+
+/** Its text lies in a drawing of its own, and the field, which is out of sight, holds but a part of it. */
+export function isCodeEditor(element: Element): boolean {
+  if (takesKeysAlone(element)) return true;
+  if (!(element instanceof HTMLTextAreaElement)) return false;
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const root = element.getRootNode() as Document | ShadowRoot;
+  const there = root.elementsFromPoint(left + width / 2, top + height / 2);
+  return (
+    Number(getComputedStyle(element).opacity) === 0 ||
+    (there.length > 0 && !there.includes(element))
+  );
+}
+
+export const isField = (element: Element): element is HTMLElement =>
+  element.matches('input,textarea,select') || takesKeysAlone(element);
+
+export const labelsOf = (element: Element): Element[] =>
+  'labels' in element ? [...((element.labels as NodeListOf<Element> | null) ?? [])] : [];
+
 export function isEditable(element: Element): boolean {
   if (element instanceof HTMLTextAreaElement) return !element.readOnly;
   if (element instanceof HTMLInputElement) {
     return !element.readOnly && !WITHOUT_TEXT.has(element.type);
   }
-  return element instanceof HTMLElement && element.isContentEditable;
+  return takesKeysAlone(element) || (element instanceof HTMLElement && element.isContentEditable);
 }
 
 export const takesWholeValue = (element: Element): element is HTMLInputElement =>

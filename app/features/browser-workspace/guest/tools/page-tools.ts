@@ -3,7 +3,9 @@
  * world of our own scripts.
  */
 import type { PageTools } from '../../contract/page-tools';
+import { endPress } from './press-guard';
 import { probeLocator } from './probe-locator';
+import { readBack } from './read-back';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -15,6 +17,8 @@ declare global {
 globalThis.__vostrelPageTools = {
   snapshot,
   probe: probeLocator,
+  endPress,
+  readBack,
   select: selectOptions,
   setValue,
   readiness: () => ({

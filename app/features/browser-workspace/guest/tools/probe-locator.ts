@@ -1,36 +1,68 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { engine, findAll, pick } from './engine';
-import { isEditable, selectContent, takesWholeValue } from './fields';
+import {
+  isCodeEditor,
+  isEditable,
+  isField,
+  labelsOf,
+  selectContent,
+  takesWholeValue,
+} from './fields';
+import { guardPress } from './press-guard';
+import { findPressPlace, middleOf } from './press-place';
 import { Visibility } from './visibility';
 
-const centreOf = ({ left, top, width, height }: DOMRect) => ({
-  x: Math.round(left + width / 2),
-  y: Math.round(top + height / 2),
-});
+/** A page that nobody sees may not draw itself at all. */
+const LONGEST_FRAMES_MS = 150;
 
-const isInView = ({ x, y }: { x: number; y: number }) =>
-  x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+const twoFrames = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => requestAnimationFrame(() => resolve()));
+    setTimeout(resolve, LONGEST_FRAMES_MS);
+  });
 
-function describe(element: Element, visibility: Visibility): ProbedElement {
-  const centre = centreOf(element.getBoundingClientRect());
-  // The centre of a link that goes on in the next line may lie beside both its parts.
-  const places = [centre, ...[...element.getClientRects()].map(centreOf).filter(isInView)];
-  const hit = places.find((place) => engine().expectHitTarget(place, element) === 'done');
-  return {
-    visible: visibility.visibleElement(element),
+async function isMoving(element: Element): Promise<boolean> {
+  const before = middleOf(element);
+  await twoFrames();
+  const after = middleOf(element);
+  return before.x !== after.x || before.y !== after.y;
+}
+
+function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
+  const visibility = new Visibility();
+  const place = findPressPlace(element, visibility);
+  const isNowhere = typeof place === 'string';
+  const visible = visibility.visibleElement(element);
+  const isLabelled = () =>
+    isField(element) && labelsOf(element).some((label) => visibility.visibleElement(label));
+  const { x, y } = isNowhere ? middleOf(element) : place;
+  // While the user marks the page, every press is theirs.
+  const isMarking = globalThis.__vostrelIsMarking?.() ?? false;
+  const described: ProbedElement = {
+    visible,
+    offered: visible || isLabelled(),
     enabled: engine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: takesWholeValue(element),
-    // While the user marks the page, every press is theirs.
-    hitTarget: hit !== undefined && !globalThis.__vostrelIsMarking?.(),
-    ...(hit ?? centre),
+    codeEditor: isCodeEditor(element),
+    obstacle: isMarking ? 'The user is marking the page.' : isNowhere ? place : '',
+    x,
+    y,
   };
+  if (isNowhere || isMarking) return described;
+  if (flags.guardsPress) guardPress(place.receiver);
+  const isReady = described.offered && described.enabled;
+  if (flags.focus && isReady && element instanceof HTMLElement) {
+    element.focus();
+    if (flags.selectContent && described.editable) selectContent(element);
+  }
+  return described;
 }
 
 /** What a locator finds, and whether a press would reach it. */
-export function probeLocator(request: ProbeRequest): LocatorProbe {
+export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe> {
   let found: Element[];
   try {
     found = findAll(request.selector);
@@ -38,19 +70,16 @@ export function probeLocator(request: ProbeRequest): LocatorProbe {
     return { matchCount: 0, selected: null, error: messageOf(error) || 'Invalid locator.' };
   }
   const visibility = new Visibility();
-  const matchCount = found.length;
   const visibleCount = found.filter((element) => visibility.visibleElement(element)).length;
+  const probe = { matchCount: found.length, visibleCount, error: '' };
   const element = pick(found, request);
-  if (!element) return { matchCount, visibleCount, selected: null, error: '' };
+  if (!element) return { ...probe, selected: null };
 
   if (request.scrollIntoView) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
-  const selected = describe(element, visibility);
-  const { visible, enabled, hitTarget, editable } = selected;
-  if (request.focus && visible && enabled && hitTarget && element instanceof HTMLElement) {
-    element.focus();
-    if (request.selectContent && editable) selectContent(element);
+  if (request.watchesPlace && (await isMoving(element))) {
+    return { ...probe, selected: { ...describe(element), obstacle: 'It still moves.' } };
   }
-  return { matchCount, visibleCount, selected, error: '' };
+  return { ...probe, selected: describe(element, request) };
 }

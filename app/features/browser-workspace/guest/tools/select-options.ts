@@ -22,6 +22,29 @@ function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRe
   return wanted.map((text) => options.filter((option) => option[property] === text));
 }
 
+const NAMED = 3;
+
+/** What is written nearly so comes first. */
+function likeness(one: string, other: string): number {
+  const [a, b] = [one.toLowerCase().trim(), other.toLowerCase().trim()];
+  if (a === b) return 2;
+  if (a && b && (a.includes(b) || b.includes(a))) return 1;
+  const pairs = (text: string) => new Set([...text].map((_, at) => text.slice(at, at + 2)));
+  const [first, second] = [pairs(a), pairs(b)];
+  const shared = [...first].filter((pair) => second.has(pair)).length;
+  return (2 * shared) / (first.size + second.size || 1);
+}
+
+function nearestOptions({ options }: HTMLSelectElement, wanted: string): string {
+  const rank = ({ label, value }: HTMLOptionElement) =>
+    Math.max(likeness(label, wanted), likeness(value, wanted));
+  return [...options]
+    .sort((one, other) => rank(other) - rank(one))
+    .slice(0, NAMED)
+    .map(({ label, value }) => `${JSON.stringify(label)} (value ${JSON.stringify(value)})`)
+    .join(', ');
+}
+
 const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((each, index) => each === other[index]);
 
@@ -71,6 +94,15 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (isTooMuch()) return fail(...SINGLE);
   if (matches.some(({ length }) => length > 1)) {
     return fail('ambiguous_option', 'An option value or label matched more than one option.');
+  }
+  const missing = [...request.values, ...request.labels].find((_, at) => matches[at]?.length === 0);
+  // An empty list is one that is still to be filled.
+  if (missing !== undefined && select.options.length > 0) {
+    const nearest = nearestOptions(select, missing);
+    return fail(
+      'invalid_selection',
+      `The list has no option ${JSON.stringify(missing)}. The nearest: ${nearest}.`,
+    );
   }
   const options = matches.flat();
   if (options.length < matches.length || !options.every(isOffered)) return pending(matchCount);

@@ -1,6 +1,8 @@
 import { elementEntry } from './element-entry';
 import { engine } from './engine';
+import { isField } from './fields';
 import { ElementLocator } from './locate-element';
+import { childrenOf } from './page-tree';
 import { UNREAD, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
@@ -13,22 +15,14 @@ const MOST_DOCUMENT_BYTES = 18_000;
 const LEAST_TEXT = 1000;
 
 const LISTED = [
-  'a[href],button,input,textarea,select,summary,[role],[tabindex],[contenteditable=true]',
+  'a[href],button,input,textarea,select,summary,[tabindex],[contenteditable=true]',
+  // What only arranges others would take their room.
+  '[role]:not([role=presentation],[role=none])',
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
 
 const encoder = new TextEncoder();
 const bytesOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
-
-/** In the order in which they are read. */
-function childrenOf(element: Element): ArrayLike<Node> {
-  if (element instanceof HTMLTextAreaElement) return [];
-  if (element instanceof HTMLSlotElement) {
-    const assigned = element.assignedNodes({ flatten: true });
-    if (assigned.length > 0) return assigned;
-  }
-  return (element.shadowRoot ?? element).childNodes;
-}
 
 /** Reads a page within bounds; whatever lies beyond them is left out, and never waited for. */
 class PageReader {
@@ -97,18 +91,22 @@ class PageReader {
       this.hasFrames = true;
       return false;
     }
-    if (this.isListed(element)) {
-      if (this.listed.length < LIMITS.max_elements) this.listed.push(element);
+    const listed = this.listedFor(element);
+    if (listed && !this.listed.includes(listed)) {
+      if (this.listed.length < LIMITS.max_elements) this.listed.push(listed);
       else this.isTruncated = true;
     }
     return true;
   }
 
-  private isListed(element: Element): boolean {
-    if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return false;
-    // A field tells its labels itself; only where it can't be seen they are used in its place.
+  private listedFor(element: Element): Element | null {
+    if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
+    // Libraries have some of their own, which nobody is to use.
+    if (isField(element) && element.ariaHidden === 'true') return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
-    return !field?.matches(LISTED) || !this.visibility.visibleElement(field);
+    if (!field || !isField(field)) return element;
+    // It tells its labels itself. Where it can't be seen, it takes the place of the first.
+    return this.visibility.visibleElement(field) ? null : field;
   }
 
   private describeListed(): void {

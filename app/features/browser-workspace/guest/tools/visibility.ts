@@ -1,21 +1,17 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { engine } from './engine';
+import { isField, takesKeysAlone } from './fields';
+import { renderedParent } from './page-tree';
 
 /** What is never read, with all that it holds. */
 export const UNREAD = `script,style,noscript,template,[${ANNOTATION_HOST_ATTRIBUTE}]`;
 
-/** Where the node is drawn, which slots and shadow trees make another place than where it stands. */
-function renderedParent(node: Element | Text): Element | null {
-  if (node.assignedSlot) return node.assignedSlot;
-  const { parentNode } = node;
-  if (parentNode instanceof ShadowRoot) return parentNode.host;
-  return parentNode instanceof Element ? parentNode : null;
-}
-
 function isRendered(element: Element): boolean {
   if (element.matches(UNREAD)) return false;
   const { display, contentVisibility, opacity } = getComputedStyle(element);
-  return display !== 'none' && contentVisibility !== 'hidden' && Number(opacity) !== 0;
+  if (display === 'none' || contentVisibility === 'hidden') return false;
+  // Libraries draw fields of their own over the real ones, which take the press all the same.
+  return Number(opacity) !== 0 || (isField(element) && element.ariaHidden !== 'true');
 }
 
 /** Answers for one moment: what it has found of an element holds for all that stands in it. */
@@ -38,7 +34,9 @@ export class Visibility {
   }
 
   visibleElement(element: Element): boolean {
-    return this.renderedBranch(element) && engine().elementState(element, 'visible').matches;
+    if (!this.renderedBranch(element)) return false;
+    // It is as wide as what is being written there.
+    return takesKeysAlone(element) || engine().elementState(element, 'visible').matches;
   }
 
   /** The text can be read where it stands. */

@@ -11,7 +11,7 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { KeyboardInput } from '../../../../shell';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
-import type { ProbedElement } from '../../contract/page-tools';
+import type { ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTime, clampActionTimeout } from './action-time';
 import { changePage } from './authorised-change';
@@ -30,11 +30,13 @@ interface Outcome {
 }
 
 const MOST_OPTIONS = 100;
+const MOST_OF_A_VALUE = 200;
+const SELECTS_ALL = process.platform === 'darwin' ? 'meta' : 'control';
 const MOST_CLICKS = 3;
 /** After this long without a navigation a click has brought none. */
 const CLICK_SETTLES_MS = 100;
 
-const isReady = ({ visible, enabled }: ProbedElement) => visible && enabled;
+const isReady = ({ offered, enabled }: ProbedElement) => offered && enabled;
 const isFillable = (element: ProbedElement) => isReady(element) && element.editable;
 
 /** What agents do to the elements of a page. */
@@ -61,13 +63,26 @@ export class ElementActions {
       const clickCount = Math.min(MOST_CLICKS, Math.floor(Math.max(1, params.clickCount)));
       try {
         await action.find(locator, isReady);
-        const first = await action.recheck(locator, isReady, { scrollIntoView: true });
-        const pointAt = (element: ProbedElement) => this.pointForInput(workspace, tab, element);
-        await action.sendInput({ type: 'mouseMove', ...pointAt(first) });
-        // Some elements move, or are covered, as soon as the pointer comes.
-        const point = pointAt(await action.recheck(locator, isReady));
-        await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
-        await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
+        const aim = async (flags: Partial<ProbeRequest>) => {
+          const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
+          return this.pointForInput(workspace, tab, target);
+        };
+        let other: string;
+        do {
+          const first = await aim({ scrollIntoView: true });
+          await action.sendInput({ type: 'mouseMove', ...first });
+          // Some elements move, or are covered, as soon as the pointer comes.
+          const point = await aim({ guardsPress: true });
+          await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
+          await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
+          other = await action.endPress();
+        } while (other && action.time.leftMs > 0);
+        if (other) {
+          throw new ToolFailure(
+            'interaction_failed',
+            `Nothing was pressed: ${other} came under the pointer at the last moment.`,
+          );
+        }
         finalUrl = await settleClickFinalUrl(action, url);
       } catch (error) {
         finalUrl = guest.url() || url;
@@ -109,10 +124,17 @@ export class ElementActions {
         return;
       }
       const flags = { scrollIntoView: true, focus: true, selectContent: true };
-      await action.recheck(locator, isFillable, flags);
+      const { codeEditor } = await action.recheck(locator, isFillable, flags);
+      if (codeEditor) await press(action, 'A', [SELECTS_ALL]);
       if (value) await action.insertText(value);
       // Inserting nothing would leave what is selected.
       else await press(action, 'Delete');
+      const held = codeEditor ? null : await action.readBack(locator, value);
+      if (held === null) return;
+      throw new ToolFailure(
+        'value_not_applied',
+        `The field did not keep the value as it was given. It holds ${JSON.stringify(held.slice(0, MOST_OF_A_VALUE))} now.`,
+      );
     });
     return { ...outcome, filled: outcome.success };
   }
@@ -221,12 +243,16 @@ function requireLocator(locator: BrowserClickParams['locator']) {
 
 const CHARACTERS: Partial<Record<string, string>> = { Enter: '\r', Space: ' ' };
 
-async function press(action: PageAction, key: string): Promise<void> {
+async function press(
+  action: PageAction,
+  key: string,
+  modifiers: KeyboardInput['modifiers'] = [],
+): Promise<void> {
   const character = CHARACTERS[key];
   const inputs: KeyboardInput[] = [
-    { type: 'keyDown', key },
+    { type: 'keyDown', key, modifiers },
     ...(character ? [{ type: 'char' as const, key: character }] : []),
-    { type: 'keyUp', key },
+    { type: 'keyUp', key, modifiers },
   ];
   for (const input of inputs) {
     // The key has sent a form, for one: its release is nothing for the next page.

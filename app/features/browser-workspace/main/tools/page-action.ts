@@ -76,24 +76,50 @@ export class PageAction {
     throw timeout();
   }
 
-  /** Right before input: the element must still be there, and nothing above it. */
+  /** Right before input: waits until a press would reach the element. */
   async recheck(
     locator: BrowserLocator,
     isActionable: Test,
     flags: Partial<ProbeRequest> = {},
   ): Promise<ProbedElement> {
-    this.check();
     this.matchCount = 0;
-    const { selected } = await this.probe(locator, flags).catch((error) => {
-      const timeout = () =>
-        this.timeout('The browser action timed out while revalidating its target.');
-      throw toolFailure(error, timeout, 'Could not revalidate the target element.');
-    });
-    if (selected?.hitTarget && isActionable(selected)) return selected;
-    throw new ToolFailure(
-      'interaction_failed',
-      'The target is no longer visible, enabled, editable, or unobscured.',
-    );
+    let reason = '';
+    const failure = () =>
+      new ToolFailure(
+        'interaction_failed',
+        `The target is no longer visible, enabled, editable, or unobscured. ${reason}`.trim(),
+      );
+    while (this.time.leftMs > 0) {
+      this.check();
+      const { selected } = await this.probe(locator, flags).catch((error) => {
+        const timeout = () =>
+          reason
+            ? failure()
+            : this.timeout('The browser action timed out while revalidating its target.');
+        throw toolFailure(error, timeout, 'Could not revalidate the target element.');
+      });
+      if (selected && !selected.obstacle && isActionable(selected)) return selected;
+      reason = selected?.obstacle ?? '';
+      await this.time.pause(this.signal);
+    }
+    this.check();
+    throw failure();
+  }
+
+  /** What the guarded press met in place of its element, and left alone; empty when it went well. */
+  async endPress(): Promise<string> {
+    if (this.hasLeft) return '';
+    const { runtime, guest, time, signal } = this;
+    // The press may have led elsewhere, where nobody knows of it.
+    return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
+  }
+
+  /** What a field holds, if that isn't what was typed into it. */
+  async readBack(locator: BrowserLocator, value: string): Promise<string | null> {
+    if (this.hasLeft) return null;
+    const { runtime, guest, time, signal } = this;
+    const request = { ...elementQuery(locator), value };
+    return runtime.inspect(guest, 'readBack', [request], time.leftMs, signal).catch(() => null);
   }
 
   /** As the user's own doing. */

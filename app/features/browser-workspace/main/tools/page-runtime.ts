@@ -20,7 +20,7 @@ interface PageSession {
 }
 
 type Call<Name extends keyof PageTools> = Parameters<PageTools[Name]>;
-type Answer<Name extends keyof PageTools> = ReturnType<PageTools[Name]>;
+type Answer<Name extends keyof PageTools> = Awaited<ReturnType<PageTools[Name]>>;
 
 const changed = () =>
   new BrowserDocumentChangedError('Browser inspection cancelled: document changed.');

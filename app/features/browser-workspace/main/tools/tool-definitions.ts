@@ -139,10 +139,10 @@ const PAGE_TOOLS: DescribedTool[] = [
   {
     name: 'browser_fill',
     description:
-      'Replace the value of one editable element on the active HTTP(S) page. The filled value is never returned. For native select dropdowns use browser_select_option instead.',
+      'Replace the value of one editable element on the active HTTP(S) page. The filled value is not returned, unless the field made another one of it. For native select dropdowns use browser_select_option instead.',
     properties: {
       ...LOCATOR,
-      value: text('Replacement value. It is not included in the result.'),
+      value: text('Replacement value.'),
       timeout_ms: actionTimeout(LOCATOR_TIMEOUT),
     },
     required: ['locator_kind', 'locator_value', 'value'],

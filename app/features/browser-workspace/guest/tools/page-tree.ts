@@ -1,0 +1,36 @@
+/** How a page is drawn: slots and shadow trees make another tree of it than the one it is written in. */
+
+export function renderedParent(node: Element | Text): Element | null {
+  if (node.assignedSlot) return node.assignedSlot;
+  const { parentNode } = node;
+  if (parentNode instanceof ShadowRoot) return parentNode.host;
+  return parentNode instanceof Element ? parentNode : null;
+}
+
+/** In the order in which they are read. */
+export function childrenOf(element: Element): ArrayLike<Node> {
+  if (element instanceof HTMLTextAreaElement) return [];
+  if (element instanceof HTMLSlotElement) {
+    const assigned = element.assignedNodes({ flatten: true });
+    if (assigned.length > 0) return assigned;
+  }
+  return (element.shadowRoot ?? element).childNodes;
+}
+
+/** The innermost element under a point. */
+export function elementAt({ x, y }: { x: number; y: number }): Element | null {
+  let found = document.elementFromPoint(x, y);
+  while (found?.shadowRoot) {
+    const inner = found.shadowRoot.elementFromPoint(x, y);
+    if (!inner || inner === found) break;
+    found = inner;
+  }
+  return found;
+}
+
+export function isWithin(element: Element, box: Element): boolean {
+  for (let each: Element | null = element; each; each = renderedParent(each)) {
+    if (each === box) return true;
+  }
+  return false;
+}

@@ -1,0 +1,235 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { BROWSER_ANNOTATION_GUEST_CHANNELS } from '../app/features/browser-workspace/contract/annotations';
+import { startBrowserProgram } from './browser-fixture';
+import { eventually } from './eventually';
+import { type Site, serveSite } from './guest-fixture';
+
+/** What was pressed, in the order in which the page heard of it. */
+const TELL = `<p id="heard"></p><script>
+  const tell = (text) => { heard.textContent += text + ' ' };
+  addEventListener('change', ({ target }) => tell(target.name + '=' + (target.checked ?? target.value)));
+</script>`;
+
+const page = (title: string, content: string) =>
+  `<!doctype html><title>${title}</title>${TELL}${content}`;
+
+/** Rows that come in from above, and a button that is covered half of the time. */
+const SLIDING = page(
+  'Sliding',
+  `<style>
+    #panel { position: absolute; top: 60px; left: 300px; translate: 0 -400px; transition: translate 900ms linear }
+    #panel.open { translate: 0 }
+    button { display: block; width: 200px; height: 30px }
+  </style>
+  <button onclick="panel.classList.toggle('open')">Open</button>
+  <div id="panel">${['A', 'B', 'C', 'D']
+    .map((row) => `<button onclick="tell('${row}')">Row ${row}</button>`)
+    .join('')}</div>
+  <button id="busy" style="position: absolute; top: 300px" onclick="tell('busy')">Busy</button>
+  <button id="trap" style="position: absolute; top: 500px" onclick="tell('trap')">Trap</button>
+  <script>
+    // Comes and goes over the other, also between the last look and the press.
+    setInterval(() => {
+      if (!busy.matches(':active')) trap.style.top = trap.style.top === '300px' ? '500px' : '300px';
+    }, 60);
+  </script>`,
+);
+
+/** Each as a library writes it: the real field is unseen, covered, or out of reach. */
+const DRAWN = page(
+  'Drawn',
+  `<style>
+    .box { position: relative; display: inline-flex; width: 42px; height: 42px; background: silver }
+    .box input { position: absolute; inset: 0; width: 100%; height: 100%; margin: 0; opacity: 0 }
+    .toggle { position: absolute; clip: rect(0, 0, 0, 0); pointer-events: none }
+    .list { position: relative; display: inline-block; width: 200px; height: 32px }
+    .list input { position: absolute; inset: 0; width: 100%; opacity: 0 }
+    .list span { position: relative; display: block; height: 32px; background: silver }
+  </style>
+  <label><span class="box"><input type="checkbox" name="terms"></span>Accept</label>
+  <input type="checkbox" class="toggle" id="loud" name="loud"><label for="loud">Loud</label>
+  <input type="checkbox" id="news" name="news" style="display: none">
+  <label for="news"><a href="#more">Read more</a><br>of our news, which you get by mail</label>
+  <label for="town">Town</label>
+  <div class="list" onmousedown="tell('list opened')"><input id="town" role="combobox"><span>Bern</span></div>
+  <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
+);
+
+const NAMES = page(
+  'Names',
+  `<input type="submit" value="Send order"><button title="Delete row"><svg width="9" height="9"></svg></button>
+  <my-button>Pay</my-button>
+  <input type="checkbox" checked>
+  <div role="presentation"><div role="presentation"><div role="gridcell">Ann</div></div></div>
+  <select name="size"><option value="s">Small</option><option value="m" selected>Medium</option></select>
+  <script>document.querySelector('my-button').attachShadow({ mode: 'open' }).innerHTML =
+    '<button>  <b>Now:</b> <slot></slot></button>';</script>`,
+);
+
+/** The second draws its text itself and hears the keyboard alone, as editors of code do. */
+const WRITING = page(
+  'Writing',
+  `<input id="code" maxlength="5"><input id="phone" oninput="value = value.replace(/^(...)(...)(....)$/, '($1) $2-$3')">
+  <div style="position: relative; height: 60px">
+    <div id="editor" role="textbox" aria-label="Editor" tabindex="0"
+      style="position: absolute; z-index: -1; width: 0; height: 20px"></div>
+    <pre id="lines" style="height: 60px; margin: 0; background: white">let old = 1;</pre>
+  </div>
+  <script>
+    const context = new EditContext({ text: lines.textContent });
+    editor.editContext = context;
+    const draw = () => { lines.textContent = context.text };
+    context.addEventListener('textupdate', draw);
+    editor.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
+      if (key.toLowerCase() === 'a' && (ctrlKey || metaKey)) context.updateSelection(0, context.text.length);
+    });
+  </script>`,
+);
+
+interface Result {
+  success: boolean;
+  error: { code: string; message: string };
+  [member: string]: unknown;
+}
+
+const PATIENT = { timeout_ms: 30_000 };
+
+let site: Site;
+let browser: Awaited<ReturnType<typeof startBrowserProgram>>;
+
+const call = (name: string, input: object) =>
+  browser.program.obey<Result>({ script: `return call('${name}', ${JSON.stringify(input)})` });
+const open = async (path: string) => {
+  const url = site.origin + path;
+  expect((await call('browser_navigate', { url })).error.message).toBe('');
+  await call('browser_wait_for', { condition: 'load', load_state: 'load', ...PATIENT });
+};
+const read = async (selector = 'body') => {
+  const { snapshotJson } = await call('browser_snapshot', {
+    ...{ selector, include_image: false, ...PATIENT },
+  });
+  return JSON.parse(String(snapshotJson));
+};
+const hears = (text: string) =>
+  eventually(async () => expect((await read('#heard')).visible_text).toBe(text));
+const named = (role: string, name: string) => ({
+  ...{ locator_kind: 'role', locator_value: role, locator_name: name, ...PATIENT },
+});
+const css = (selector: string) => ({
+  ...{ locator_kind: 'css', locator_value: selector, ...PATIENT },
+});
+
+beforeAll(async () => {
+  site = await serveSite({
+    '/sliding': SLIDING,
+    '/drawn': DRAWN,
+    '/names': NAMES,
+    '/writing': WRITING,
+  });
+  browser = await startBrowserProgram();
+});
+
+afterAll(async () => {
+  await browser?.stop();
+  site?.close();
+});
+
+it('presses what it means while the page moves, and nothing in its place', async () => {
+  await open('/sliding');
+  for (const row of ['C', 'B']) {
+    await call('browser_click', named('button', 'Open'));
+    expect(await call('browser_click', named('button', `Row ${row}`))).toMatchObject({
+      clicked: true,
+    });
+    await call('browser_click', named('button', 'Open'));
+  }
+  for (let time = 0; time < 3; time++) {
+    expect(await call('browser_click', css('#busy'))).toMatchObject({ clicked: true });
+  }
+  await hears('C B busy busy busy');
+});
+
+it('presses fields that a library draws itself', async () => {
+  await open('/drawn');
+  const { elements } = await read();
+  const found = elements.map(({ tag, labels }: { tag: string; labels: string[] }) =>
+    [tag, ...labels].join(' '),
+  );
+  expect(found).toEqual([
+    'input Accept',
+    'input Loud',
+    'input Read more of our news, which you get by mail',
+    'a',
+    'input Town',
+  ]);
+  for (const entry of elements.filter(({ tag }: { tag: string }) => tag === 'input')) {
+    const { locator_kind, locator_value, index } = entry;
+    const locator = { locator_kind, locator_value, index };
+    expect(await call('browser_click', { ...locator, ...PATIENT })).toMatchObject({
+      clicked: true,
+    });
+  }
+  await hears('terms=true loud=true news=true list opened');
+  expect((await call('browser_status', {})).state).toMatchObject({
+    currentUrl: `${site.origin}/drawn`,
+  });
+});
+
+it('names controls by what people see of them', async () => {
+  await open('/names');
+  const { elements } = await read();
+  expect(
+    elements.map(({ tag, description, attributes }: Record<string, Record<string, string>>) =>
+      [tag, description, attributes?.['aria-checked']].filter(Boolean).join(': '),
+    ),
+  ).toEqual([
+    'input: Send order',
+    'button: Delete row',
+    'button: Now: Pay',
+    'input: true',
+    'div: Ann',
+    'select: Chosen: Medium. Options: Small, Medium',
+  ]);
+  const { error } = await call('browser_select_option', { ...css('select'), labels: ['Midium'] });
+  expect(error).toEqual({
+    code: 'invalid_selection',
+    message:
+      'The list has no option "Midium". The nearest: "Medium" (value "m"), "Small" (value "s").',
+  });
+});
+
+it('says what a field made of its text, and writes into editors of code', async () => {
+  await open('/writing');
+  const short = await call('browser_fill', { ...css('#code'), value: 'CH-8001 Zürich' });
+  expect(short).toMatchObject({ filled: false, error: { code: 'value_not_applied' } });
+  expect(short.error.message).toContain('"CH-80"');
+  expect(await call('browser_fill', { ...css('#phone'), value: '5551234567' })).toMatchObject({
+    filled: true,
+  });
+  expect(
+    await call('browser_fill', { ...named('textbox', 'Editor'), value: 'let fresh = 2;' }),
+  ).toMatchObject({ filled: true });
+  await eventually(async () => expect((await read('#lines')).visible_text).toBe('let fresh = 2;'));
+});
+
+it('keeps presses from a page that is being marked, also when no further mark has room', async () => {
+  await open('/sliding');
+  const { x, y } = { x: 350, y: 40 };
+  const start = { sessionId: 'marking', theme: 'dark', maxTargets: 0, targets: [], comments: {} };
+  await browser.program.obey({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      const guest = await guestOf(activeTabId);
+      await guest.evaluate('addEventListener("mousedown", () => tell("pressed"))');
+      guest.send({ name: '${BROWSER_ANNOTATION_GUEST_CHANNELS.start.name}' }, ${JSON.stringify(start)});
+      const overlay = 'document.querySelector("[data-vostrel-browser-annotation]") !== null';
+      while (!(await guest.evaluate(overlay)));
+      await call('browser_click', { locator_kind: 'css', locator_value: '#busy', timeout_ms: 500 });
+      for (const type of ['mouseDown', 'mouseUp']) {
+        await guest.sendInput({ type, x: ${x}, y: ${y}, button: 'left', clickCount: 1 });
+      }
+      guest.send({ name: '${BROWSER_ANNOTATION_GUEST_CHANNELS.cancel.name}' }, { sessionId: 'marking' });`,
+  });
+  await call('browser_click', css('#busy'));
+  await hears('pressed busy');
+});
