@@ -148,7 +148,7 @@ async function measureMove(): Promise<void> {
   print('worktree-ratio', median(moves) / median(plain));
 }
 
-/** The first changes of the user's own chats, as the cloud service passes them on. */
+/** The first changes of four of the user's own chats at once, as the cloud service passes them on. */
 async function measureFirstChanges(): Promise<void> {
   const queue = new HostOperationQueue();
   const router = new HostOperationRouter(createServices());
@@ -163,16 +163,23 @@ async function measureFirstChanges(): Promise<void> {
     const { outcome } = await queue.run(request, router.execute);
     if (outcome?.$case !== 'result') throw new Error(outcome?.error.message);
   };
-  const [one, four]: [number[], number[]] = [[], []];
+  const changed = await listWithGit(['diff', '--name-only', '-z'], root);
+  const folders = `${root}-worktrees`;
+  let moves = 0;
+  const move = () => plainMove(root, join(folders, `bare-${++moves}`), changed);
+  const four = (work: () => Promise<void>) =>
+    timed(() => Promise.all(Array.from({ length: 4 }, work)));
+  const [bare, chatted]: [number[], number[]] = [[], []];
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
-      one.push(await timed(begin));
-      four.push(await timed(() => Promise.all(Array.from({ length: 4 }, begin))));
+      bare.push(await four(move));
+      chatted.push(await four(begin));
     }
   } finally {
+    await rm(folders, { recursive: true, force: true });
     await rm(worktreeContainer(root), { recursive: true, force: true });
   }
-  print('four-chats-ratio', median(four) / median(one));
+  print('four-chats-ratio', median(chatted) / median(bare));
 }
 
 async function measurePrompt(): Promise<void> {

@@ -1,6 +1,6 @@
 /** What an agent's step says of itself until somebody has allowed it. */
 export const AWAITS_PERMISSION = 'Waiting for permission';
-/** The same where somebody else is asked than whoever wants it. */
+/** The permission is awaited from somebody else than whoever wants it. */
 export const AWAITS_HOST = 'The host is asked';
 
 /** Also where it names the computer on which the user is asked. */

@@ -73,7 +73,7 @@ export async function writeFileAtomically(
   await flushFolder(dirname(path));
 }
 
-/** The same for the few small files that have to be there before the next step; it waits for the disk. */
+/** Writes one of the few small files that have to be there before the next step; it waits for the disk. */
 export function writeFileAtomicallySync(
   path: string,
   content: string | Uint8Array,

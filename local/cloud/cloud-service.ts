@@ -2,10 +2,10 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
+import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createApplicationLeases } from './application-leases';
 import { type CloudEnvironment, CloudError } from './area';
-import { LARGEST_ATTACHMENT } from './attachments/attachments';
 import {
   answerPages,
   isRefusedSource,
@@ -90,7 +90,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.notFound((c) => failureAnswer(new CloudError(404, 'not_found', 'Not found.'), c));
   app.use(refuseForeignSources(allowed));
   app.use(answerPages(pageOrigins));
-  app.use(limitBody((path) => (FILE_PATHS.test(path) ? LARGEST_ATTACHMENT : JSON_BYTES)));
+  app.use(limitBody((path) => (FILE_PATHS.test(path) ? MAX_ATTACHMENT_BYTES : JSON_BYTES)));
   app.use(receiveBody);
   if (options.faults) {
     app.use(faults.strike);

@@ -28,7 +28,7 @@ export const createCommitDrafts =
     });
   };
 
-/** The same for the texts of pull requests. */
+/** Asks the agent runtime's model for the texts of pull requests, once the runtime is there. */
 export const createPullRequestDrafts =
   (getBackend: () => Backend | null): GeneratePullRequestDraft =>
   async (request) => {

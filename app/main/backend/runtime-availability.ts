@@ -117,7 +117,7 @@ export function deriveRuntimeAvailability(
   };
 }
 
-/** The same for the window. */
+/** The runtime's availability as the window hears of it. */
 export function mapBackendStatus({
   ready = false,
   mode = 'unknown',

@@ -1,3 +1,4 @@
+import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
 import { succeeds } from '../../../base/common/succeeds';
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
 import { whenIdle } from '../kit/idle-moments';
@@ -11,8 +12,6 @@ import { type ChosenFile, ChosenFiles, storedFile } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
-
-export const MAX_ATTACHMENT_BYTES = 10 * 1024 * 1024;
 
 interface HeldFile {
   item: ComposerAttachment;
@@ -100,7 +99,7 @@ export class AttachmentDrafts implements AccountDraft {
       mime_type: file.type || 'application/octet-stream',
       status: isReady ? 'ready' : 'uploading',
       ...(source && { _source: source }),
-      ...(isTooLarge ? { status: 'error', error: 'File exceeds 10 MB limit' } : { _file: file }),
+      ...(isTooLarge ? { status: 'error', error: ATTACHMENT_TOO_LARGE } : { _file: file }),
     };
     this.clear(this.list(place).filter((held) => held.isLost && held.filename === file.name));
     this.add(place, [item], { conversationId: null, isNamed: false });

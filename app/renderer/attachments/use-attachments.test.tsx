@@ -1,9 +1,9 @@
 import { act, cleanup } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
 import { openComposer } from '../composer/composer-chat-fixture';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { MAX_ATTACHMENT_BYTES } from './attachment-drafts';
 import type { ComposerAttachment } from './composer-attachment';
 import { useAttachments } from './use-attachments';
 

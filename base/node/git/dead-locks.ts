@@ -53,7 +53,7 @@ export async function removeDeadLocksIn(gitFolder: string): Promise<void> {
   for (const lock of [...others.flat(), ...branches]) await removeDeadLock(lock);
 }
 
-/** The same in the repository of a folder, where it has one. It never fails. */
+/** Removes what killed gits have left locked in the repository of a folder, if it has one. It never fails. */
 export async function removeDeadLocks(folder: string): Promise<void> {
   try {
     const gitFolder = gitFolderOf(folder);

@@ -73,8 +73,8 @@ export function tellOfSecrets(folder: string): string {
 }
 
 /**
- * The same of all that is left out, for somebody who finds nothing to commit; what the project itself
- * ignores aside.
+ * A sentence about all secrets that are left out, for somebody who finds nothing to commit; what the
+ * project itself ignores aside.
  */
 export async function tellOfAllSecrets(folder: string): Promise<string> {
   const root = topLevelOf(folder);

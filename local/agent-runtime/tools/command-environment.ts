@@ -19,7 +19,7 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   return folders.join(delimiter);
 }
 
-/** The same as a command finds it. */
+/** Where a command finds a program. */
 export const findCommandProgram = (name: string, environment = process.env): string | undefined =>
   findProgram(name, searchPath(environment));
 

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
+import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
 import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import { type AttachmentRow, createAttachmentStore } from './attachment-store';
 import { createUploadTickets } from './upload-tickets';
 
-export const LARGEST_ATTACHMENT = 10 * 1024 * 1024;
 const attachmentId = z.string().regex(/^att_[0-9a-f]{32}$/);
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
 const uploadBody = z.object({
@@ -104,8 +104,8 @@ export function createAttachments(context: CloudContext, dataFolder: string) {
         if (!id) {
           throw new CloudError(422, 'invalid_attachment_id', 'The attachment has no valid id.');
         }
-        if (body.size > LARGEST_ATTACHMENT) {
-          throw new CloudError(413, 'attachment_too_large', 'File exceeds 10 MB limit');
+        if (body.size > MAX_ATTACHMENT_BYTES) {
+          throw new CloudError(413, 'attachment_too_large', ATTACHMENT_TOO_LARGE);
         }
         const isOwn = store.announce({
           ...body,

@@ -64,7 +64,7 @@ export function forwardRequest(
   });
 }
 
-/** The same for websockets: from here on both sides talk to each other. */
+/** Brings a websocket to the app: from here on both sides talk to each other. */
 export function forwardUpgrade(
   port: number,
   request: IncomingMessage,

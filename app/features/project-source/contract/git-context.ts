@@ -14,7 +14,7 @@ export interface GitContext {
   headSha?: string | null;
 }
 
-/** The same, as the cloud service keeps it in a conversation's metadata. */
+/** The git context as the cloud service keeps it in a conversation's metadata. */
 export interface ConversationGitMetadata {
   mode: 'local' | 'worktree';
   resolved_project_path: string;

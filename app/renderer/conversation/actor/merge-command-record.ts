@@ -191,7 +191,7 @@ export function mergeActorCommandRecord(
   return { ...state, nextLocalOrdinal: state.nextLocalOrdinal + (held ? 0 : 1) };
 }
 
-/** The same for many records, on a copy; the same state when they say nothing new. */
+/** Merges many command records into a copy; answers the given state when they say nothing new. */
 export function mergeRecords(
   state: ConversationActorState,
   records: readonly ActorCommandRecord[],

@@ -8,6 +8,6 @@ export function makePillPreview(text: string): string {
   return line.length <= PREVIEW_CHARS ? line : `${cutText(line, PREVIEW_CHARS - 1).trimEnd()}…`;
 }
 
-/** The same with the text's own lines. */
+/** What a longer text is about, in its own lines. */
 export const contextPillPreview = (text: string): string =>
   text.length <= PREVIEW_CHARS ? text : `${cutText(text, PREVIEW_CHARS - 1)}…`;

@@ -108,7 +108,7 @@ export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
   return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
 }
 
-/** The same for the files of a list, whose numbers end at one column. */
+/** How wide the numbers of all files in a list get, which end at one column. */
 export const digitsOfPatches = (patches: readonly (string | undefined)[]): number =>
   Math.max(
     ...patches.map((patch = '') =>

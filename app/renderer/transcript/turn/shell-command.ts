@@ -21,7 +21,7 @@ export function unwrapShellCommand(command: string): string {
   return script === undefined ? command : withoutQuotes(script.trim()).trim();
 }
 
-/** The same for any shell, but only for a script in quotes. */
+/** The script that any shell was given in quotes, or the command as it is. */
 export function shellScript(command: string): string {
   const script = QUOTED_SCRIPT.exec(command.trim())?.[1];
   return script === undefined ? command : withoutQuotes(script);

@@ -119,7 +119,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   return lent(await pending);
 }
 
-/** The same only where the checkout's project is kept in this very repository on GitHub. */
+/** A session for the checkout's repository, only where its project is kept in this very one on GitHub. */
 export async function repositoryApplicationFor(
   root: string,
   fullName: string,

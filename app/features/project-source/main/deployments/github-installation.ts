@@ -86,7 +86,7 @@ export async function ensureGithubDeploymentInstallation(
   );
 }
 
-/** The same for the window. It never throws. */
+/** Lets the GitHub App read the repository, as the window asks for it. It never throws. */
 export async function prepareGithubDeployment(
   request: unknown,
   options: InstallationOptions,

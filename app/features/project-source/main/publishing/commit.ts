@@ -101,7 +101,7 @@ export async function commitWorkspaceChanges(
   return commit ? { success: true, commit } : refuse(NOTHING_STAGED);
 }
 
-/** The same, after the first commit of a new project. */
+/** Commits a project's changes, after its first commit where it is new. */
 export async function createGitCommit(
   checkout: string,
   message: string,

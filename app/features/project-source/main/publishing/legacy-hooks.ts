@@ -72,7 +72,7 @@ async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
   return common;
 }
 
-/** The same for a checkout of Vostrel Git; nothing where its settings, as they were read, name no hooks. */
+/** Removes the old hooks from a checkout of Vostrel Git, unless its settings, as they were read, name none. */
 export async function removeLegacyManagedHooks(
   folder: string,
   gitPath = resolvedGitPath,

@@ -74,7 +74,7 @@ export async function readGitPublishState(
   return parsePorcelainV2Status(output);
 }
 
-/** The same for whoever commits or sends it: git may need longer in a large project than a panel shall wait. */
+/** The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. */
 export const readStateForCommit = (
   checkout: string,
   { timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS, ...options }: StateReadOptions = {},

@@ -42,7 +42,7 @@ export const isOpenAt = (
   pr.draft !== true &&
   sideOf(pr, 'head').sha === commit;
 
-/** The same in the words of all places that keep pull requests. */
+/** Vostrel Git's pull request in the words of all places that keep some. */
 export function infoOfManagedPr(pr: ProviderRecord, repository: string): PullRequestInfo {
   const head = sideOf(pr, 'head');
   return {

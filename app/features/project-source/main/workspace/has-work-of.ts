@@ -16,7 +16,7 @@ export async function hasWorkOf(folder: string, commits: MergedCommits): Promise
 const MOST_FILES = 50;
 const MOST_COMMITS = 100;
 
-/** The same, also where the base has changed that work again since it came. */
+/** Whether the base has ever had what the head brings, also if it has changed that work since. */
 export async function hasHadWorkOf(folder: string, { base, head }: MergedCommits) {
   if (await hasWorkOf(folder, { base, head })) return true;
   const changed = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];

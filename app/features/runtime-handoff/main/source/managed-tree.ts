@@ -40,7 +40,7 @@ export async function validateTree(
   return new Set(paths);
 }
 
-/** The same for a commit that comes from elsewhere, where nobody else has looked for secrets. */
+/** The paths of a commit that comes from elsewhere, where nobody else has looked for secrets. */
 export async function validateIncomingTree(
   workspace: HandoffWorkspace,
   commit: string,

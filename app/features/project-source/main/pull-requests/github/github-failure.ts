@@ -23,7 +23,7 @@ const OF_SESSION: Partial<Record<RepositoryFailureCode, string>> = {
     'GitHub’s answer was lost, so this may have been done. Look there before you try again.',
 };
 
-/** The same for a session, of which callers also want to know the kind of failure. */
+/** Why a repository session failed, in such words; callers also want to know the kind of failure. */
 export function explainSessionFailure(error: unknown): unknown {
   const text = error instanceof RepositoryFailure && OF_SESSION[error.code];
   return text ? new RepositoryFailure(error.code, text, error.detail) : error;

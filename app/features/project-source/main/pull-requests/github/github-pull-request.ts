@@ -67,7 +67,7 @@ export const findMerged = (
 ): ListedPullRequest | undefined =>
   listed.find(({ state, baseBranch }) => state === 'MERGED' && baseBranch === base);
 
-/** The same in the words of all places that keep pull requests. */
+/** GitHub's pull request in the words of all places that keep some. */
 export function infoOf({ body: _, ...pr }: ListedPullRequest, repository: string): PullRequestInfo {
   const own = pr.repository ?? repository;
   return { ...pr, repository: own, headOwner: pr.headOwner ?? own.split('/')[0] };

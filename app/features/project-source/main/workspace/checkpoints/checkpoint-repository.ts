@@ -16,7 +16,7 @@ export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
 
 const OF_CHATS = 'refs/vostrel/chats/';
 
-/** The same of the worktree in which a chat works. It stays when the chat goes. */
+/** The checkpoint of the worktree in which a chat works. It stays when the chat goes. */
 export const checkpointRefOfChat = (conversationId: string): string => OF_CHATS + conversationId;
 
 /** Makes the private repository of a project's checkpoints where there is none yet. */

@@ -176,7 +176,7 @@ export function prPromptContext(
   };
 }
 
-/** The same, some time later: nobody knows whether it still belongs to the checked-out commit. */
+/** A pull request's context some time later: it may no longer belong to the checked-out commit. */
 export const stalePrPromptContext = (
   context: PullRequestPromptContext | null,
 ): PullRequestPromptContext | null =>

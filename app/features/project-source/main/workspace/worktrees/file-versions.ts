@@ -114,7 +114,7 @@ export const readOpenVersions = (
 ): Promise<FileVersions> =>
   withFilesOf(folder, names, false, async (_git, versions) => versions, arrival);
 
-/** The same, and the commit's files with these ones in their place, as a tree that git has. */
+/** The versions that differ, and the commit's files with these in their place, as a tree that git has. */
 export const storeOpenVersions = (
   folder: string,
   names: readonly string[],
