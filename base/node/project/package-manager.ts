@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/is-record';
+import { isRecord, recordOf } from '../../common/is-record';
 import type { ProjectFiles } from './project-files';
 
 const LOCKFILES = {
@@ -32,6 +32,12 @@ export async function readPackageManifest(files: ProjectFiles): Promise<PackageM
     return null;
   }
 }
+
+/** The packages that a project names, whatever it needs them for. */
+export const packagesOf = (manifest: PackageManifest | null): string[] =>
+  ['dependencies', 'devDependencies', 'optionalDependencies'].flatMap((kind) =>
+    Object.keys(recordOf(manifest?.[kind])),
+  );
 
 /** Null where nobody can tell; undefined where the project says nothing of it. */
 export async function packageManager(

@@ -1,10 +1,7 @@
 import { expect, it } from 'vitest';
 import { readProjectCommands } from './project-commands';
+import { filesOf } from './project-files-fixture';
 
-const filesOf = (files: Record<string, string>) => ({
-  has: async (path: string) => path in files,
-  read: async (path: string) => files[path] ?? null,
-});
 const build = { scripts: { build: 'make' } };
 
 it.each([

@@ -4,8 +4,10 @@ import { hasText } from '../../common/non-empty-text';
 import {
   hasLockfile,
   type PackageManager,
+  type PackageManifest,
   packageManager,
   packageOfManager,
+  packagesOf,
   readPackageManifest,
 } from './package-manager';
 import type { ProjectFiles } from './project-files';
@@ -30,11 +32,19 @@ const INSTALL: Record<PackageManager, string> = {
   bun: 'bun install',
 };
 const BRING = 'npm install --no-save --no-package-lock --no-audit --no-fund';
-const PACKAGES = ['dependencies', 'devDependencies', 'optionalDependencies'];
 
 /** `next` would listen to the whole network. */
 const toThisComputer = (script: string) =>
   script.replace(/\bnext start\b(?!.*(?:\s-H|--hostname))/, 'next start -H "$HOST"');
+
+/** Which package manager the project's commands call. */
+export async function chosenManager(
+  files: ProjectFiles,
+  manifest: PackageManifest,
+): Promise<PackageManager> {
+  const isPnpm = (await hasLockfile(files, 'pnpm')) || (await files.has('pnpm-workspace.yaml'));
+  return (await packageManager(files, manifest)) ?? (isPnpm ? 'pnpm' : 'npm');
+}
 
 export async function readProjectCommands(files: ProjectFiles): Promise<ProjectCommands> {
   const manifest = await readPackageManifest(files);
@@ -44,13 +54,12 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     }
     throw new Error('The file package.json of this project cannot be read.');
   }
-  const isPnpm = (await hasLockfile(files, 'pnpm')) || (await files.has('pnpm-workspace.yaml'));
-  const manager = (await packageManager(files, manifest)) ?? (isPnpm ? 'pnpm' : 'npm');
+  const manager = await chosenManager(files, manifest);
   const hasPackages =
     manifest.workspaces !== undefined ||
     (await files.has('pnpm-workspace.yaml')) ||
     (await hasLockfile(files, manager)) ||
-    PACKAGES.some((name) => Object.keys(recordOf(manifest[name])).length > 0);
+    packagesOf(manifest).length > 0;
   const scripts = recordOf(manifest.scripts);
   const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
   const commands = {

@@ -1,21 +1,68 @@
 import { join } from 'node:path';
+import { recordOf } from '../../common/is-record';
+import { packagesOf, readPackageManifest } from './package-manager';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
+import { showsBuild } from './shows-build';
 
-const PLACES = ['dist', 'build', 'out', ''];
+/** What answers the visitors of a project: a program, or files. */
+export type App = { script: string } | { pages: string };
 
-export const NO_APP =
-  'This project needs a "start" script in package.json that listens on PORT, or an index.html.';
+/** Servers that builds leave; where others write such a file, too, with the package that makes it one. */
+const SERVERS = [
+  { file: '.output/server/index.mjs' },
+  { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
+  { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
+];
+/** Folders in which builds leave pages; the star stands for a name. */
+const PAGES = ['dist', 'dist/*/browser', 'build', 'out', '_site', '.output/public'];
+/** As it was committed, `public` has what goes along with pages, or with a server. */
+const BUILT = [...PAGES, 'public'];
+const COMMITTED = [...PAGES, ''];
 
-/** The folder of a project that holds its first page, or null. */
-export async function findPageFolder(files: ProjectFiles): Promise<string | null> {
-  for (const place of PLACES) if (await files.has(join(place, 'index.html'))) return place;
+async function foldersAt(files: ProjectFiles, place: string): Promise<string[]> {
+  const [before = '', after] = place.split('*');
+  if (after === undefined) return [place];
+  const names = await files.names(before);
+  return names.filter((name) => !name.includes('.')).map((name) => before + name + after);
+}
+
+/** The first of these that is there. */
+export async function appAmong(
+  files: ProjectFiles,
+  places: readonly string[] = PAGES,
+): Promise<App | null> {
+  const packages = packagesOf(await readPackageManifest(files));
+  for (const { file, madeBy } of SERVERS) {
+    const isServer = !madeBy || packages.includes(madeBy);
+    if (isServer && (await files.has(file))) return { script: `node ${file}` };
+  }
+  for (const place of places) {
+    // Eleventy makes the page of it.
+    if (place === '' && packages.includes('@11ty/eleventy')) continue;
+    for (const pages of await foldersAt(files, place)) {
+      if (await files.has(join(pages, 'index.html'))) return { pages };
+    }
+  }
   return null;
 }
+
+/** `built` has only those of the project's files that its build has written. */
+export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
+  const { start } = await readProjectCommands(files);
+  const own = start === null ? null : { script: start };
+  const { scripts } = (await readPackageManifest(files)) ?? {};
+  if (own && !showsBuild(own.script, recordOf(scripts))) return own;
+  return (await appAmong(built, BUILT)) ?? own ?? appAmong(files, COMMITTED);
+}
+
+/** SvelteKit's starter leaves the choice of a server to whoever publishes it. */
+const lacksServer = (packages: readonly string[]) =>
+  packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
 /** Whether a project can be published: "build" where only its build can tell. */
 export async function whatMakesApp(files: ProjectFiles): Promise<'files' | 'build' | null> {
   const { start, build } = await readProjectCommands(files);
-  if (start || (await findPageFolder(files)) !== null) return 'files';
-  return build ? 'build' : null;
+  if (start || (await appAmong(files, COMMITTED))) return 'files';
+  return build && !lacksServer(packagesOf(await readPackageManifest(files))) ? 'build' : null;
 }

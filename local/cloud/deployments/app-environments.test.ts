@@ -79,6 +79,40 @@ it('a publish waits for what the app needs, holds up no other, and shows no valu
   }
 });
 
+it('asks for what has a mere placeholder, unless the version went live with it', async () => {
+  const shop = await open('Placeholder');
+  const { cloud_run_uri, id } = await shop.until(
+    await shop.publish(shop.commit(greeter('GREETING_KEY=one\n'))),
+    'live',
+  );
+  const placeholder = 'GREETING_KEY=your-key-here\n';
+  // As an earlier version of the service has taken it.
+  writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
+  await service.restart();
+  expect((await visit(String(cloud_run_uri))).text).toBe('your-key-here  2');
+  const { modules } = await inventory(shop.id);
+  expect(modules[0]?.variables[0]).toMatchObject({ name: 'GREETING_KEY', configured: false });
+  await waiting(shop, await shop.publish(shop.commit(greeter(placeholder))));
+});
+
+it("tells SvelteKit's server its address, which no one has to give", async () => {
+  const shop = await open('Kit');
+  const name = '@sveltejs/adapter-node';
+  const root = { workspaces: ['adapter', 'apps/*'], scripts: { start: 'node server.js' } };
+  const run = await shop.publish(
+    shop.commit({
+      '.env.example': 'ORIGIN=\n',
+      'adapter/package.json': JSON.stringify({ name, version: '1.0.0' }),
+      'apps/web/package.json': JSON.stringify({ name: 'web', devDependencies: { [name]: '*' } }),
+      'package.json': JSON.stringify(root),
+      'server.js': `require('node:http').createServer((_, answer) => answer.end(process.env.ORIGIN))
+        .listen(process.env.PORT);`,
+    }),
+  );
+  const { cloud_run_uri } = await shop.until(run, 'live');
+  expect((await visit(String(cloud_run_uri))).text).toBe(cloud_run_uri);
+});
+
 it('new values count once the app runs with them, and of two that save one is told to look again', async () => {
   const shop = await open('Values');
   const run = await shop.publish(shop.commit(greeter()));

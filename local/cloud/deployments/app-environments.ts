@@ -1,5 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { filesIn } from '../../../base/node/project/project-files';
+import { usesPackage } from '../../../base/node/project/project-parts';
 import { MOST_SECRETS } from '../../../base/node/redaction';
 import { onceUnlocked } from '../locked-database';
 import { openText, sealText } from '../sealed-text';
@@ -26,6 +28,8 @@ interface EnvironmentOptions {
   versions: string;
   /** Holds a folder for what each project's app saves. */
   appData: string;
+  /** Where the app of a project is found. */
+  addressOf(projectId: string): string;
 }
 
 /** What a version declared whose files may be gone. Stored data can have the mere names. */
@@ -55,6 +59,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     return Object.fromEntries(kept);
   }
 
+  /** SvelteKit's own server takes forms from nowhere but the address that it is told. */
+  async function originOf({ id, project_id }: Deployment): Promise<Values> {
+    const isAsked = await usesPackage(filesIn(join(versions, id)), '@sveltejs/adapter-node');
+    return isAsked ? { ORIGIN: options.addressOf(project_id) } : {};
+  }
+
   /** What a version starts with: always the values with which it was built. */
   async function of(run: Deployment): Promise<AppEnvironment> {
     const declared = await readDeclaredVariables(join(versions, run.id));
@@ -65,7 +75,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     const folder = join(appData, run.project_id);
     await mkdir(folder, { recursive: true });
     return {
-      variables: { ...Object.fromEntries(fallbacks), ...values, [DATA_VARIABLE]: folder },
+      variables: {
+        ...Object.fromEntries(fallbacks),
+        ...(await originOf(run)),
+        ...values,
+        [DATA_VARIABLE]: folder,
+      },
       secrets: Object.values(values),
     };
   }
@@ -108,7 +123,8 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const given = valuesOf(run);
       const names = declared.map(({ name }) => name);
       const values = { ...keptValues(former, names), ...given };
-      const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in values));
+      const held = { ...(await originOf(run)), ...values };
+      const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in held));
       const count = Object.keys(values).length + missing.length;
       if (count > MOST_SECRETS) {
         throw new Error(
@@ -144,7 +160,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const added = [...others].sort().map((name) => ({ name, isRequired: false, fallback: null }));
       const variables = [...declared, ...added].map(({ name, isRequired, fallback }) => ({
         ...{ name, required: isRequired, source: 'user' },
-        configured: name in values || fallback !== null,
+        configured: name in values || (!isRequired && fallback !== null),
       }));
       return [
         ...variables,

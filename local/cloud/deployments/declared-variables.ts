@@ -6,7 +6,7 @@ import { parseDotenv } from '../../../base/common/dotenv';
 export interface DeclaredVariable {
   name: string;
   isRequired: boolean;
-  /** What holds where the user gives no value of his own. */
+  /** What holds where the user gives no value of his own; of a required one, only in a version that went live with it. */
   fallback: string | null;
 }
 
@@ -15,13 +15,18 @@ export const DATA_VARIABLE = 'DATA_DIR';
 /** What every app gets from the service itself, whatever its files say. */
 export const OWN_VARIABLES: readonly string[] = [DATA_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
 
+/** What is written where everybody has a value of his own. */
+const PLACEHOLDER =
+  /^<[^<>]+>$|:\/\/\S*<[\w-]+>|x{3,}(?![a-z\d])|(?<![a-z\d])(?:your[-_]|replace[-_]|change[-_]?me(?![a-z]))|[-_]here$/i;
+
 const OPTIONAL = /^#\s*([A-Za-z_]\w*)=/gm;
 
-/** `NAME=` has to get a value, `NAME=value` has one, `# NAME=` can do without. */
+/** `NAME=` has to get a value, `NAME=value` has one unless that is a mere placeholder, `# NAME=` can do without. */
 export function parseDeclaredVariables(text: string): DeclaredVariable[] {
   const declared = new Map<string, DeclaredVariable>();
   for (const [name, value] of parseDotenv(text)) {
-    declared.set(name, { name, isRequired: value === '', fallback: value || null });
+    const isRequired = value === '' || PLACEHOLDER.test(value);
+    declared.set(name, { name, isRequired, fallback: value || null });
   }
   for (const [, name = ''] of text.matchAll(OPTIONAL)) {
     if (!declared.has(name)) declared.set(name, { name, isRequired: false, fallback: null });

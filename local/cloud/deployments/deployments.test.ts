@@ -108,8 +108,28 @@ it('serves the files of a project without a server, and only those', async () =>
 
   const empty = await page.until(await page.publish(page.commit({ 'notes.txt': 'x' })), 'failed');
   expect(empty.error).toBe(
-    'This project needs a "start" script in package.json that listens on PORT, or an index.html.',
+    'This project needs a "start" script in package.json that listens on PORT, or an index.html at its top or in "dist".',
   );
+});
+
+it('takes what the build left before what shows it, and before older pages', async () => {
+  const site = await open('site');
+  const seen = async (files: Record<string, string>, scripts: object) => {
+    const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
+    const live = await site.until(await site.publish(commit), 'live');
+    return (await visit(String(live.cloud_run_uri))).text;
+  };
+  const old = { 'dist/index.html': 'Old', 'index.html': 'Source' };
+  const write = (file: string) => `mkdir -p $(dirname ${file}) && mv next ${file}`;
+  const build = write('dist/shop/browser/index.html');
+  expect(await seen({ next: 'New' }, { build, start: 'ng serve' })).toBe('New');
+  // However old a copy says it is.
+  const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
+  expect(await seen(old, { build: copy })).toBe('Source');
+
+  const next = `import { createServer } from 'node:http';
+    createServer((_, answer) => answer.end('Served')).listen(process.env.PORT);`;
+  expect(await seen({ next }, { build: write('.output/server/index.mjs') })).toBe('Served');
 });
 
 it('brings submodules and large files from the folders of the user alone', async () => {

@@ -46,12 +46,13 @@ export function createDeployments(services: DeploymentServices) {
   const startCommand = createVersionCommands();
   const folder = join(dataFolder, 'deployments');
   const known = createEnvironmentStore(context.database);
-  const environments = createAppEnvironments({
-    ...{ store, known, versions: folder, appData: join(dataFolder, 'app-data') },
-    key: context.keyFor('app-environments'),
-  });
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
+  const addressOf = (projectId: string) => `http://${hostOf(projectId)}`;
+  const environments = createAppEnvironments({
+    ...{ store, known, versions: folder, appData: join(dataFolder, 'app-data'), addressOf },
+    key: context.keyFor('app-environments'),
+  });
 
   const sites = createLiveSites({
     store,
@@ -78,7 +79,7 @@ export function createDeployments(services: DeploymentServices) {
   const describe = (run: Deployment) =>
     deploymentRecord(run, {
       projectName: projects.project(run.project_id)?.name ?? '',
-      address: `http://${hostOf(run.project_id)}`,
+      address: addressOf(run.project_id),
       log: runs.logOf(run),
     });
 

@@ -4,9 +4,11 @@ import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { checkPortReady } from '../../../base/node/check-port-ready';
 import { freePort } from '../../../base/node/free-port';
-import { ownPrograms, readProjectCommands } from '../../../base/node/project/project-commands';
+import { ownPrograms } from '../../../base/node/project/project-commands';
 import { filesIn } from '../../../base/node/project/project-files';
-import { findPageFolder, NO_APP } from '../../../base/node/project/what-makes-app';
+import { findApp } from '../../../base/node/project/what-makes-app';
+import { whatToWrite } from '../../../base/node/project/what-to-write';
+import { builtFiles } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
 import { answerWithFile } from './page-files';
@@ -104,11 +106,10 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
 /** Brings a built version to life: by its own server, or by its files. */
 export async function startSite(options: SiteStart): Promise<Site> {
   const files = filesIn(options.folder);
-  const { start } = await readProjectCommands(files);
-  if (start) return startApp(start, options);
-  const place = await findPageFolder(files);
-  if (place === null) throw new Error(NO_APP);
-  const pages = join(options.folder, place);
+  const app = await findApp(files, await builtFiles(options.folder));
+  if (!app) throw new Error(await whatToWrite(files));
+  if ('script' in app) return startApp(app.script, options);
+  const pages = join(options.folder, app.pages);
   return {
     answer: (request, response) => answerWithFile(pages, request, response),
     async upgrade(_request, socket) {

@@ -4,11 +4,13 @@ import {
   hasGitEntry,
   isIgnoredByGit,
   isPrivateEnvFile,
+  listWithGit,
   runGit,
 } from '../../../../../base/node/git';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { filesIn, type ProjectFiles } from '../../../../../base/node/project/project-files';
-import { NO_APP, whatMakesApp } from '../../../../../base/node/project/what-makes-app';
+import { whatMakesApp } from '../../../../../base/node/project/what-makes-app';
+import { whatToWrite } from '../../../../../base/node/project/what-to-write';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
@@ -19,14 +21,19 @@ const MOST_NAMES = 8;
 
 /** What git would take along of a folder. */
 function filesOfWorkspace(folder: string): ProjectFiles {
-  const { has, read } = filesIn(folder);
-  return { read, has: async (path) => (await has(path)) && !(await isIgnoredByGit(folder, path)) };
+  const files = filesIn(folder);
+  const isTaken = async (path: string) => !(await isIgnoredByGit(folder, path));
+  return { ...files, has: async (path) => (await files.has(path)) && isTaken(path) };
 }
 
 function filesOfBranch(folder: string, branch: string): ProjectFiles {
   const read = (path: string) =>
     runGit(['cat-file', 'blob', `refs/heads/${branch}:${path}`], folder).catch(() => null);
-  return { read, has: async (path) => (await read(path)) !== null };
+  const names = (path: string) =>
+    listWithGit(['ls-tree', '-z', '--name-only', `refs/heads/${branch}:${path}`], folder).catch(
+      () => [],
+    );
+  return { read, names, has: async (path) => (await read(path)) !== null };
 }
 
 /**
@@ -34,7 +41,8 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
  * Answers whether their files say so already; else the build has to tell.
  */
 export async function assertMakesApp(workspace: string): Promise<boolean> {
-  let files = filesOfWorkspace(workspace);
+  const work = filesOfWorkspace(workspace);
+  let files = work;
   let made = await whatMakesApp(files);
   if (made !== 'files' && hasGitEntry(workspace)) {
     const trunk = await detectDefaultBranch(workspace);
@@ -44,7 +52,7 @@ export async function assertMakesApp(workspace: string): Promise<boolean> {
       if (!made || brought === 'files') [files, made] = [merged, brought];
     }
   }
-  if (!made) throw new PublishPreparationError('NO_APP', NO_APP);
+  if (!made) throw new PublishPreparationError('NO_APP', await whatToWrite(work));
   const { install, build, prepare } = await readProjectCommands(files);
   if ((install ?? build ?? prepare) && !findProgram('npm')) {
     throw new PublishPreparationError(

@@ -1,0 +1,56 @@
+import { recordOf } from '../../common/is-record';
+import { hasText } from '../../common/non-empty-text';
+import type { PackageManager, PackageManifest } from './package-manager';
+import { chosenManager } from './project-commands';
+import type { ProjectFiles } from './project-files';
+import { type ProjectPart, projectParts } from './project-parts';
+import { showsBuild } from './shows-build';
+import { appAmong } from './what-makes-app';
+
+const START: Record<PackageManager, (name: string) => string> = {
+  npm: (name) => `npm start --workspace ${name}`,
+  pnpm: (name) => `pnpm --filter ${name} start`,
+  yarn: (name) => `yarn workspace ${name} start`,
+  bun: (name) => `bun run --filter ${name} start`,
+};
+const BUILD: Record<PackageManager, (name: string) => string> = {
+  npm: () => 'npm run build --workspaces --if-present',
+  pnpm: () => 'pnpm -r build',
+  yarn: (name) => `yarn workspace ${name} build`,
+  bun: () => "bun run --filter '*' build",
+};
+
+const scriptsOf = (manifest: PackageManifest) => recordOf(manifest.scripts);
+
+function hasServer({ manifest }: ProjectPart): boolean {
+  const { start, ...others } = scriptsOf(manifest);
+  return hasText(start) && (/\bnext start\b/.test(start) || !showsBuild(start, others));
+}
+
+/** What the root of a monorepo has to say, so that one of its packages is the app; null where none can be. */
+export async function scriptsForRoot(
+  files: ProjectFiles,
+  root: PackageManifest,
+): Promise<Record<string, string> | null> {
+  const parts = await projectParts(files);
+  const manager = await chosenManager(files, root);
+  const { build } = scriptsOf(root);
+  const nameOf = ({ manifest, folder }: ProjectPart) => String(manifest.name ?? folder);
+  const buildWith = (part: ProjectPart) => (hasText(build) ? build : BUILD[manager](nameOf(part)));
+
+  const server = parts.find(hasServer);
+  if (server) {
+    const start = START[manager](nameOf(server));
+    const isBuilt = hasText(build) || !hasText(scriptsOf(server.manifest).build);
+    return isBuilt ? { start } : { build: buildWith(server), start };
+  }
+  for (const part of parts) {
+    const app = await appAmong(part.files);
+    if (!app) continue;
+    if ('script' in app) return { start: app.script.replace(' ', ` ${part.folder}/`) };
+    const [pages] = app.pages.split('/');
+    return { build: `${buildWith(part)} && cp -r ${part.folder}/${pages} .` };
+  }
+  const built = parts.find(({ manifest }) => hasText(scriptsOf(manifest).build));
+  return built ? { build: `${buildWith(built)} && cp -r ${built.folder}/dist .` } : null;
+}

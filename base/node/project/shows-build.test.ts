@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest';
+import { showsBuild } from './shows-build';
+
+const scripts = {
+  ...{ dev: 'vite --host', preview: 'vite preview --port 4173', serve: 'node server.js' },
+  ...{ build: 'node build.js', here: 'vite preview --port $PORT', loop: 'npm run loop' },
+};
+
+it.each([
+  ['ng serve', true],
+  ['NODE_ENV=production npx --yes @11ty/eleventy --serve', true],
+  ['npm run dev', true],
+  ['yarn preview', true],
+  ['npm run build && node_modules/.bin/serve -s build -l 3000', true],
+  // What the author has written for the place where it runs, or what does more.
+  ['vite preview --port $PORT', false],
+  ['npm run here', false],
+  ['npm run serve', false],
+  ['npm run loop', false],
+  ['vite & node api.js', false],
+  ['prisma migrate deploy && next start', false],
+  ['react-router-serve ./build/server/index.js', false],
+  ['node build', false],
+  ['pnpm --filter web dev', false],
+])('%s: %s', (script, isShown) => {
+  expect(showsBuild(script, scripts)).toBe(isShown);
+});

@@ -1,0 +1,25 @@
+import { hasText } from '../../common/non-empty-text';
+
+/** They make pages, and show them meanwhile or afterwards. None is an app's own server. */
+const TOOLS = [
+  ...['ng', 'astro', 'craco', 'docusaurus', 'eleventy', 'gatsby', 'next', 'nuxi', 'nuxt', 'parcel'],
+  ...['react-router', 'react-scripts', 'rsbuild', 'serve', 'tsc', 'vinxi', 'vite'],
+  ...['vue-cli-service', 'vue-tsc', 'webpack', 'webpack-dev-server'],
+];
+
+/** After variables: the package manager, if one is asked, and the name of a script or a program. */
+const CALL =
+  /^(?:(?:\w+=\S*|cross-env|npx|-\S+)\s+)*((?:npm|pnpm|yarn|bun)\s+(?:(?:run|exec|-\S+)\s+)*)?(?:(?:\.\/)?node_modules\/\.bin\/|@\w+\/)?(\S+)/;
+
+/** Whether a script does nothing but show the project while it is developed, or what its build has left. */
+export function showsBuild(script: string, scripts: Readonly<Record<string, unknown>>): boolean {
+  if (/\$\{?PORT\b/.test(script)) return false;
+  return script.split('&&').every((step) => {
+    const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
+    const { [name]: called, ...others } = scripts;
+    if (/[&|;]/.test(step)) return false;
+    if (!manager || !hasText(called)) return TOOLS.includes(name);
+    // The project was built already.
+    return name === 'build' || showsBuild(called, others);
+  });
+}

@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest';
+import { projectWith } from './project-files-fixture';
+import { findApp, whatMakesApp } from './what-makes-app';
+
+const start = (script: string) => ({ scripts: { start: script } });
+const using = (name: string) => ({ devDependencies: { [name]: '1' } });
+
+it.each([
+  [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
+  [start('docusaurus start'), [], ['build/index.html'], { pages: 'build' }],
+  [start('nuxt preview'), [], ['.output/server/index.mjs'], '.output/server/index.mjs'],
+  [using('@sveltejs/adapter-node'), [], ['build/index.js'], 'build/index.js'],
+  [
+    using('@astrojs/node'),
+    [],
+    ['dist/server/entry.mjs', 'dist/index.html'],
+    'dist/server/entry.mjs',
+  ],
+  // A build may compile anything into such a file.
+  [{}, [], ['build/index.js'], null],
+  // What was committed is older, or goes along with something else.
+  [{}, ['dist/index.html'], ['_site/index.html'], { pages: '_site' }],
+  [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
+  [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
+  [{}, ['public/index.html'], [], null],
+  [using('@11ty/eleventy'), ['index.html'], [], null],
+])('%j with %j, and %j by its build: %j', async (manifest, committed, written, app) => {
+  const found = await findApp(
+    projectWith(manifest, ...committed, ...written),
+    projectWith(manifest, ...written),
+  );
+  expect(found).toEqual(typeof app === 'string' ? { script: `node ${app}` } : app);
+});
+
+it.each([
+  ['node server.js', ['dist/index.html']],
+  ['vite preview --port $PORT', ['dist/index.html']],
+  ['vite preview', []],
+])('runs %s, as its author wants, with %j by the build', async (script, written) => {
+  const files = projectWith(start(script), 'dist/index.html');
+  expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });
+});
+
+it('knows before the build that the starter of SvelteKit leaves no server', async () => {
+  const scripts = { build: 'vite build' };
+  const auto = { '@sveltejs/adapter-auto': '1' };
+  const made = (devDependencies: object) => whatMakesApp(projectWith({ scripts, devDependencies }));
+  expect(await made(auto)).toBe(null);
+  expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
+});

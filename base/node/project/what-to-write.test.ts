@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest';
+import { filesOf } from './project-files-fixture';
+import { whatToWrite } from './what-to-write';
+
+const web = (scripts: object) => ({ 'apps/web/package.json': { name: 'web', scripts } });
+const packages = { 'pnpm-workspace.yaml': "packages:\n  - 'apps/*'\n" };
+const npm = { workspaces: ['apps/*'] };
+const yarn = { ...npm, packageManager: 'yarn@4.9.1' };
+
+it.each([
+  [{ devDependencies: { '@sveltejs/adapter-auto': '1' } }, {}, '"@sveltejs/adapter-node"'],
+  [{ dependencies: { '@11ty/eleventy': '1' } }, {}, '"build": "eleventy"'],
+  [{}, { ...packages, ...web({ start: 'node .' }) }, '"start": "pnpm --filter web start"'],
+  [
+    npm,
+    web({ build: 'next build', start: 'next start' }),
+    '"build": "npm run build --workspaces --if-present" and "start": "npm start --workspace web"',
+  ],
+  [
+    { scripts: { build: 'pnpm -r build' } },
+    { ...packages, ...web({ build: 'vite build', start: 'vite' }) },
+    '"build": "pnpm -r build && cp -r apps/web/dist ."',
+  ],
+  [
+    { ...yarn, scripts: { build: 'turbo build' } },
+    { ...web({ build: 'ng build' }), 'apps/web/build/index.html': '' },
+    '"build": "turbo build && cp -r apps/web/build ."',
+  ],
+  [yarn, web({ build: 'x' }), '"build": "yarn workspace web build && cp -r apps/web/dist ."'],
+  [
+    npm,
+    { 'apps/web/.output/server/index.mjs': '', ...web({}) },
+    '"start": "node apps/web/.output/',
+  ],
+  [npm, {}, 'a "start" script in package.json that listens on PORT'],
+])('for %j with %j: %s', async (manifest, others, advice) => {
+  const files = Object.entries({ 'package.json': manifest, ...others }).map(([path, content]) => [
+    path,
+    typeof content === 'string' ? content : JSON.stringify(content),
+  ]);
+  expect(await whatToWrite(filesOf(Object.fromEntries(files)))).toContain(advice);
+});
