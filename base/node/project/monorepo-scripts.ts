@@ -22,9 +22,12 @@ const BUILD: Record<PackageManager, (name: string) => string> = {
 
 const scriptsOf = (manifest: PackageManifest) => recordOf(manifest.scripts);
 
+/** Whether they show mere pages depends on the project's settings. */
+const MOSTLY_SERVERS = /\b(?:next start|react-router-serve)\b/;
+
 function hasServer({ manifest }: ProjectPart): boolean {
   const { start, ...others } = scriptsOf(manifest);
-  return hasText(start) && (/\bnext start\b/.test(start) || !showsBuild(start, others));
+  return hasText(start) && (MOSTLY_SERVERS.test(start) || !showsBuild(start, others));
 }
 
 /** What the root of a monorepo has to say, so that one of its packages is the app; null where none can be. */

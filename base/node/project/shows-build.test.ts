@@ -19,7 +19,6 @@ it.each([
   ['npm run loop', false],
   ['vite & node api.js', false],
   ['prisma migrate deploy && next start', false],
-  ['react-router-serve ./build/server/index.js', false],
   ['node build', false],
   ['pnpm --filter web dev', false],
 ])('%s: %s', (script, isShown) => {

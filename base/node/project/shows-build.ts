@@ -3,7 +3,16 @@ import { hasText } from '../../common/non-empty-text';
 /** They make pages, and show them meanwhile or afterwards. None is an app's own server. */
 const TOOLS = [
   ...['ng', 'astro', 'craco', 'docusaurus', 'eleventy', 'gatsby', 'next', 'nuxi', 'nuxt', 'parcel'],
-  ...['react-router', 'react-scripts', 'rsbuild', 'serve', 'tsc', 'vinxi', 'vite'],
+  ...[
+    'react-router',
+    'react-router-serve',
+    'react-scripts',
+    'rsbuild',
+    'serve',
+    'tsc',
+    'vinxi',
+    'vite',
+  ],
   ...['vue-cli-service', 'vue-tsc', 'webpack', 'webpack-dev-server'],
 ];
 

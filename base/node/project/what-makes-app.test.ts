@@ -7,6 +7,7 @@ const using = (name: string) => ({ devDependencies: { [name]: '1' } });
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
+  [start('react-router-serve x'), [], ['build/client/index.html'], { pages: 'build/client' }],
   [start('docusaurus start'), [], ['build/index.html'], { pages: 'build' }],
   [start('nuxt preview'), [], ['.output/server/index.mjs'], '.output/server/index.mjs'],
   [using('@sveltejs/adapter-node'), [], ['build/index.js'], 'build/index.js'],
@@ -36,6 +37,7 @@ it.each([
   ['node server.js', ['dist/index.html']],
   ['vite preview --port $PORT', ['dist/index.html']],
   ['vite preview', []],
+  ['react-router-serve x', ['build/client/index.html', 'build/server/index.js']],
 ])('runs %s, as its author wants, with %j by the build', async (script, written) => {
   const files = projectWith(start(script), 'dist/index.html');
   expect(await findApp(files, projectWith(start(script), ...written))).toEqual({ script });

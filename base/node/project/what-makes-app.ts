@@ -15,7 +15,9 @@ const SERVERS = [
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
 ];
 /** Folders in which builds leave pages; the star stands for a name. */
-const PAGES = ['dist', 'dist/*/browser', 'build', 'out', '_site', '.output/public'];
+const PAGES = [
+  ...['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'],
+];
 /** As it was committed, `public` has what goes along with pages, or with a server. */
 const BUILT = [...PAGES, 'public'];
 const COMMITTED = [...PAGES, ''];
@@ -40,6 +42,8 @@ export async function appAmong(
   for (const place of places) {
     // Eleventy makes the page of it.
     if (place === '' && packages.includes('@11ty/eleventy')) continue;
+    // With React Router the pages may be only a part of what its server answers.
+    if (place === 'build/client' && (await files.has('build/server/index.js'))) continue;
     for (const pages of await foldersAt(files, place)) {
       if (await files.has(join(pages, 'index.html'))) return { pages };
     }
