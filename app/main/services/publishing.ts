@@ -67,8 +67,8 @@ export const publishingRequests: Service<
       channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>
         publishCurrentWorkspace(request, publisherOptions),
       ),
-      channels.handle(publishingChannels.lookBeforePublish, (_sender, path) =>
-        outlookOfPublish(path, publisherOptions),
+      channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch) =>
+        outlookOfPublish(path, baseBranch, publisherOptions),
       ),
       channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
         prepareGithubDeployment(request, publisherOptions),

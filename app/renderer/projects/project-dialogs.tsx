@@ -15,8 +15,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
   const late = useLastShown(question?.kind === 'late-setup' ? question : undefined);
   const moved = useLastShown(question?.kind === 'moved' ? question : undefined);
-  const around = useLastShown(question?.kind === 'missing-git' ? question : undefined)?.folder
-    .repositoryAround;
+  const withoutGit = useLastShown(question?.kind === 'missing-git' ? question : undefined)?.folder;
   return (
     <>
       <StartProjectModal
@@ -38,7 +37,8 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         onClose={adding.cancel}
         onCancel={() => void adding.openExistingFolder()}
         onConfirm={adding.startNewProject}
-        repositoryAround={around}
+        repositoryAround={withoutGit?.repositoryAround}
+        repositoriesInside={withoutGit?.repositoriesInside}
         onOpenRepository={() => void adding.openRepositoryAround()}
         onCreateRepository={() => void adding.createRepositoryHere()}
       />

@@ -22,6 +22,15 @@ const texts = {
   },
 };
 
+const MOST_NAMES = 8;
+
+/** Agents would find them missing from the project. */
+function tellOfRepositories(names: readonly string[]): string {
+  const others = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
+  const listed = names.slice(0, MOST_NAMES).join(', ') + others;
+  return `Git repositories in it: ${listed}. One that is created here would lack their files. Select each as a folder to have it as a project of its own.`;
+}
+
 interface SetupEnvironmentModalProps {
   open: boolean;
   mode: keyof typeof texts;
@@ -31,6 +40,8 @@ interface SetupEnvironmentModalProps {
   /** The folder belongs to this larger repository, and gets none of its own. */
   repositoryAround?: string | null;
   onOpenRepository?(): void;
+  /** They stay out of a repository that the folder gets. */
+  repositoriesInside?: readonly string[];
   /** Gives the folder what it lacks. */
   onCreateRepository?(): void;
 }
@@ -44,6 +55,7 @@ export function SetupEnvironmentModal({
   onConfirm,
   repositoryAround,
   onOpenRepository,
+  repositoriesInside = [],
   onCreateRepository,
 }: SetupEnvironmentModalProps) {
   const id = useId();
@@ -73,6 +85,7 @@ export function SetupEnvironmentModal({
           {introduction}
           {repositoryAround && ` It belongs to the repository in ${repositoryAround}.`}
         </p>
+        {repositoriesInside.length > 0 && <p>{tellOfRepositories(repositoriesInside)}</p>}
       </header>
       <footer className="modal-footer">
         <Button variant="outline" onClick={onCancel}>

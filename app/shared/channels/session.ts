@@ -16,6 +16,8 @@ export type PickedFolder =
       formerPlace: string | null;
       /** The repository around it that has its files. */
       repositoryAround: string | null;
+      /** Those in it that are repositories of their own, in a folder that is none. */
+      repositoriesInside: string[];
     }
   | {
       success: false;

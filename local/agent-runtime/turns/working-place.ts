@@ -37,16 +37,19 @@ interface Binding {
 }
 
 /** How long it is worth asking again; zero for a refusal that stays. */
-type Answer = { binding: Binding } | { refusal: string; patienceMs: number };
+type Answer =
+  /** The note says what is to be known of the files there. */
+  { binding: Binding; note: string } | { refusal: string; patienceMs: number };
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 function readAnswer(response: unknown): Answer {
   const { outcome } = HostActionResponse.fromJSON(response);
   if (outcome?.$case === 'result') {
-    const { git } = outcome.result as { git?: Record<string, unknown> };
+    const { git, note } = outcome.result as { git?: Record<string, unknown>; note?: unknown };
     const folder = textOf(git?.worktree_path) || textOf(git?.resolved_project_path);
-    if (folder) return { binding: { folder, project: textOf(git?.repo_root) || folder } };
+    const binding = { folder, project: textOf(git?.repo_root) || folder };
+    if (folder) return { binding, note: textOf(note) };
   }
   if (outcome?.$case !== 'error') {
     return { refusal: 'The desktop did not say where this chat works.', patienceMs: 0 };
@@ -151,7 +154,7 @@ export class WorkingPlace {
     const since = Date.now();
     for (;;) {
       const answer = await this.#ask(signal, guest);
-      if ('binding' in answer) return await this.#moveTo(answer.binding, guest);
+      if ('binding' in answer) return await this.#moveTo(answer, guest);
       if (Date.now() - since >= answer.patienceMs) {
         throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
       }
@@ -181,7 +184,10 @@ export class WorkingPlace {
     }
   }
 
-  async #moveTo(binding: Binding, guest: TurnGuest | null): Promise<string> {
+  async #moveTo(
+    { binding, note }: Extract<Answer, { binding: Binding }>,
+    guest: TurnGuest | null,
+  ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
@@ -192,7 +198,8 @@ export class WorkingPlace {
     this.lost = null;
     if (!isNew) return '';
     const fresh = left ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
-    const news = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    const place = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    const news = [place, note].filter(Boolean).join(' ');
     for (const other of this.places) {
       if (other.conversationId === this.conversationId) {
         other.#moved = { binding: this.binding, news };

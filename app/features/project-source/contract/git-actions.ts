@@ -58,6 +58,18 @@ export interface GitActionViewRequest {
 export type GitOperation =
   'commit' | 'commit-staged' | 'push' | 'push-base' | 'create-pr' | 'merge-pr';
 
+/** What the user has said of his own files, which lie in a chat's worktree as they came along. */
+export interface OwnFilesAnswer {
+  /** About which he was asked. */
+  names: string[];
+  takesAlong: boolean;
+}
+
+/** Goes with a failure: nothing is done before the user has said whether these files go along. */
+export interface OwnFilesQuestion {
+  ownFiles?: string[];
+}
+
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;
   prNumber?: number | string | null;
@@ -68,6 +80,7 @@ export interface GitActionRequest extends GitActionViewRequest {
   latestUserText?: string | null;
   /** The user's own words for what is committed; a model finds some where there are none. */
   commitMessage?: string;
+  ownFiles?: OwnFilesAnswer;
   defaultModelSelection?: ModelSelection | null;
 }
 
@@ -77,7 +90,8 @@ export type GitActionResult = IpcResult<{
   /** It is done, and the sentence says what is left to the user. */
   hasMoreToDo?: boolean;
   pr?: PullRequestInfo;
-}>;
+}> &
+  OwnFilesQuestion;
 
 /** The state after the action, where it could be read. */
 export type GitActionAnswer = GitActionResult & {

@@ -3,6 +3,7 @@ import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ModelSelection } from '../../../shared/model-selection';
 import type { CustodyRoute, SourceStorageProvider } from './custody';
+import type { OwnFilesAnswer, OwnFilesQuestion } from './git-actions';
 
 /** The ways to GitHub: `gh` as the user signed it in here, the GitHub App, or a saved token. */
 export type GitHubMethod = 'cli' | 'app' | 'pat';
@@ -111,6 +112,7 @@ export interface GitHubSyncRequest {
   repositoryName?: string;
   /** Newer commits of the branch on GitHub are merged into it first. */
   mergeNewer?: boolean;
+  ownFiles?: OwnFilesAnswer;
   /** With these a model says what is committed. */
   conversationTitle?: string | null;
   modelSelection?: ModelSelection | null;
@@ -131,12 +133,15 @@ export type GitHubSyncAnswer =
       /** Milliseconds since 1970. */
       at?: number;
     }
-  | (IpcFailure & {
-      /** The wanted name is taken on GitHub; this one may not be. */
-      otherName?: string;
-      /** "origin/main": what could not be merged, and is fetched. */
-      unmerged?: string;
-    });
+  | (IpcFailure &
+      OwnFilesQuestion & {
+        /** The user's own files are those of the project's own folder, which stay where they are. */
+        isProjectFolder?: boolean;
+        /** The wanted name is taken on GitHub; this one may not be. */
+        otherName?: string;
+        /** "origin/main": what could not be merged, and is fetched. */
+        unmerged?: string;
+      });
 
 const statusOnNothing = (name: string) => request<[], StatusAnswer>(name, 0);
 const onNothing = (name: string) => request<[], IpcResult>(name, 0);

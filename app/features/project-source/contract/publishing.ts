@@ -19,8 +19,12 @@ export type PublishWorkspaceResult = IpcResult<{
 export interface PublishOutlook {
   /** False where only the build can tell whether there is an app. */
   isApp: boolean;
-  /** What will be committed, the first by their names; null for all files of a folder without git. */
+  /** What will be committed, the first by their names, beginning with the user's own files; null for all files of a folder without git. */
   changes: { names: string[]; count: number } | null;
+  /** The branch into which the work goes from its own; null where it stands there. */
+  mergesInto: string | null;
+  /** Commits that a branch of the user's has and that one lacks, by what they are called. */
+  takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }
 
 interface GitHubDeploymentRequest {
@@ -36,10 +40,10 @@ export const publishingChannels = {
     1,
   ),
   /** Refuses what is no app. */
-  lookBeforePublish: request<[projectPath: string], IpcResult<PublishOutlook>>(
-    'deployment:look-before-publish',
-    1,
-  ),
+  lookBeforePublish: request<
+    [projectPath: string, baseBranch: string | null],
+    IpcResult<PublishOutlook>
+  >('deployment:look-before-publish', 2),
   prepareGitHubDeployment: request<[request: GitHubDeploymentRequest], IpcResult>(
     'deployment:prepare-github-installation',
     1,

@@ -10,7 +10,7 @@ export function GitHubSyncControl({
   disabledReason,
   ...inputs
 }: GitHubSyncInputs & { disabledReason?: string }) {
-  const { isSyncing, syncedAt, sync } = useGitHubSync(inputs);
+  const { isSyncing, syncedAt, sync, dialog } = useGitHubSync(inputs);
   const now = useCurrentTime(syncedAt !== null);
   const label = isSyncing
     ? 'Syncing GitHub…'
@@ -32,11 +32,17 @@ export function GitHubSyncControl({
       {label}
     </button>
   );
-  return inputs.disabled && disabledReason ? (
-    <ShortcutTooltip label={disabledReason} side="top">
-      {button}
-    </ShortcutTooltip>
-  ) : (
-    button
+  const hint = inputs.disabled && disabledReason;
+  return (
+    <>
+      {hint ? (
+        <ShortcutTooltip label={hint} side="top">
+          {button}
+        </ShortcutTooltip>
+      ) : (
+        button
+      )}
+      {dialog}
+    </>
   );
 }

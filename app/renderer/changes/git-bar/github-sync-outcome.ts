@@ -4,7 +4,7 @@ import type {
 } from '../../../features/project-source/contract/github';
 import type { GitNotice } from './git-notice';
 
-export type SyncWish = Pick<GitHubSyncRequest, 'repositoryName' | 'mergeNewer'>;
+export type SyncWish = Pick<GitHubSyncRequest, 'repositoryName' | 'mergeNewer' | 'ownFiles'>;
 
 /** What a model is told of the chat whose work it describes. */
 export type DescribedChat = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;

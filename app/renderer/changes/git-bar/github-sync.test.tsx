@@ -124,6 +124,22 @@ it('makes a repository of another name where the first is taken', async () => {
   );
 });
 
+it("sends the user's own files only after his yes", async () => {
+  const ownFiles = ['todo.txt'];
+  const answers = [
+    { success: false as const, error: 'Ask first.', ownFiles, isProjectFolder: true },
+    { success: true as const, branch: 'work' },
+  ];
+  const { syncGitHubRepo, onNotice, click } = open(async () => answers.shift() as GitHubSyncAnswer);
+  await click();
+  expect(isGitHubSyncInFlight('proj_1')).toBe(false);
+  await act(async () => screen.getByRole('button', { name: 'Commit and sync' }).click());
+  expect(syncGitHubRepo).toHaveBeenLastCalledWith(
+    expect.objectContaining({ ownFiles: { names: ownFiles, takesAlong: true } }),
+  );
+  expect(onNotice).toHaveBeenLastCalledWith(notice('Synced to GitHub on work.', 'info'));
+});
+
 it('has the agent merge what git could not', () => {
   const askAgent = vi.fn();
   const answer = { success: false as const, error: 'No.', unmerged: 'origin/main' };

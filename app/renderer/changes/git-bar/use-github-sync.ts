@@ -3,6 +3,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
 import { linkedToRepository } from '../../services/placement/linked-to-repository';
 import { codeBackups } from '../../services/platform/main-process';
+import { useOwnFilesQuestion } from '../git-context/use-own-files-question';
 import type { GitNotice } from './git-notice';
 import {
   type DescribedChat,
@@ -41,6 +42,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     isGitHubSyncInFlight(project.id),
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
+  const { ask: askAboutOwnFiles, dialog } = useOwnFilesQuestion();
   /** Another number: nobody waits for earlier answers any more. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -75,6 +77,14 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       const place = { projectId: project.id, projectPath };
       const answer = await bridge.syncGitHubRepo({ ...place, ...latest().describeChat(), ...wish });
       if (!isCurrent()) return;
+      if (!answer.success && answer.ownFiles) {
+        // Turns may begin while the user thinks.
+        release();
+        const { ownFiles: names, isProjectFolder } = answer;
+        const ownFiles = await askAboutOwnFiles({ ownFiles: names, isProjectFolder });
+        if (ownFiles && isCurrent()) await sync({ ...wish, ownFiles });
+        return;
+      }
       const notice = githubSyncNotice(answer, remedies());
       onNotice(notice);
       if (!answer.success) return;
@@ -123,5 +133,5 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     };
   }
 
-  return { isSyncing, syncedAt, sync };
+  return { isSyncing, syncedAt, sync, dialog };
 }

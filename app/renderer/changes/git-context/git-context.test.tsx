@@ -266,6 +266,23 @@ describe('an action', () => {
     });
   });
 
+  it("asks before the user's own files are committed", async () => {
+    const result = await renderActions(chat());
+    runGitAction.mockResolvedValueOnce({ success: false, error: 'Ask.', ownFiles: ['mine.md'] });
+    runGitAction.mockResolvedValueOnce({ success: true, message: 'Committed.' });
+    let ending: ReturnType<typeof result.current.actions.runGitAction> | undefined;
+    await act(async () => {
+      ending = result.current.actions.runGitAction('commit', { commitMessage: 'Mine' });
+    });
+    await waitFor(() => expect(result.current.actions.dialog).not.toBeNull());
+    const { getByRole } = render(result.current.actions.dialog);
+    await act(async () => getByRole('button', { name: 'Leave out' }).click());
+    expect(await ending).toEqual({ ok: true, message: 'Committed.' });
+    expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
+      ...{ commitMessage: 'Mine', ownFiles: { names: ['mine.md'], takesAlong: false } },
+    });
+  });
+
   it('is done where the chat works, and says why it could not be, beside what has changed there', async () => {
     const onHost = vi
       .spyOn(hostOperationClient, 'runGitAction')

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import type {
   GitActionRequest,
   GitOperation,
+  OwnFilesAnswer,
 } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import { useOptionalUserPreferences } from '../../account/preferences/user-preferences';
@@ -13,6 +14,7 @@ import { AFTER_WORDING_MS, whileHostIsAsked } from '../source/while-host-is-aske
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
+import { useOwnFilesQuestion } from './use-own-files-question';
 
 const LONGEST_USER_TEXT = 8000;
 const FAILED = 'Git action failed.';
@@ -46,12 +48,13 @@ export function useGitActions(inputs: GitActionInputs) {
     remoteConversationId: remoteHostConversationId(conversation),
     conversationId: conversation?.id ?? null,
   });
+  const { ask, dialog } = useOwnFilesQuestion();
   const isRunning = useRef(false);
   const [activeAction, setActiveAction] = useState<GitOperation | null>(null);
   const [unknownView] = useState(defaultGitActionView);
   const actionView = context.actionView ?? unknownView;
 
-  /** Null when nothing was begun, as another action is running. */
+  /** Null when nothing was done: another action is running, or the user has thought better of it. */
   async function runGitAction(
     operation: GitOperation,
     { prHeadSha, commitMessage }: Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> = {},
@@ -63,11 +66,12 @@ export function useGitActions(inputs: GitActionInputs) {
     }
     isRunning.current = true;
     setActiveAction(operation);
-    try {
+    const run = (ownFiles?: OwnFilesAnswer) => {
       const running = source.runAction({
         operation,
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
         ...(commitMessage && { commitMessage }),
+        ...(ownFiles && { ownFiles }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
         latestUserText: latestUserText()?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
@@ -76,7 +80,15 @@ export function useGitActions(inputs: GitActionInputs) {
       });
       const isCommit = operation.startsWith('commit');
       const patience = isCommit ? AFTER_WORDING_MS : undefined;
-      const answer = await whileHostIsAsked(conversation, running, patience);
+      return whileHostIsAsked(conversation, running, patience);
+    };
+    try {
+      let answer = await run();
+      while (!answer.success && answer.ownFiles) {
+        const said = await ask({ ownFiles: answer.ownFiles });
+        if (!said) return null;
+        answer = await run(said);
+      }
       if (!answer.success) {
         // Nobody tells what has changed there meanwhile, which may be why it failed.
         if (source.isRemote) {
@@ -103,5 +115,5 @@ export function useGitActions(inputs: GitActionInputs) {
     }
   }
 
-  return { actionView, activeAction, runGitAction };
+  return { actionView, activeAction, runGitAction, dialog };
 }

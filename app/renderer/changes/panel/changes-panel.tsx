@@ -139,6 +139,7 @@ function OpenChangesPanel(props: ChangesPanelProps) {
 
   const result = (
     <>
+      {git.dialog}
       {outcome && <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />}
       {offersCreation && (
         <PushFirstNotices

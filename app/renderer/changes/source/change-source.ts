@@ -50,6 +50,7 @@ type ActionAnswer = ActionViewNews & {
   message?: string;
   hasMoreToDo?: boolean;
   error?: string;
+  ownFiles?: string[];
   pr?: PullRequestInfo;
 };
 

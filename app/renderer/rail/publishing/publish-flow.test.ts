@@ -9,7 +9,7 @@ import { slotRefusal } from './use-publish-allowance';
 
 const place: PublishPlace = {
   ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop' },
-  ...{ cloudConversationId: null, mergesInto: 'main' },
+  ...{ cloudConversationId: null, baseBranch: 'main', mergesInto: 'main' },
 };
 let runs: object[];
 beforeEach(() => {
@@ -55,9 +55,15 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
     ...{ isPublishing: false, failure: { message: 'This project has no page.' } },
   });
 
-  look.mockResolvedValueOnce({ isApp: false, changes: { names: ['a.ts', 'b.ts'], count: 5 } });
+  look.mockResolvedValueOnce({
+    ...{ isApp: false, changes: { names: ['a.ts', 'b.ts'], count: 5 }, mergesInto: 'main' },
+    takesAlong: { branch: 'spike', subjects: ['Try a cart', 'Add colours'], count: 3 },
+  });
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
+  expect(question).toContain(
+    'merged into main, with 3 commits of spike: “Try a cart”, “Add colours” and 1 more.',
+  );
   expect(question).toContain('Committed first: a.ts, b.ts and 3 more.');
   expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/);
 });

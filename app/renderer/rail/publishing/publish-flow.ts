@@ -18,7 +18,9 @@ export interface PublishPlace {
   projectPath: string | null;
   /** Set when the chat works in the cloud, and is the user's own. */
   cloudConversationId: string | null;
-  /** Into which branch the work goes, when it stands on another one. */
+  /** On which the work began. */
+  baseBranch: string | null;
+  /** Into which branch the work goes, when it stands on another one, as far as the chat's record says. */
   mergesInto: string | null;
 }
 
@@ -76,11 +78,22 @@ function tellOfDoubt({ mergesInto }: PublishPlace, { changes }: PublishOutlook):
   return `\n\nOnly its build can tell whether this project is an app. If it is none, nothing goes online${rest}.`;
 }
 
-function questionFor(place: PublishPlace, outlook: PublishOutlook | null) {
+/** Whoever has begun something on a branch of his own may not know that this goes along. */
+function tellOfMerge(into: string, takesAlong?: PublishOutlook['takesAlong']): string {
+  if (!takesAlong) return ` Its work is merged into ${into}.`;
+  const { branch, subjects, count } = takesAlong;
+  const commits = count === 1 ? 'a commit' : `${count} commits`;
+  const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
+  const named = subjects.map((subject) => `“${subject}”`).join(', ');
+  return ` Its work is merged into ${into}, with ${commits} of ${branch}: ${named}${others}.`;
+}
+
+function questionFor(asked: PublishPlace, outlook: PublishOutlook | null) {
+  const place = { ...asked, ...(outlook && { mergesInto: outlook.mergesInto }) };
   const { projectName, mergesInto } = place;
   const effect =
     'This saves and publishes the current workspace to its address on this computer, which works while Vostrel runs.';
-  const merge = mergesInto ? ` Its work is merged into ${mergesInto}.` : '';
+  const merge = mergesInto ? tellOfMerge(mergesInto, outlook?.takesAlong) : '';
   const changes = outlook ? tellOfChanges(outlook) : '';
   const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';
   return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}`;

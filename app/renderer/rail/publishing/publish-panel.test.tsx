@@ -71,7 +71,7 @@ it('says why a publish failed until that is put away, and again for another reas
   send.mockReturnValueOnce(new Promise(() => {}));
   flow.enter('p1', {
     ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop' },
-    ...{ cloudConversationId: null, mergesInto: null },
+    ...{ cloudConversationId: null, baseBranch: null, mergesInto: null },
   });
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
@@ -95,7 +95,7 @@ it('has the folder mended whose publish failed, whatever chat is on screen by no
   const { deployments, flow, send, repair } = await show();
   const place = {
     ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop-worktrees/a' },
-    ...{ cloudConversationId: null, mergesInto: 'main' },
+    ...{ cloudConversationId: null, baseBranch: null, mergesInto: 'main' },
   };
   flow.enter('p1', place);
   send.mockRejectedValueOnce(new Error('It conflicts with main.'));

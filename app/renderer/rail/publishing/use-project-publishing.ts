@@ -24,11 +24,13 @@ interface PublishingInputs {
   help: PublishHelp;
 }
 
-/** Into which branch a chat's work goes that stands on one of its own. */
-function trunkBeyond(conversation: Conversation | null): string | null {
+/** Where a chat's work began, and into which branch it goes when it stands on one of its own. */
+function branchesOf(conversation: Conversation | null) {
   const git = conversation?.metadata?.git as Partial<Record<string, unknown>> | null | undefined;
-  const trunk = typeof git?.base_branch === 'string' ? git.base_branch : 'main';
-  return typeof git?.branch === 'string' && git.branch !== trunk ? trunk : null;
+  const baseBranch = typeof git?.base_branch === 'string' ? git.base_branch : null;
+  const trunk = baseBranch ?? 'main';
+  const mergesInto = typeof git?.branch === 'string' && git.branch !== trunk ? trunk : null;
+  return { baseBranch, mergesInto };
 }
 
 /** Null where nothing can be published: the files are elsewhere, or nobody knows yet where. */
@@ -46,7 +48,7 @@ function findPublishPlace(
     ...{ projectId, cloudConversationId },
     projectName: projectName ?? null,
     projectPath: projectPath ?? null,
-    mergesInto: trunkBeyond(conversation),
+    ...branchesOf(conversation),
   };
 }
 

@@ -13,6 +13,7 @@ import type { KnownFolder, PickedFolder } from '../../../../shared/channels/sess
 import { failureOf } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
+import { listInnerRepositories } from '../publishing/inner-repository';
 import type { CheckoutServices } from './checkout-services';
 import { findRepositoryAround } from './create-repository-here';
 import { findFormerPlace } from './former-place';
@@ -95,6 +96,7 @@ export async function pickProjectFolder(
       isEmpty: await isEmptyFolder(root.path),
       formerPlace: await findFormerPlace(root.path),
       repositoryAround: hasGit ? null : await findRepositoryAround(root.path),
+      repositoriesInside: hasGit ? [] : await listInnerRepositories(root.path),
     };
   } catch (error) {
     const failure = failureOf(error, 'Failed to prepare project folder');

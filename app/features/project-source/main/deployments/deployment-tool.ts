@@ -6,6 +6,8 @@ import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/prot
 import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
+import { listUnaskedFiles } from '../workspace/actions/settle-own-files';
+import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
@@ -36,6 +38,10 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
   errorMessage,
 });
 
+/** Only the user himself is asked what he publishes. */
+const tellOfOwnFiles = (names: readonly string[]) =>
+  `Nothing was published. It would send files that the user has begun himself and this chat hasn't changed: ${names.join(', ')}. Ask the user about them. If they go along, commit them and publish again. If not, “Commit changes” in “Changes” lets the user leave them out.`;
+
 /** Publishes for agents, in the same way as for the user. */
 export class DeploymentToolAdapter {
   constructor(private readonly options: DeploymentToolOptions) {}
@@ -64,6 +70,8 @@ export class DeploymentToolAdapter {
     const projectId = conversation?.project_id;
     if (!projectId) return refuse('The current chat is not attached to a project.');
     if (signal.aborted) return refuse(CANCELLED);
+    const own = [...(await listUnaskedFiles(projectPath)).keys()].map(readablePath);
+    if (own.length > 0) return refuse(tellOfOwnFiles(own));
     const result = await publish({ projectId, projectPath }, signal);
     if (!result.success) return refuse(result.error);
     const { status } = result.deployment;

@@ -3,6 +3,7 @@ import { findProgram } from '../../../../../base/node/find-program';
 import {
   hasGitEntry,
   isIgnoredByGit,
+  isMadeForConversation,
   isPrivateEnvFile,
   listWithGit,
   runGit,
@@ -15,7 +16,9 @@ import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
 import { checkedOutBranch } from '../workspace/branch-names';
+import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
+import { listOwnFiles } from '../workspace/worktrees/own-files';
 
 const MOST_NAMES = 8;
 
@@ -74,14 +77,64 @@ async function listOpenChanges(workspace: string): Promise<string[] | null> {
   return changedFiles.filter((_path, place) => kept[place]);
 }
 
-/** What the user has to know before he publishes. It changes nothing. */
-export async function lookBeforePublish(workspace: string): Promise<PublishOutlook> {
-  const [isApp, changes] = await Promise.all([
+/** Those that the user himself has begun come first: he may not want them there. */
+async function ownFilesFirst(workspace: string, changes: readonly string[]): Promise<string[]> {
+  const own = [...(await listOwnFiles(workspace)).keys()].map(readablePath);
+  // A new folder counts as one change.
+  const isOwn = (path: string) =>
+    own.some((name) => (path.endsWith('/') ? name.startsWith(path) : name === path));
+  return [...changes.filter(isOwn), ...changes.filter((path) => !isOwn(path))];
+}
+
+/** What a branch of the user's brings into the trunk along with the work that began there. */
+async function findTakenAlong(
+  workspace: string,
+  branch: string,
+  trunk: string,
+): Promise<PublishOutlook['takesAlong']> {
+  const git = (...args: string[]) => runGit(args, workspace);
+  const begun = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(() => '');
+  if (!begun) return null;
+  const known = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
+  const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', begun, ...known];
+  const subjects = await listWithGit(list, workspace);
+  if (subjects.length === 0) return null;
+  return { branch, subjects: subjects.slice(0, MOST_NAMES), count: subjects.length };
+}
+
+/** Where the work goes from the branch on which it stands. */
+async function lookAtMerge(
+  workspace: string,
+  baseBranch: string | null,
+): Promise<Pick<PublishOutlook, 'mergesInto' | 'takesAlong'>> {
+  const nowhere = { mergesInto: null, takesAlong: null };
+  if (!hasGitEntry(workspace)) return nowhere;
+  const [trunk, branch] = await Promise.all([
+    detectDefaultBranch(workspace),
+    checkedOutBranch(workspace),
+  ]);
+  if (!trunk || trunk === branch) return nowhere;
+  const own = isMadeForConversation(workspace) ? baseBranch : branch;
+  const takesAlong = own && own !== trunk ? await findTakenAlong(workspace, own, trunk) : null;
+  return { mergesInto: trunk, takesAlong };
+}
+
+/**
+ * What the user has to know before he publishes work that began on the base branch. It changes nothing.
+ */
+export async function lookBeforePublish(
+  workspace: string,
+  baseBranch: string | null,
+): Promise<PublishOutlook> {
+  const [isApp, found, merge] = await Promise.all([
     assertMakesApp(workspace),
     listOpenChanges(workspace),
+    lookAtMerge(workspace, baseBranch),
   ]);
+  const changes = found && (await ownFilesFirst(workspace, found));
   return {
     isApp,
     changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
+    ...merge,
   };
 }

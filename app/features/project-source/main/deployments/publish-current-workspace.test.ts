@@ -229,7 +229,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
   const before = [await shop.git('for-each-ref'), await shop.git('config', '--list')];
   const refusal = { success: false, code: 'NO_APP', error: expect.stringContaining('"start"') };
-  expect(await outlookOfPublish(shop.folder, shop.options)).toEqual(refusal);
+  expect(await outlookOfPublish(shop.folder, null, shop.options)).toEqual(refusal);
   expect(await shop.publish(shop.folder)).toEqual(refusal);
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
@@ -238,12 +238,50 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
-  expect(await outlookOfPublish(shop.folder, shop.options)).toEqual({
+  expect(await outlookOfPublish(shop.folder, null, shop.options)).toEqual({
     ...{ success: true, isApp: false },
     changes: { names: ['package.json', 'draft.md'], count: 2 },
+    ...{ mergesInto: null, takesAlong: null },
   });
   await shop.git('commit', '-qam', 'Build it');
-  expect(await outlookOfPublish(shop.chat, shop.options)).toMatchObject({ isApp: false });
+  expect(await outlookOfPublish(shop.chat, null, shop.options)).toMatchObject({ isApp: false });
+});
+
+it("says which files and commits of the user's own go along", async () => {
+  const shop = await openProject();
+  await shop.git('switch', '-qc', 'spike');
+  await writeFile(join(shop.folder, 'cart.html'), 'Cart');
+  await shop.git('add', '.');
+  await shop.git('commit', '-qm', 'Try a cart');
+  await writeFile(join(shop.folder, 'todo.txt'), 'private');
+  const chat = join(`${shop.folder}-vostrel-worktrees`, 'idea');
+  await shop.git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
+  await takeOverState(shop.folder, chat);
+  await writeFile(join(chat, 'a.html'), 'New');
+  const options = { isProjectRootRegistered: () => true };
+  expect(await outlookOfPublish(chat, 'spike', options)).toMatchObject({
+    ...{ changes: { names: ['todo.txt', 'a.html'], count: 2 }, mergesInto: 'main' },
+    takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
+  });
+
+  // An agent publishes nothing of that without a question.
+  await shop.git('remote', 'add', 'origin', 'https://git.example/shop.git');
+  const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
+  const getConversation = async () => ({ id: 'c', project_id: shop.id });
+  const agent = new DeploymentToolAdapter({ getConversation, publish });
+  const params: ToolRequest['params'] = {
+    ...{ $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} },
+  };
+  const { signal } = new AbortController();
+  const context = { projectPath: chat, conversationId: 'c', signal } as never;
+  expect(await agent.execute({ toolCallId: 't', params } as never, context)).toMatchObject({
+    outcome: {
+      publishCurrentWorkspace: {
+        ...{ success: false, errorMessage: expect.stringContaining("hasn't changed: todo.txt.") },
+      },
+    },
+  });
+  expect(publish).not.toHaveBeenCalled();
 });
 
 it('goes on where a publish was cut off', async () => {

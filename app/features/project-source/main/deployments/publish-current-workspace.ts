@@ -118,11 +118,12 @@ function refuseFor(error: unknown) {
 /** For the question before a publish. It never throws. */
 export async function outlookOfPublish(
   projectPath: unknown,
+  baseBranch: string | null,
   options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
 ): Promise<IpcResult<PublishOutlook>> {
   const admission = await admitWorkspace(hasText(projectPath) ? projectPath : '', options);
   if (!admission.success) return admission;
-  return lookBeforePublish(admission.workspace).then(
+  return lookBeforePublish(admission.workspace, baseBranch).then(
     (outlook) => ({ success: true, ...outlook }),
     refuseFor,
   );

@@ -13,6 +13,7 @@ import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
 import { openGitHubHome } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { ensureProjectRepository } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
 import { registerProjectAnew } from './register-project-repository';
@@ -86,8 +87,16 @@ async function newProject() {
 }
 
 /** What the window says when the user presses "Sync GitHub". */
-const sync = (project: { id: string }, projectPath = folder, wish: object = {}) =>
+const press = (project: { id: string }, projectPath = folder, wish: object = {}) =>
   createGithubSyncHandler(desktop.services)({ projectId: project.id, projectPath, ...wish });
+
+/** He wants all that he is asked about. */
+async function sync(project: { id: string }, projectPath = folder, wish: object = {}) {
+  const answer = await press(project, projectPath, wish);
+  if (answer.success || !answer.ownFiles) return answer;
+  const ownFiles = { names: answer.ownFiles, takesAlong: true };
+  return press(project, projectPath, { ...wish, ownFiles });
+}
 
 const isCreation = (request: string) => request === 'POST /graphql' && github.repositories.size > 0;
 
@@ -130,6 +139,26 @@ it('gives a new repository the trunk of the project before the branch of a chat'
   const name = `ada/${basename(folder)}`;
   const refs = await github.read(name, 'for-each-ref', '--format=%(refname:short)');
   expect(refs).toBe('chat\nmain');
+});
+
+it("commits and sends the user's own files only when he has said so", async () => {
+  const project = await newProject();
+  expect(await sync(project)).toMatchObject({ success: true });
+  const name = `ada/${basename(folder)}`;
+  await writeFile(join(folder, 'todo.txt'), 'private');
+  expect(await press(project)).toMatchObject({ ownFiles: ['todo.txt'], isProjectFolder: true });
+  const worktree = join(`${folder}-vostrel-worktrees`, 'chat');
+  await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', worktree);
+  await desktop.registry.remember(worktree);
+  await takeOverState(folder, worktree);
+  await writeFile(join(worktree, 'c.txt'), 'three\n');
+  const asked = { ownFiles: ['todo.txt'], isProjectFolder: false };
+  expect(await press(project, worktree)).toMatchObject(asked);
+  expect(await github.read(name, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
+  const ownFiles = { names: ['todo.txt'], takesAlong: false };
+  expect(await press(project, worktree, { ownFiles })).toMatchObject({ success: true });
+  expect(await github.read(name, 'ls-tree', '--name-only', 'chat')).toBe('a.txt\nc.txt');
+  expect(await git('status', '--porcelain')).toBe('?? todo.txt');
 });
 
 it('connects the repository that was made before it ended, and makes no second one', async () => {

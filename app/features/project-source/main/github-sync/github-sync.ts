@@ -9,7 +9,12 @@ import { draftGitCommitMessageForProject } from '../workspace/actions/draft-comm
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
-import { GitHubSyncError, syncGithubRepository, UnmergedCommits } from './sync-github-repository';
+import {
+  GitHubSyncError,
+  syncGithubRepository,
+  UnaskedFiles,
+  UnmergedCommits,
+} from './sync-github-repository';
 
 /** A project as the cloud service knows it; its path is this computer's folder. */
 export interface SyncedProject {
@@ -43,7 +48,14 @@ function nextName(name: string): string {
 }
 
 async function syncProject(
-  { projectId, projectPath: workspace, repositoryName, mergeNewer, ...chat }: GitHubSyncRequest,
+  {
+    projectId,
+    projectPath: workspace,
+    repositoryName,
+    mergeNewer,
+    ownFiles,
+    ...chat
+  }: GitHubSyncRequest,
   services: GitHubSyncServices & { github: NonNullable<CheckoutServices['github']> },
 ): Promise<GitHubSyncAnswer> {
   const { getCheckoutLinkAuth, github, roots } = services;
@@ -85,7 +97,7 @@ async function syncProject(
   }
   const name = repositoryName ?? suggestedRepositoryName(path);
   const result = await syncGithubRepository(workspace, {
-    ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer },
+    ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer, ownFiles },
     repositoryName: name,
     draftMessage: (root, branch) =>
       draftGitCommitMessageForProject(
@@ -107,6 +119,10 @@ async function syncProject(
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
+    if (error instanceof UnaskedFiles) {
+      const { ownFiles, isProjectFolder } = error;
+      return { ...failure, ownFiles, isProjectFolder };
+    }
     if (error instanceof UnmergedCommits) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
     return { ...failure, otherName: nextName(name) };
@@ -124,6 +140,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
       projectPath,
       repositoryName,
       mergeNewer,
+      ownFiles,
       conversationTitle,
       modelSelection,
     } = (request ?? {}) as Partial<GitHubSyncRequest>;
@@ -147,7 +164,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
     try {
       const wanted = {
         ...{ projectId, projectPath, mergeNewer: mergeNewer === true },
-        ...{ conversationTitle, modelSelection },
+        ...{ ownFiles, conversationTitle, modelSelection },
         repositoryName: hasText(repositoryName) ? repositoryName : undefined,
       };
       return await syncProject(wanted, { ...services, github });

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
 import {
   GIT_HOOK_TIMEOUT_MS,
+  isMadeForConversation,
   resolvedGitPath,
   runGit,
   tellOfSecrets,
@@ -10,6 +11,7 @@ import {
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import { refuse } from '../../../../shared/ipc-failure';
+import type { OwnFilesAnswer } from '../../contract/git-actions';
 import type { GitPublishState } from '../../contract/publish-state';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
@@ -25,6 +27,7 @@ import { commitWithDraft } from '../publishing/kept-message';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
+import { askAboutOwnFiles, settleOwnFiles } from '../workspace/actions/settle-own-files';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { mergeNewerCommits } from './merge-newer-commits';
@@ -40,6 +43,7 @@ interface GitHubSyncOptions {
   draftMessage: (root: string, branch: string) => Promise<string>;
   /** Newer commits of the branch on GitHub are merged into it first. */
   mergeNewer?: boolean;
+  ownFiles?: OwnFilesAnswer;
   /** Tells the cloud service of a repository that the project has not known. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
 }
@@ -77,6 +81,16 @@ export class UnmergedCommits extends GitHubSyncError {
   }
 }
 
+/** Nothing is committed before the user has said so of these files. */
+export class UnaskedFiles extends GitHubSyncError {
+  constructor(
+    readonly ownFiles: string[],
+    readonly isProjectFolder: boolean,
+  ) {
+    super('OWN_FILES', askAboutOwnFiles(ownFiles).error);
+  }
+}
+
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
 /** In whose name work is committed: the user's for git, or else the account's on GitHub. */
@@ -90,6 +104,26 @@ export async function committerOf(root: string, { commands }: Pick<GitHubSyncOpt
       return githubCommitIdentity(root, env, AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS));
     },
   };
+}
+
+/**
+ * Makes sure that the user knows which files of his own are about to be committed: in the project's folder
+ * they all are. Answers what he has to know of those that he has left out.
+ */
+async function settleFiles(
+  root: string,
+  { gitPath, ownFiles: answer }: GitHubSyncOptions,
+): Promise<string> {
+  if (isMadeForConversation(root)) {
+    const { unasked, note } = await settleOwnFiles(root, answer, { isSent: async () => true });
+    if (unasked.length > 0) throw new UnaskedFiles(unasked, false);
+    return note;
+  }
+  const read = { gitPath, withoutSubmoduleFiles: true };
+  const { changedFiles } = await readStateForCommit(root, read);
+  const isAsked = changedFiles.every((name) => answer?.names.includes(name));
+  if (!isAsked) throw new UnaskedFiles(changedFiles, true);
+  return '';
 }
 
 /** Commits all that has changed. Answers whether there was anything. */
@@ -209,6 +243,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
   const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
+  const leftOut = state.hasChanges ? await settleFiles(root, options) : '';
   const createdCommit = await commitChanges(root, state, options);
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
@@ -247,7 +282,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const notices = [tellOfSecrets(root), await tellWhatOthersLack(root)];
+  const notices = [leftOut, tellOfSecrets(root), await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
     ...{ repositoryFullName, branch, commit, createdCommit, leftBehind },

@@ -29,6 +29,7 @@ import {
   createOrRepairWorktree,
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
+import { describeFiles } from '../workspace/worktrees/describe-files';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
@@ -187,7 +188,7 @@ async function ensureCodingWorktree(
   services: WorktreeOperationServices,
   left: LeftWorktrees,
   isForGuest: boolean,
-): Promise<object> {
+): Promise<{ git?: { resolved_project_path: string } | null }> {
   const saved = conversation.metadata?.git;
   const folder = await repositoryFolder(root, conversation, services);
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
@@ -275,7 +276,10 @@ export function createWorktreeOperations(
     'project.ensure_coding_worktree': ({ root, guest, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
         const conversation = await readConversation(conversationId, services);
-        return ensureCodingWorktree(root, conversation, services, left, guest !== undefined);
+        const isForGuest = guest !== undefined;
+        const found = await ensureCodingWorktree(root, conversation, services, left, isForGuest);
+        const folder = found.git?.resolved_project_path;
+        return isForGuest || !folder ? found : { ...found, note: await describeFiles(folder) };
       }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>

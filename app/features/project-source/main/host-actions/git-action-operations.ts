@@ -1,5 +1,5 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
-import type { GitOperation } from '../../contract/git-actions';
+import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { persistGitActionPullRequestMetadata } from '../workspace/actions/conversation-metadata';
 import { readPersistedGitActionView } from '../workspace/actions/git-action-view-storage';
@@ -73,6 +73,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
           conversationTitle: textOf(payload, 'conversationTitle') || null,
           latestUserText: textOf(payload, 'latestUserText') || null,
           commitMessage: textOf(payload, 'commitMessage') || null,
+          ownFiles: payload.ownFiles as OwnFilesAnswer | undefined,
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: textOf(payload, 'prHeadSha') || null,

@@ -209,7 +209,7 @@ describe("in the worktree of the host's chat", () => {
       askHost.mockResolvedValueOnce(false);
       expect(await byGuest(name, payload), name).toMatchObject(FORBIDDEN);
       expect(askHost.mock.lastCall?.[0]).toMatchObject({
-        description: expect.stringContaining('with files that are hidden from others'),
+        description: expect.stringContaining('with files of your own'),
         target: expect.stringMatching(target),
       });
     }
@@ -237,6 +237,12 @@ describe("in the worktree of the host's chat", () => {
     askHost.mockClear();
     expect(await byHost('git.action', { operation: 'commit' })).toMatchObject({ success: true });
     expect(askHost).not.toHaveBeenCalled();
+  });
+
+  it("the host is asked before a guest commits the host's own files for another host", async () => {
+    await runGit(['remote', 'add', 'origin', 'https://git.example/shop.git'], project);
+    expect(await byGuest('git.action', { operation: 'commit' })).toMatchObject({ success: true });
+    expect(askHost.mock.lastCall?.[0]).toMatchObject({ target: 'draft.txt' });
   });
 
   it('nothing happens when the host does not answer in time', async () => {

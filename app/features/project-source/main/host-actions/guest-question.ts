@@ -181,7 +181,7 @@ export async function describeOperation(
   if (shown.length === 0) return words;
   return {
     ...words,
-    description: `${words.description}, with files that are hidden from others`,
+    description: `${words.description}, with files of your own`,
     target: [words.target, ...shown].filter(Boolean).join('\n'),
     reason: 'Whoever gets this work can then read these files.',
   };

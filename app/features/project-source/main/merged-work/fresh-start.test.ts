@@ -36,6 +36,14 @@ let count = 0;
 const inChat = (...args: string[]) => runGit(args, folder);
 const head = () => inChat('rev-parse', 'HEAD');
 
+async function propose(): Promise<void> {
+  const branch = await inChat('branch', '--show-current');
+  const bound = { sourceStorageProvider: 'vostrel', managedRemoteUrl: hosted.place.url };
+  await inChat('push', '-q', 'origin', branch);
+  const opened = await run('github.pr.post_code', { ...bound, action: 'open', branch });
+  expect(opened).toMatchObject({ reused: false, sha: await head() });
+  number = Number(opened.number);
+}
 beforeEach(async () => {
   ({ services, run } = hosted.begin());
   folder = folderOf(await ensure());
@@ -43,12 +51,7 @@ beforeEach(async () => {
   await writeFile(join(folder, `${count}.txt`), 'new');
   await inChat('add', '--all');
   await inChat('commit', '-qm', 'Work');
-  const branch = await inChat('branch', '--show-current');
-  const bound = { sourceStorageProvider: 'vostrel', managedRemoteUrl: hosted.place.url };
-  await inChat('push', '-q', 'origin', branch);
-  const opened = await run('github.pr.post_code', { ...bound, action: 'open', branch });
-  expect(opened).toMatchObject({ reused: false, sha: await head() });
-  number = Number(opened.number);
+  await propose();
 });
 
 const merge = () => hosted.pullRequests.merge(folder, { number, method: 'squash' });
@@ -150,6 +153,23 @@ describe('a chat', () => {
     await project.commit(`own-${count}.txt`, 'mine');
     await inChat('merge', '-q', '--no-edit', 'main');
     expect(await readdir(folderOf(await ensure()))).toContain(`own-${count}.txt`);
+  });
+
+  it("goes on also where the user's own files lie open as they came along", async () => {
+    const mine = join(project.work, 'mine.txt');
+    await writeFile(mine, 'begun');
+    ({ services, run } = hosted.begin());
+    folder = folderOf(await ensure());
+    const copy = join(folder, 'mine.txt');
+    await rm(copy);
+    await commitFile(folder, `${count}-more.txt`, 'new');
+    await propose();
+    await merge();
+    await writeFile(copy, 'by the agent');
+    expect(await ensure()).toMatchObject({ error: expect.stringContaining('has local changes') });
+    await writeFile(copy, 'begun');
+    expect(folderOf(await ensure())).not.toBe(folder);
+    await rm(mine);
   });
 
   it('is told what keeps it, and goes on without', async () => {

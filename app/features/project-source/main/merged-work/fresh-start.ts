@@ -1,16 +1,18 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, runGit } from '../../../../../base/node/git';
+import { GIT_MUTATION_COMMAND_TIMEOUT_MS, listWithGit, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { sendBaseBranch } from '../custody/send-base-branch';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
+import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { assertHasWork, detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
 import { hasWorkOf } from '../workspace/has-work-of';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
+import { listOwnFiles } from '../workspace/worktrees/own-files';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 import { findMergedHead, headOfMerged } from './merged-head';
 
@@ -79,20 +81,29 @@ function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRem
   throw new Error('The linked PR repository could not be verified.');
 }
 
+const PATIENT = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
+
 const gitIn =
   ({ path }: Checkout) =>
   (...args: string[]) =>
-    runGit(args, path, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS });
+    runGit(args, path, PATIENT);
+
+/** Whether nothing of the chat lies open there. Of the user's own files nobody else has done anything. */
+async function isClean({ path }: Checkout): Promise<boolean> {
+  const status = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all'];
+  const changes = await listWithGit(['--no-optional-locks', ...status], path, PATIENT);
+  if (changes.length === 0) return true;
+  const own = new Set([...(await listOwnFiles(path)).keys()].map(readablePath));
+  return changes.every((record) => own.has(record.slice(3)));
+}
 
 async function readState(checkout: Checkout) {
-  const status = ['status', '--porcelain=v1', '-z', '--untracked-files=all'];
-  const git = gitIn(checkout);
-  const [changes, head, current] = await Promise.all([
-    git('--no-optional-locks', ...status),
-    git('rev-parse', 'HEAD'),
+  const [isAllDone, head, current] = await Promise.all([
+    isClean(checkout),
+    gitIn(checkout)('rev-parse', 'HEAD'),
     findCheckout(checkout.path, checkout.path),
   ]);
-  return { isClean: !changes, head, branch: current.branch };
+  return { isClean: isAllDone, head, branch: current.branch };
 }
 
 /** Git itself keeps a locked worktree from being removed: somebody needs it as it is. */
@@ -117,8 +128,7 @@ async function fetchBase(
   } catch (error) {
     const isGone = /couldn't find remote ref/.test(messageOf(error));
     if (!isGone) throw error;
-    const patient = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
-    const git = (args: readonly string[]) => runGit(args, checkout.path, patient);
+    const git = (args: readonly string[]) => runGit(args, checkout.path, PATIENT);
     const successor = await findSuccessor(checkout.path, git, baseBranch);
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;

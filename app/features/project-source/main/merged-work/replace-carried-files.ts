@@ -24,8 +24,11 @@ import {
   RAW_LIST,
   storeOpenVersions,
 } from '../workspace/worktrees/file-versions';
+import { keepInStash } from '../workspace/worktrees/keep-in-stash';
 import { foldersOf } from './follow-branch';
 import { isCutShort, takeBackWritten } from './take-back-written';
+
+const KEPT = 'Your files before merged work replaced them';
 
 /** The mode of a submodule. */
 const SUBMODULE = '160000';
@@ -91,32 +94,6 @@ async function findInTheWay(
   return found.flat();
 }
 
-const NOBODY = ['-c', 'user.name=Vostrel', '-c', 'user.email=vostrel@localhost'];
-const KEPT = 'Your files before merged work replaced them';
-
-interface State {
-  head: string;
-  /** Trees: the files that lie open, and what git had noted of the next commit. */
-  files: string;
-  staged: string;
-}
-
-/** Answers how to take that back. */
-async function keepInStash(git: Git, { head, files, staged }: State): Promise<() => Promise<void>> {
-  const newest = await git(['rev-parse', '--verify', '--quiet', 'refs/stash^{tree}']).catch(
-    () => '',
-  );
-  // An earlier attempt was cut off.
-  if (newest === files) return async () => {};
-  const commit = (tree: string, ...parents: string[]) =>
-    git([...NOBODY, 'commit-tree', tree, ...parents.flatMap((one) => ['-p', one]), '-m', KEPT]);
-  const kept = await commit(files, head, await commit(staged, head));
-  await git([...NOBODY, 'stash', 'store', '-m', KEPT, kept]);
-  return async () => {
-    if ((await git(['rev-parse', 'refs/stash'])) === kept) await git(['stash', 'drop', '--quiet']);
-  };
-}
-
 /**
  * Brings a folder to a commit that follows its own, though files lie open there that the commit changes:
  * those that a chat took along, and whose newer version has come back with its work. The old version
@@ -154,7 +131,9 @@ export async function replaceCarriedFiles(folder: string, merged: string): Promi
       if (!isOurs) throw new Error(`it has other changes to ${listNames(names)}.`);
     }
     replaced = replaced.filter(isKnown);
-    if (replaced.length > 0) takeBack = await keepInStash(git, { head, files, staged });
+    if (replaced.length > 0) {
+      takeBack = await keepInStash(git, { head, files, staged }, KEPT);
+    }
   }
   try {
     await listAsFound(git, folder, names);

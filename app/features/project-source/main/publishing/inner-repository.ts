@@ -1,4 +1,6 @@
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { someAtOnce } from '../../../../../base/common/some-at-once';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
@@ -15,6 +17,8 @@ import {
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
+
+const FOLDERS_AT_ONCE = 16;
 
 /** Where the submodules of a checkout lie, as its `.gitmodules` says. */
 export async function listSubmodules(root: string, run: GitRunOptions = {}): Promise<string[]> {
@@ -52,6 +56,26 @@ async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   );
   const [own, inner] = await Promise.all(common);
   return isSameFolder(own, inner);
+}
+
+/** Nobody looks further down for them. */
+const DEEPEST = 2;
+const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_modules';
+
+/** The repositories of their own that lie in a folder: no other checkout of it gets their files. */
+export async function listInnerRepositories(root: string): Promise<string[]> {
+  const submodules = await listSubmodules(root);
+  const listIn = async (above: string, depth: number): Promise<string[]> => {
+    const entries = await readdir(join(root, above), { withFileTypes: true }).catch(() => []);
+    const folders = entries.filter((entry) => entry.isDirectory() && isLookedInto(entry.name));
+    const found = await someAtOnce(FOLDERS_AT_ONCE, folders, async ({ name }) => {
+      const path = above ? `${above}/${name}` : name;
+      if (!hasGitEntry(join(root, path))) return depth < DEEPEST ? listIn(path, depth + 1) : [];
+      return submodules.includes(path) || (await isOwnWorktree(root, path)) ? [] : [path];
+    });
+    return found.flat();
+  };
+  return (await listIn('', 1)).sort();
 }
 
 /** By what git overlooks another checkout among the files, and how that is told from the user's own rules. */

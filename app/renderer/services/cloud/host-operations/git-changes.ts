@@ -82,7 +82,7 @@ export const gitChanges = {
     }),
 
   async runGitAction(conversationId: string, request: HostGitAction) {
-    const { operation, commitMessage, expectedBranch, latestUserText } = request;
+    const { operation, commitMessage, expectedBranch, latestUserText, ownFiles } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.action',
       payload: {
@@ -95,6 +95,7 @@ export const gitChanges = {
         conversationTitle: request.conversationTitle ?? null,
         ...(latestUserText !== undefined && { latestUserText }),
         ...(commitMessage && { commitMessage }),
+        ...(ownFiles && { ownFiles }),
         modelSelection: request.defaultModelSelection ?? null,
       },
       actionPrefix: `git-action-${operation}`,

@@ -16,6 +16,7 @@ import type {
 } from '../../../contract/git-actions';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { Subscriptions } from '../../files/subscriptions';
+import { hasOtherHost } from '../../publishing/other-host';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
@@ -117,10 +118,14 @@ export class GitActionService {
         conversationTitle: before?.title ?? null,
         latestUserText: request.latestUserText ?? null,
         commitMessage: request.commitMessage ?? null,
+        ownFiles: request.ownFiles,
+        isSent: (checkout) => this.isSent(checkout, before),
         modelSelection: before?.model_selection ?? request.defaultModelSelection ?? null,
       },
       this.options,
     );
+    // The user is about to be asked, and nothing has changed.
+    if (result.ownFiles) return result;
     const rebuilt = await this.buildView(request, {
       persist: !isMerge,
       forceRefresh: result.success,
@@ -206,6 +211,13 @@ export class GitActionService {
       ...(onProgress && { onProgress: (view) => onProgress({ view, conversation: told }) }),
     });
     return look.filesOnly ? { ...built, conversation: null } : built;
+  }
+
+  /** A project that is to be kept on GitHub may get its repository there only later. */
+  private async isSent(checkout: string, conversation: ConversationRecord | null) {
+    if (await hasOtherHost(checkout)) return true;
+    const id = conversation?.project_id;
+    return Boolean(id) && (await this.options.readProjectSource(id ?? ''))?.provider === 'github';
   }
 
   /** The one repository in which the conversation's project may merge; null for none. */

@@ -4,6 +4,7 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
   leaveOutSecrets,
+  listWithGit,
   lossOfCheckout,
   runGit,
   tellOfAllSecrets,
@@ -13,7 +14,7 @@ import {
 } from '../../../../../../base/node/git';
 import { DISK_FULL, isAboutFullDisk, refuse } from '../../../../../shared/ipc-failure';
 import type { ModelSelection } from '../../../../../shared/model-selection';
-import type { GitActionResult, GitOperation } from '../../../contract/git-actions';
+import type { GitActionResult, GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import {
@@ -34,6 +35,7 @@ import type { MergePullRequest, PullRequests } from '../observation/pull-request
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
 import { assertBranchStillMatches } from './git-action-view';
 import { validPrNumber } from './pull-request-metadata';
+import { askAboutOwnFiles, settleOwnFiles } from './settle-own-files';
 
 export interface GitActionRunRequest {
   operation: GitOperation;
@@ -45,6 +47,9 @@ export interface GitActionRunRequest {
   latestUserText: string | null;
   modelSelection: ModelSelection | null;
   commitMessage?: string | null;
+  ownFiles?: OwnFilesAnswer;
+  /** Whether a commit can leave this computer; absent: the checkout's own remotes say it. */
+  isSent?: (checkout: string) => Promise<boolean>;
   projectId?: string | null;
   /** Into which the conversation's branch is to go; absent: the repository's own choice. */
   baseBranch?: string | null;
@@ -84,9 +89,14 @@ const HAS_NEW_WORK = /^(?:Commit and push this branch before|The branch moved wh
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
 
+const NOTHING_TO_PUSH = 'There are no committed changes to push.';
+const ONLY_OWN_FILES = 'Your own files were left out. There was nothing else.';
+
 /** One action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
+  /** What has become of the user's own files that lay in the worktree; null while they are there. */
+  private leftOut: { note: string } | null = null;
 
   constructor(
     private readonly request: GitActionRunRequest,
@@ -97,7 +107,23 @@ class GitActionRun {
 
   async run(): Promise<GitActionResult> {
     const result = await this.act().catch((error) => refuse(messageOf(error)));
-    return result.success ? result : { ...result, error: await this.explain(result.error) };
+    if (this.leftOut) return this.withoutOwnFiles(result, this.leftOut.note);
+    return this.explained(result);
+  }
+
+  private explained = async (result: GitActionResult): Promise<GitActionResult> =>
+    result.success ? result : { ...result, error: await this.explain(result.error) };
+
+  /** With nothing left to be done, what the user has asked for is done. */
+  private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
+    this.forgetWhatWasSeen();
+    const isOver =
+      !result.success && (FOUND_NOTHING.test(result.error) || result.error === NOTHING_TO_PUSH);
+    const told = isOver ? done(ONLY_OWN_FILES) : await this.explained(result);
+    if (!note) return told;
+    return told.success
+      ? { ...told, message: sentences(told.message, note), hasMoreToDo: true }
+      : { ...told, error: sentences(told.error, note) };
   }
 
   private async act(): Promise<GitActionResult> {
@@ -113,13 +139,35 @@ class GitActionRun {
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
         await leaveOutSecrets(this.checkout);
-        return this.commitOrPush(await this.ready());
+        const state = await this.ready();
+        const question = await this.settleOwnFiles();
+        return question ?? this.commitOrPush(this.leftOut ? await this.ready() : state);
       });
     }
     const state = await this.ready();
     if (operation === 'push-base') return withProjectGitLock(this.checkout, () => this.pushBase());
-    if (operation === 'create-pr' && pullRequests) return this.createPr(pullRequests, state);
+    if (operation === 'create-pr' && pullRequests) {
+      const question = await withProjectGitLock(this.checkout, async () => {
+        await leaveOutSecrets(this.checkout);
+        return this.settleOwnFiles();
+      });
+      return question ?? this.createPr(pullRequests, this.leftOut ? await this.ready() : state);
+    }
     return refuse('Unsupported Git action.');
+  }
+
+  /** The question that the user has to answer before his own files are committed; null for none. */
+  private async settleOwnFiles(): Promise<GitActionResult | null> {
+    const { guest, isSent, operation, ownFiles } = this.request;
+    // For a guest the host has been asked already.
+    if (guest) return null;
+    const list = ['diff', '--cached', '--no-renames', '--name-only', '-z'];
+    const staged =
+      operation === 'commit-staged' ? await listWithGit(list, this.checkout) : undefined;
+    const extent = { staged, isSent };
+    const { unasked, hasLeftOut, note } = await settleOwnFiles(this.checkout, ownFiles, extent);
+    if (hasLeftOut) this.leftOut = { note };
+    return unasked.length > 0 ? askAboutOwnFiles(unasked) : null;
   }
 
   /** Who finds nothing to be done may wonder about a file that never counts. */
@@ -149,7 +197,7 @@ class GitActionRun {
     }
     if (!isPush) return refuse('There are no local changes to commit.');
     if (!(await this.hasCommitsToPush(state))) {
-      return refuse('There are no committed changes to push.');
+      return refuse(NOTHING_TO_PUSH);
     }
     return this.push(state, 'Pushed branch successfully.');
   }
@@ -245,6 +293,10 @@ class GitActionRun {
     const baseBranch = context.baseBranch || 'main';
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead) return refuse('Create an initial commit before using this action.');
+    // Else a branch without any work would be pushed.
+    if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
+      return done(ONLY_OWN_FILES);
+    }
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
     const { commitMessage = null, guest, linkedPr, projectId = null } = this.request;
     const result = await pullRequests.create(this.checkout, {
@@ -268,6 +320,12 @@ class GitActionRun {
       : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
+  }
+
+  private async hasCommitsBeyond(branch: string): Promise<boolean> {
+    const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
+    const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
+    return Boolean(await runGit(list, this.checkout));
   }
 
   /** Of the work that was to go to others. */

@@ -24,5 +24,11 @@ export async function noteCarriedChanges(
 export const forgetCarriedChanges = (worktree: string): Promise<void> =>
   rm(fileIn(worktree), { force: true });
 
+/** Where a chat goes on from a worktree of its own, only those are the user's that were his there. */
+export const passOnCarriedChanges = async (from: string, to: string): Promise<void> => {
+  const versions = await readCarriedChanges(from);
+  await writeFileAtomically(fileIn(to), JSON.stringify([...versions]), 0o600);
+};
+
 export const readCarriedChanges = async (worktree: string): Promise<FileVersions> =>
   new Map(JSON.parse(await readFile(fileIn(worktree), 'utf8').catch(() => '[]')));

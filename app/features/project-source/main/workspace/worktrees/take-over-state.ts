@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import {
   gitFolderOf,
   indexLockOf,
+  isMadeForConversation,
   lockHolder,
   readBranchFile,
   removeDeadLock,
@@ -11,7 +12,7 @@ import {
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
-import { forgetCarriedChanges, noteCarriedChanges } from './carried-changes';
+import { forgetCarriedChanges, noteCarriedChanges, passOnCarriedChanges } from './carried-changes';
 import { checkOutFiles, copyOpenFiles, listOpenFiles } from './carry-changes';
 
 const MOST_BEGINNINGS = 20;
@@ -74,7 +75,10 @@ async function copyState(
     const names = [...new Set([...open.gone, ...open.toCopy])];
     if (!commit || names.length === 0) return whenThere;
     // The chat itself does without the note.
-    const noted = noteCarriedChanges(worktree, names, { commit, whenThere }).catch((error) =>
+    const note = isMadeForConversation(source)
+      ? passOnCarriedChanges(source, worktree)
+      : noteCarriedChanges(worktree, names, { commit, whenThere });
+    const noted = note.catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),
     );
     await Promise.all([whenThere, noted]);

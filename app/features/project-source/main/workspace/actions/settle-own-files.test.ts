@@ -1,0 +1,100 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
+import { readProjectRoot } from '../../files/trusted-project-root';
+import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { GitContextService } from '../observation/git-context-service';
+import { takeOverState } from '../worktrees/take-over-state';
+import { runGitActionForProject } from './run-git-action';
+
+const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
+
+let project: string;
+let chat: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const inChat = (...args: string[]) => runGit(args, chat);
+
+/** A chat begins while its user has files open; the code is kept at an origin. */
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const folder = await makeFolder(onTestFinished);
+  project = join(folder, 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  await runGit(['init', '-q', '--bare', 'origin.git'], folder);
+  await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
+  await inProject('push', '-q', 'origin', 'main');
+  for (const name of OWN) await writeFile(join(project, name), 'half done');
+  chat = join(`${project}-vostrel-worktrees`, 'chat');
+  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
+  await takeOverState(project, chat);
+});
+
+function act(operation: GitOperation, ownFiles?: OwnFilesAnswer) {
+  const isProjectRootRegistered = () => true;
+  return runGitActionForProject(
+    {
+      ...{ operation, projectPath: chat, expectedBranch: 'chat', commitMessage: 'Work', ownFiles },
+      ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+      modelSelection: null,
+    },
+    {
+      isProjectRootRegistered,
+      getAllowedProjectRoots: () => [readProjectRoot(chat) ?? []].flat(),
+      generateCommitDraft: async () => ({ message: 'Drafted' }),
+      gitContextService: new GitContextService({ isProjectRootRegistered }),
+    },
+  );
+}
+const work = () => writeFile(join(chat, 'work.ts'), 'done');
+const committed = async () =>
+  (await inChat('diff', '--name-only', 'main', 'HEAD')).split('\n').filter(Boolean);
+const leaveOut = { names: OWN, takesAlong: false };
+
+it('asks before the first commit, and again only for what was not named', async () => {
+  await work();
+  for (const answer of [undefined, { names: ['logo.png'], takesAlong: true }]) {
+    expect(await act('push', answer)).toMatchObject({ success: false, ownFiles: OWN });
+  }
+  expect([await committed(), await inProject('ls-remote', 'origin', 'chat')]).toEqual([[], '']);
+
+  const hook = await inProject('rev-parse', '--path-format=absolute', '--git-path', 'hooks');
+  await writeFile(join(hook, 'pre-commit'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  const refused = await act('commit', { names: OWN, takesAlong: true });
+  expect(refused).toMatchObject({ success: false });
+  await writeFile(join(hook, 'pre-commit'), '#!/bin/sh\n', { mode: 0o755 });
+  expect(await act('commit')).toMatchObject({ success: true });
+  expect(await committed()).toEqual([...OWN, 'work.ts']);
+});
+
+it('leaves them out of the commit, and succeeds also without another change', async () => {
+  const before = await inProject('status', '--porcelain');
+  await work();
+  expect(await act('commit', leaveOut)).toEqual({
+    success: true,
+    message: 'Committed changes successfully.',
+  });
+  expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
+  expect(await inProject('status', '--porcelain')).toBe(before);
+});
+
+it.each(['commit', 'commit-staged', 'push'] as const)(
+  'succeeds with %s where there is nothing else',
+  async (operation) => {
+    await inChat('add', '--all');
+    expect(await act(operation, leaveOut)).toMatchObject({
+      success: true,
+      message: 'Your own files were left out. There was nothing else.',
+    });
+    expect([await committed(), await inProject('ls-remote', 'origin', 'chat')]).toEqual([[], '']);
+  },
+);
+
+it('asks nothing where no other host has the code', async () => {
+  await inProject('remote', 'remove', 'origin');
+  expect(await act('commit')).toMatchObject({ success: true });
+  expect(await committed()).toEqual(OWN);
+});

@@ -1,0 +1,79 @@
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { excludeFromGit } from '../../../../../../base/node/git';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { listOwnFiles, removeOwnFiles } from './own-files';
+import { takeOverState } from './take-over-state';
+
+let project: string;
+let chat: string;
+const write = (folder: string, name: string, text: string) => writeFile(join(folder, name), text);
+const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
+const namesOf = async () => [...(await listOwnFiles(chat)).keys()].sort();
+const remove = async () => removeOwnFiles(chat, await listOwnFiles(chat));
+
+beforeEach(async () => {
+  project = join(await makeFolder(onTestFinished), 'shop');
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  for (const name of ['begun.ts', 'gone.ts', 'page.ts']) await commitFile(project, name, 'old');
+  await write(project, 'begun.ts', 'half done');
+  await write(project, 'page.ts', 'half done');
+  await rm(join(project, 'gone.ts'));
+  await mkdir(join(project, 'notes'));
+  await write(project, 'notes/mine.md', 'private');
+  await write(project, '.env', 'KEY=1');
+  chat = join(`${project}-vostrel-worktrees`, 'chat');
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat], project);
+  await takeOverState(project, chat);
+  await excludeFromGit(project, ['.env']);
+});
+
+it('are those that nobody has changed in the chat, but for what no commit takes along', async () => {
+  expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md', 'page.ts']);
+  await write(chat, 'page.ts', 'done');
+  await write(chat, 'new.ts', 'new');
+  // What is staged is the chat's, too.
+  await write(chat, 'begun.ts', 'done');
+  await runGit(['add', 'begun.ts', 'notes'], chat);
+  await write(chat, 'begun.ts', 'half done');
+  expect(await namesOf()).toEqual(['gone.ts', 'notes/mine.md']);
+  await runGit(['commit', '-qm', 'Notes', 'notes'], chat);
+  expect(await namesOf()).toEqual(['gone.ts']);
+  expect(await listOwnFiles(project)).toEqual(new Map());
+});
+
+it('leave the chat without a trace, and its own work as it is', async () => {
+  await write(chat, 'page.ts', 'done');
+  await write(chat, 'new.ts', 'new');
+  await runGit(['add', 'new.ts', 'notes'], chat);
+  const before = await statusOf(project);
+  expect(await remove()).toEqual([]);
+  expect(await statusOf(chat)).toBe('A  new.ts\n M page.ts');
+  expect(await readdir(chat)).not.toContain('notes');
+  expect(await readFile(join(chat, '.env'), 'utf8')).toBe('KEY=1');
+  expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
+});
+
+it('go into the stash where the project has them no more', async () => {
+  await write(project, 'begun.ts', 'more');
+  await rm(join(project, 'notes/mine.md'));
+  const before = await statusOf(project);
+  expect((await remove()).sort()).toEqual(['begun.ts', 'notes/mine.md']);
+  expect(await statusOf(chat)).toBe('');
+  expect(await statusOf(project)).toBe(before);
+  const kept = await runGit(['diff', '--name-only', 'stash^', 'stash'], project);
+  expect(kept).toBe('begun.ts\nnotes/mine.md');
+  expect(await runGit(['show', 'stash:begun.ts'], project)).toBe('half done');
+});
+
+it('stay where somebody changes them just now', async () => {
+  const own = await listOwnFiles(chat);
+  await write(chat, 'notes/mine.md', 'by the agent');
+  await expect(removeOwnFiles(chat, own)).rejects.toThrow('have changed meanwhile');
+  expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
+  expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
+});
