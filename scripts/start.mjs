@@ -2,7 +2,8 @@
 // local cloud service runs, and runs the application until it ends.
 //
 // What application and start script agree on:
-// - SIGTERM asks the application to quit without a question. Ctrl-C and a closed terminal reach this
+// - SIGTERM asks the application to quit without a question, unless that loses what somebody has
+//   written: `{ stays: true }` says that they declined. Ctrl-C and a closed terminal reach this
 //   script alone, since the application has a process group of its own, and it hands them on as that.
 // - An application that ends with the exit code named in VOSTREL_RESTART_EXIT_CODE is started again.
 // - What the person at the terminal should read, the application sends as a message `{ line }`. All else
@@ -67,10 +68,11 @@ async function run() {
     [join(root, 'app', 'scripts', 'load-application.cjs'), ...applicationParameters],
     { stdio: ['inherit', output, output, 'ipc'], detached: true },
   );
-  if (log) {
-    closeSync(log.file);
-    application.on('message', ({ line }) => console.log(line));
-  }
+  if (log) closeSync(log.file);
+  application.on('message', ({ line, stays }) => {
+    if (stays) askedAt = 0;
+    else if (log) console.log(line);
+  });
   if (cloudServiceFailure) tellCloudServiceFailure(cloudServiceFailure);
   // Not "exit": its last message may come after that.
   const [code, signal] = await once(application, 'close');

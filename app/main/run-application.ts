@@ -15,6 +15,9 @@ import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
+/** What was typed just now is on its way from the page. */
+const LAST_LETTERS_MS = 300;
+
 /** Builds the services beside the browser's start, and brings the interface into the window. */
 export async function runApplication(
   shell: DesktopShell,
@@ -23,13 +26,14 @@ export async function runApplication(
     env,
     quitWithoutQuestion,
     unquestioned,
+    stay,
     openingLinks,
     windowPlace,
     resolvedEnvPath,
   }: ApplicationStart,
 ): Promise<void> {
   // It has been asked to quit while this was read, and ends.
-  if (unquestioned.aborted) return;
+  if (unquestioned().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
   const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
@@ -45,19 +49,31 @@ export async function runApplication(
   let cleanUp = async () => {};
   let isInstallingUpdate = () => false;
   let isMovingChat = () => false;
+  let losesWords = async () => false;
 
-  const confirmQuit = async () => {
-    if (unquestioned.aborted || isInstallingUpdate()) return true;
+  const confirmQuit = async (): Promise<boolean> => {
+    if (isInstallingUpdate()) return true;
+    await sayFarewell(shell.channels, mainWindow.current(), LAST_LETTERS_MS);
+    const isLoss = await losesWords();
+    if (unquestioned().aborted) {
+      if (!isLoss) return true;
+      tellStarter('Quitting would lose what was written: Vostrel asks in a window.');
+    }
     const isConfirmed = await showQuitConfirmation(
       windows,
       mainWindow.current(),
-      { restart: restartRequested, unsafeHandoff: isMovingChat() },
-      unquestioned,
+      { restart: restartRequested, unsafeHandoff: isMovingChat(), losesWords: isLoss },
+      isLoss ? undefined : unquestioned(),
     );
-    if (unquestioned.aborted) return true;
-    if (isConfirmed && restartRequested) application.relaunch();
-    if (!isConfirmed) restartRequested = false;
-    return isConfirmed;
+    if (!isConfirmed) {
+      restartRequested = false;
+      stay();
+      return false;
+    }
+    // The question was taken back, and something may have been written since it was asked.
+    if (unquestioned().aborted) return isLoss || confirmQuit();
+    if (restartRequested) application.relaunch();
+    return true;
   };
   const isQuitting = setupAsyncQuitGate({
     application,
@@ -110,6 +126,7 @@ export async function runApplication(
   });
   isInstallingUpdate = services.updates.updater.isInstalling;
   isMovingChat = services.runtimeHandoff.hasUnsafeOperations;
+  losesWords = () => services.keptTexts.losesWords();
   cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
   application.on('activate', () => {
     if (isQuitting()) return;

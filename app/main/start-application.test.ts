@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { applicationChannels } from '../shared/channels/application';
 import { authChannels } from '../shared/channels/auth';
 import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import { farewellChannels } from '../shared/channels/farewell';
+import { keptTextChannels } from '../shared/channels/kept-texts';
 import { windowChannels } from '../shared/channels/window';
 import { createMemoryShell, type MemoryShell } from '../shell/memory';
 import { resolveAppProtocolScheme } from './release-configuration';
@@ -172,6 +173,25 @@ describe('the way out', () => {
     signals.emit('SIGTERM');
     await eventually(() => expect(shell.application.exitCode).toBe(0));
     expect(shell.windows.created).toHaveLength(1);
+  });
+
+  it('asks the start script’s user too before words are lost, and each time', async () => {
+    const run = await start();
+    const { shell, signals } = run;
+    const folder = join(shell.application.userDataFolder, 'kept-texts');
+    writeFileSync(folder, 'As good as a full disk');
+    await shell.call(keptTextChannels.keep, 'ada', { 'draft/chat': 'A plan' }).catch(() => {});
+    for (let count = 0; count < 2; count += 1) {
+      signals.emit('SIGTERM');
+      expect(await answerQuitQuestion(run, 'cancel')).toBe('Quit Vostrel?');
+    }
+    rmSync(folder);
+    shell.application.quit();
+    expect(await answerQuitQuestion(run, 'cancel')).toBe('Quit Vostrel?');
+    expect(shell.application.exitCode).toBeNull();
+    await shell.call(keptTextChannels.keep, 'ada', { 'draft/chat': 'A plan' });
+    signals.emit('SIGTERM');
+    await eventually(() => expect(shell.application.exitCode).toBe(0));
   });
 
   it.each(['the start script', 'an update'])('takes the question back for %s', async (whose) => {

@@ -1,6 +1,7 @@
 import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
+import { tellStarterOfStay } from '../../base/node/tell-starter';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
 import { collectOpeningLinks, type OpeningLinks } from './sign-in/opening-links';
@@ -14,7 +15,9 @@ export interface ApplicationStart {
   /** For those who cannot answer a question: the start script, and programs that drive us. */
   quitWithoutQuestion: () => void;
   /** Aborted once that was asked. */
-  unquestioned: AbortSignal;
+  unquestioned: () => AbortSignal;
+  /** The user stays all the same: the next wish to quit is a new one. */
+  stay: () => void;
   openingLinks: OpeningLinks;
   windowPlace: WindowPlace;
   /** The settings file that was read. */
@@ -85,7 +88,7 @@ export async function startApplication(
     return null;
   }
 
-  const headlessShutdown = new AbortController();
+  let headlessShutdown = new AbortController();
   const quitWithoutQuestion = () => {
     headlessShutdown.abort();
     application.quit();
@@ -99,7 +102,11 @@ export async function startApplication(
     scriptFolder,
     env,
     quitWithoutQuestion,
-    unquestioned: headlessShutdown.signal,
+    unquestioned: () => headlessShutdown.signal,
+    stay() {
+      if (headlessShutdown.signal.aborted) tellStarterOfStay();
+      headlessShutdown = new AbortController();
+    },
     openingLinks,
     windowPlace,
     resolvedEnvPath,

@@ -4,6 +4,13 @@
  */
 export function tellStarter(line: string, log: (line: string) => void = console.info): void {
   log(line);
+  send({ line });
+}
+
+/** The user has declined the end that the start script had asked for, which may ask again. */
+export const tellStarterOfStay = (): void => send({ stays: true });
+
+function send(message: object): void {
   // Who does not listen any more needs no answer.
-  if (process.connected) process.send?.({ line }, undefined, undefined, () => {});
+  if (process.connected) process.send?.(message, undefined, undefined, () => {});
 }

@@ -6,7 +6,7 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import type { KeptTexts, TextChanges } from '../../shared/channels/kept-texts';
+import { isUnsentText, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
 
 /** From the first change to the write: a crash takes no more than this and the write itself. */
 const WRITE_AFTER_MS = 300;
@@ -31,6 +31,8 @@ export class KeptTextFile {
   private timer: NodeJS.Timeout | undefined;
   private saving = Promise.resolve(true);
   private isChanged = false;
+  /** What the disk has of them. */
+  private written = new Map<string, string>();
   /** What cannot be read takes nothing in, either. */
   private isReadable = true;
 
@@ -63,13 +65,24 @@ export class KeptTextFile {
     return this.saving;
   };
 
+  /** Whether something that the user wrote does not get to the disk. */
+  async losesWords(): Promise<boolean> {
+    if (await this.save()) return false;
+    // Nothing is taken in while the file can't be read.
+    if (!this.lines) return true;
+    const lines = [...(await this.lines)];
+    return lines.some(([name, line]) => isUnsentText(name) && this.written.get(name) !== line);
+  }
+
   private async writeChanges(): Promise<boolean> {
     if (!this.isChanged || !this.lines) return this.isReadable;
     const lines = await this.lines;
     this.isChanged = false;
+    const writing = new Map(lines);
     try {
       await ensurePrivateDirectory(dirname(this.path));
-      await writePrivateFileAtomically(this.path, [...lines.values()].join('\n'));
+      await writePrivateFileAtomically(this.path, [...writing.values()].join('\n'));
+      this.written = writing;
       this.onWritten(true);
       return true;
     } catch (error) {
@@ -97,6 +110,8 @@ export class KeptTextFile {
     const content = await readFileIfPresent(this.path);
     this.isReadable = true;
     const lines = (content ?? '').split('\n').map(readLine);
-    return new Map(lines.filter((line) => line !== null));
+    const read = lines.filter((line) => line !== null);
+    this.written = new Map(read);
+    return new Map(read);
   }
 }

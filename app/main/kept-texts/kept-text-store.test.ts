@@ -55,6 +55,20 @@ it('leaves nothing of a forgotten text, also where a process was lost while it w
   expect(await contents()).not.toContain('secret');
 });
 
+it('knows whether an end would lose words, or only what is remembered', async () => {
+  const store = open();
+  await store.keep('ada', { 'draft/chat': 'Fix the shop', 'draft/other': 'Later' });
+  expect(await store.losesWords()).toBe(false);
+  await rm(folder, { recursive: true });
+  await writeFile(folder, 'no folder');
+  await store.keep('ada', { 'route/': '/chat/1', 'draft/other': null });
+  expect(await store.losesWords()).toBe(false);
+  await store.keep('ada', { 'draft/chat': 'Fix the shop now' });
+  expect(await store.losesWords()).toBe(true);
+  await rm(folder);
+  expect(await store.losesWords()).toBe(false);
+});
+
 it('says when texts do not reach the disk, and brings them there once it can', async () => {
   await writeFile(folder, 'no folder');
   const onSavingChanged = vi.fn();

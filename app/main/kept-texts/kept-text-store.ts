@@ -20,6 +20,12 @@ export class KeptTextStore {
 
   save = (accountId: string): Promise<boolean> => this.fileOf(accountId).save();
 
+  /** Whether the application's end would take something along that a user wrote. */
+  async losesWords(): Promise<boolean> {
+    const answers = await Promise.all([...this.files.values()].map((file) => file.losesWords()));
+    return answers.includes(true);
+  }
+
   async close(): Promise<void> {
     await Promise.all([...this.files.values()].map((file) => file.save()));
   }

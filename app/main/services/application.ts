@@ -1,6 +1,9 @@
 import { SETTING } from '../../../base/common/setting-names';
 import { setupApplicationIpc } from '../application/application-channels';
-import { followCloudServiceFailure } from '../application/cloud-service-failure';
+import {
+  type CloudServiceFailure,
+  followCloudServiceFailure,
+} from '../application/cloud-service-failure';
 import { holdCloudServiceLease } from '../application/cloud-service-lease';
 import type { Service } from './service';
 import type { Updates } from './updates';
@@ -21,6 +24,7 @@ export const cloudServiceLease: Service<void> = {
   },
 };
 
-export const cloudServiceFailure: Service<() => string | null> = {
+export const cloudServiceFailure: Service<CloudServiceFailure> = {
   create: followCloudServiceFailure,
+  close: (failure) => failure.stop(),
 };

@@ -7,6 +7,7 @@ import type { HostOperationRouter } from '../../features/project-source/main/hos
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
+import type { CloudServiceFailure } from '../application/cloud-service-failure';
 import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
@@ -108,7 +109,7 @@ interface BackendNeeds {
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
   browserWorkspaces: BrowserWorkspaceService;
-  cloudServiceFailure: () => string | null;
+  cloudServiceFailure: CloudServiceFailure;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
@@ -152,7 +153,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
               readBackendStatus(
                 lifecycle,
                 services.sessionSupervisor,
-                services.cloudServiceFailure,
+                services.cloudServiceFailure.current,
               ),
             sessionStorage: services.sessionStorage,
             sessionSupervisor: services.sessionSupervisor,
@@ -227,7 +228,7 @@ export const mainBackendRequests: Service<
   {
     accountCredentials: AccountCredentials;
     backendLifecycle: BackendLifecycle<Backend>;
-    cloudServiceFailure: () => string | null;
+    cloudServiceFailure: CloudServiceFailure;
     conversations: Conversations;
     desktopTools: DesktopTools;
     github: GitHub;
@@ -246,7 +247,7 @@ export const mainBackendRequests: Service<
         readBackendStatus(
           backendLifecycle,
           services.sessionSupervisor,
-          services.cloudServiceFailure,
+          services.cloudServiceFailure.current,
         ),
       recover: backendLifecycle.recover,
       permissions,

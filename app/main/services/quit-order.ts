@@ -44,4 +44,5 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'backendLifecycle',
   'diagnosticsSharing',
   'sidecarLog',
+  'cloudServiceFailure',
 ];

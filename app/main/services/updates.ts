@@ -5,6 +5,7 @@ import { isDevelopmentRun } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
 import type { RuntimeHandoff } from '../../features/runtime-handoff/main/runtime-handoff-channels';
 import { updateChannels } from '../../shared/channels/updates';
+import type { KeptTextStore } from '../kept-texts/kept-text-store';
 import { resolveReleaseConfiguration } from '../release-configuration';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { AppUpdater } from '../updates/app-updater';
@@ -45,7 +46,11 @@ export interface Updates {
 /** Keeps packaged applications current; all others answer that they are not. */
 export const updates: Service<
   Updates,
-  { runtimeHandoff: RuntimeHandoff; sessionSupervisor: DesktopSessionSupervisor }
+  {
+    keptTexts: KeptTextStore;
+    runtimeHandoff: RuntimeHandoff;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
 > = {
   create(context, services) {
     const { shell, env, apiBaseUrl, userDataPath, isPackagedApp, mainWindow } = context;
@@ -66,11 +71,12 @@ export const updates: Service<
       userDataPath,
       journalStore: createFileAppUpdateJournalStore(userDataPath),
       getRequestHeaders: () => requestHeaders(services.sessionSupervisor),
-      confirmRestart: () =>
+      confirmRestart: async () =>
         showQuitConfirmation(windows, mainWindow.current(), {
           restart: false,
           installingUpdate: true,
           unsafeHandoff: services.runtimeHandoff.hasUnsafeOperations(),
+          losesWords: await services.keptTexts.losesWords(),
         }),
       processId: process.pid,
       // A question that is open already has got its answer by the install.

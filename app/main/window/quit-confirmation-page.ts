@@ -5,6 +5,8 @@ export interface QuitConfirmationFacts {
   /** Work is on its way between this computer and the cloud. */
   unsafeHandoff?: boolean;
   installingUpdate?: boolean;
+  /** What somebody has written does not get to the disk. */
+  losesWords?: boolean;
 }
 
 export interface QuitConfirmationTexts {
@@ -42,22 +44,26 @@ export function quitConfirmationTexts({
   restart,
   unsafeHandoff = false,
   installingUpdate = false,
+  losesWords = false,
 }: QuitConfirmationFacts): QuitConfirmationTexts {
+  const loss = losesWords
+    ? 'Drafts and prompts that weren’t sent will be lost: the disk may be full. '
+    : '';
   const action = restart ? 'Restarting' : 'Quitting';
   const confirmLabel = restart || installingUpdate ? 'Restart app' : 'Quit';
   if (installingUpdate) {
     const retry = unsafeHandoff ? ' The active handoff will need to be retried.' : '';
     return {
       title: 'Install update and restart?',
-      message: `Vostrel will install the update and reopen. Running agents and subagents will stop.${retry}`,
+      message: `${loss}Vostrel will install the update and reopen. Running agents and subagents will stop.${retry}`,
       confirmLabel,
     };
   }
   return {
     title: restart ? 'Restart Vostrel?' : 'Quit Vostrel?',
     message: unsafeHandoff
-      ? `A local/cloud handoff is still in progress. ${action} interrupts it, and you’ll need to retry.`
-      : `${action} stops running agents and subagents on this computer.`,
+      ? `${loss}A local/cloud handoff is still in progress. ${action} interrupts it, and you’ll need to retry.`
+      : `${loss}${action} stops running agents and subagents on this computer.`,
     confirmLabel,
   };
 }

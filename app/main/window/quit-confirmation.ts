@@ -70,11 +70,11 @@ export function showQuitConfirmation(
   });
 }
 
-/** Messages are of one to three lines, and fonts differ: the page knows how tall it is. */
+/** Messages are of one to four lines, and fonts differ: the page knows how tall it is. */
 async function fitHeight(dialog: ShellWindow): Promise<void> {
   try {
     const height = Math.ceil(
-      await dialog.contents.evaluate<number>('document.body.getBoundingClientRect().height'),
+      await dialog.contents.evaluate<number>('document.documentElement.scrollHeight'),
     );
     if (Number.isFinite(height) && height > 0 && !dialog.isDestroyed()) {
       dialog.setBounds({ ...dialog.bounds(), height });

@@ -155,6 +155,10 @@ it.each([
 it.each([
   [{ restart: false }, 'Quitting stops running agents and subagents on this computer.'],
   [
+    { restart: true, losesWords: true },
+    'Drafts and prompts that weren’t sent will be lost: the disk may be full. Restarting stops running agents and subagents on this computer.',
+  ],
+  [
     { restart: true, unsafeHandoff: true },
     'A local/cloud handoff is still in progress. Restarting interrupts it, and you’ll need to retry.',
   ],

@@ -3,6 +3,10 @@ import { event, request } from './channel';
 /** What a person wrote and has not given away yet, by names that the page chooses. */
 export type KeptTexts = Record<string, string>;
 
+/** What is only remembered: everything else would be missed. */
+const REMEMBERED = /^(preview|route|sent)\//;
+export const isUnsentText = (name: string): boolean => !REMEMBERED.test(name);
+
 /** Null forgets what was kept under the name. */
 export type TextChanges = Record<string, string | null>;
 
