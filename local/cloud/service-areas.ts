@@ -112,7 +112,7 @@ export function createServiceAreas(options: AreaOptions) {
   const preferences = createPreferences(context);
   const tasks = createTasks(context, projects);
   const deployments = createDeployments({
-    ...{ context, projects, dataFolder: options.dataFolder },
+    ...{ context, accounts, projects, dataFolder: options.dataFolder },
     holdService: options.holdService,
   });
   const github = createGitHub(services, options.githubApp);

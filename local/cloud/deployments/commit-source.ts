@@ -1,3 +1,6 @@
+import { canonicalPathKey } from '../../../base/node/canonical-path';
+import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { commonFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
 import { createRepositories, repositoriesIn } from '../git-host/repositories';
 import type { ProjectStore } from '../projects/project-store';
 import type { Deployment } from './deployment-store';
@@ -10,17 +13,41 @@ interface CommitSource {
   folders: string[];
 }
 
+/** Git's own folder of the repository that a folder is part of, the same for each of its worktrees. */
+async function repositoryAt(folder: string): Promise<string | null> {
+  const gitFolder = gitFolderOf(folder);
+  return gitFolder && canonicalPathKey(await commonFolderOf(gitFolder));
+}
+
 /** Finds the repository that has the commit of a run. */
 export function createCommitSource(
   dataFolder: string,
-  projects: Pick<ProjectStore, 'checkoutsOf' | 'owner'>,
+  projects: Pick<ProjectStore, 'checkoutsOf' | 'owner' | 'projectsOf'>,
+  /** The account Host, to whom this computer belongs. */
+  host: string,
 ) {
   const { pathOf } = createRepositories(repositoriesIn(dataFolder));
+  const foldersOf = (projectId: string, owner: string) =>
+    projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
+
+  /** Others may name any folder as theirs: what is in a repository of the host's, submodules included, is his. */
+  async function withoutHosts(named: readonly string[]): Promise<string[]> {
+    const ofHost = projects.projectsOf(host).flatMap(({ id }) => foldersOf(id, host));
+    const find = (folder: string) => repositoryAt(folder).catch(() => null);
+    const taken = await Promise.all(ofHost.map(find));
+    const folders = named.map((folder) => topLevelOf(canonicalPathKey(folder)));
+    const found = await Promise.all(folders.map(find));
+    return folders.filter((_, place) => {
+      const repository = found[place];
+      return repository && !taken.some((one) => one && isPathInsideRoot(one, repository));
+    });
+  }
+
   return async (run: Deployment): Promise<CommitSource> => {
     const isHosted = run.source_provider === 'vostrel';
     const owner = projects.owner(run.project_id)?.account_id ?? '';
-    const checkouts = projects.checkoutsOf(run.project_id, owner);
-    const folders = checkouts.map(({ local_path }) => local_path);
+    const named = foldersOf(run.project_id, owner);
+    const folders = owner === host ? named : await withoutHosts(named);
     for (const repository of isHosted ? [pathOf(run.project_id)] : folders) {
       if (await hasCommit(repository, run.commit_sha, isHosted)) return { repository, folders };
     }

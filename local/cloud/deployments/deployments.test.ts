@@ -5,7 +5,14 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it, onTestFinished } from 'vitest';
 import { isAlive } from '../../../tests/is-alive';
-import { echo, serverSaying, startPublishingService, visit } from './deployment-fixture';
+import { checkoutFacts } from '../test-service';
+import {
+  echo,
+  openPublishedProject,
+  serverSaying,
+  startPublishingService,
+  visit,
+} from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();
 afterAll(close);
@@ -160,6 +167,29 @@ it('brings submodules and large files from the folders of the user alone', async
   expect((await visit(`${address}/part/`)).text).toBe('The part');
   expect((await visit(`${address}/film.txt`)).text).toBe(large);
   expect((await visit(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
+});
+
+it("publishes nothing of the host's for somebody else, who may name any folder as his", async () => {
+  const shop = await open('own');
+  const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
+  const worktree = join(shop.folder, '.git/chat');
+  shop.git('worktree', 'add', '--quiet', '--detach', worktree);
+  const other = await openPublishedProject(stranger, 'detour');
+  onTestFinished(other.remove);
+  const places = [shop.folder, join(shop.folder, 'src'), join(shop.folder, '.git'), worktree];
+  const name = (local_path: string) =>
+    stranger.json('POST', `/chat/conversations/project-checkouts/${other.id}`, {
+      checkout: { ...checkoutFacts('laptop', local_path), local_path },
+    });
+  for (const place of places) {
+    await name(place);
+    const { error } = await other.until(await other.publish(commit), 'failed');
+    expect(error).toContain('was not found on this computer');
+  }
+  await name(other.folder);
+  await other.until(await other.publish(other.commit({ 'index.html': 'Mine' })), 'live');
+  // Nor does the other keep the host from publishing.
+  await shop.until(await shop.publish(commit), 'live');
 });
 
 it('builds other projects while an app takes its time to start', async () => {

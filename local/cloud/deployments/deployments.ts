@@ -12,6 +12,7 @@ import {
 } from '../area';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
+import type { Accounts } from '../sign-in/accounts';
 import { createAppEnvironments } from './app-environments';
 import { createCommitSource } from './commit-source';
 import { deploymentRecord } from './deployment-record';
@@ -26,6 +27,7 @@ import { createVersionCommands } from './version-commands';
 
 interface DeploymentServices {
   context: CloudContext;
+  accounts: Accounts;
   projects: ProjectStore;
   dataFolder: string;
   /** Keeps the service from ending; answers how to give that up. */
@@ -41,7 +43,7 @@ const publishBody = z.object({
 
 /** Builds projects, and brings them to addresses of their own on this computer. */
 export function createDeployments(services: DeploymentServices) {
-  const { context, projects, dataFolder, holdService } = services;
+  const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
   const startCommand = createVersionCommands();
   const folder = join(dataFolder, 'deployments');
@@ -64,7 +66,7 @@ export function createDeployments(services: DeploymentServices) {
   });
   const runs = createDeploymentRuns({
     ...{ store, sites, startCommand, environments, folder, hostOf, holdService },
-    findSource: createCommitSource(dataFolder, projects),
+    findSource: createCommitSource(dataFolder, projects, accounts.byProfile('host').id),
   });
 
   /** The address stays the same whatever the project is called later. */
