@@ -13,6 +13,20 @@ const INTRODUCTION = [
   'To work with a real model, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Its models answer here from then on.',
 ].join('\n');
 
+const FOR_A_PREVIEW = [
+  '',
+  '',
+  'For a preview, write these two lines, with the command and the address of your own app:',
+  '',
+  '```text',
+  'use preview_configure {"command": "npm", "args": ["run", "dev"], "expected_url": "http://localhost:3000"}',
+  'use preview_run',
+  '```',
+].join('\n');
+
+const introductionFor = (prompt: string) =>
+  /\bpreview\b/i.test(prompt) ? INTRODUCTION + FOR_A_PREVIEW : INTRODUCTION;
+
 /** An answer grows before the eyes, but a long one takes no longer than half a second. */
 const MOST_PIECES = 120;
 const PAUSE_MS = 4;
@@ -78,15 +92,11 @@ export function createRehearsalModel(
     async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
       const work = currentWork(messages);
       const result = resultIn(work);
-      const instructions =
-        result === null
-          ? readInstructions(
-              work
-                .filter((message) => message.role === 'user')
-                .map(textOf)
-                .join('\n'),
-            )
-          : [];
+      const prompt = work
+        .filter((message) => message.role === 'user')
+        .map(textOf)
+        .join('\n');
+      const instructions = result === null ? readInstructions(prompt) : [];
       const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[done];
       if (next) {
@@ -108,7 +118,7 @@ export function createRehearsalModel(
         result !== null
           ? `The other agent has answered, so I go on.\n\n${result}`
           : done === 0
-            ? INTRODUCTION
+            ? introductionFor(prompt)
             : instructions
                 .map(
                   ({ name, says }, index) =>

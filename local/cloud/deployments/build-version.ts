@@ -1,6 +1,6 @@
+import { namedError } from '../../../base/common/named-error';
 import { ownPrograms, readProjectCommands } from '../../../base/node/project/project-commands';
 import { filesIn } from '../../../base/node/project/project-files';
-import { namedError } from './run-failure';
 import type { RunLog } from './run-log';
 import type { StartCommand } from './version-commands';
 

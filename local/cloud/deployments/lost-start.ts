@@ -13,6 +13,8 @@ const LOOK_EVERY_MS = 1000;
 const WAITS_FOR_CHANGES =
   /app crashed|waiting for file changes before (?:re)?starting|^Failed running /im;
 const GOES_ON = /\b(?:re)?starting\b/i;
+/** With the port, as in "listen EADDRINUSE: address already in use :::3000". */
+const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
 const HAS_CRASHED =
   'The app crashed, and what started it waits for changes of its files. The log says more.';
 
@@ -22,6 +24,7 @@ export class LostStart {
   private hasCrashed = false;
   private lostSince: number | null = null;
   private lookedAt = performance.now();
+  private takenPort: string | undefined;
 
   constructor(private readonly app: StartingApp) {}
 
@@ -29,6 +32,14 @@ export class LostStart {
   heard(text: string): void {
     if (WAITS_FOR_CHANGES.test(text)) this.hasCrashed = true;
     else if (GOES_ON.test(text)) this.hasCrashed = false;
+    this.takenPort = PORT_TAKEN.exec(text)?.[1] ?? this.takenPort;
+  }
+
+  /** Why it has ended. */
+  get ending(): string {
+    return this.takenPort
+      ? `The app wants port ${this.takenPort}, which another program uses, such as its own preview. It has to listen on the port that the variable PORT names.`
+      : 'The app ended before it answered. The log says more.';
   }
 
   /** Null while there is hope. */

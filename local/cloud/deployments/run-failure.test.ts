@@ -1,29 +1,5 @@
 import { expect, it } from 'vitest';
-import { DISK_FULL, describeRunFailure, namedError } from './run-failure';
-
-it.each([
-  [
-    `> Build error occurred
-     Error: Expected closing tag for <h1>
-         at printBuildErrors (/app/node_modules/next/print-build-errors.js:134:15)
-     [ELIFECYCLE] Command failed with exit code 1.`,
-    'Error: Expected closing tag for <h1>',
-  ],
-  [
-    `src/main.ts(3,1): error TS2304: Cannot find name 'x'.
-     npm error Lifecycle script failed`,
-    "src/main.ts(3,1): error TS2304: Cannot find name 'x'.",
-  ],
-  [
-    `Error: next/font: error:
-     Failed to fetch Geist from Google Fonts.
-     If you are offline, self-host the font.`,
-    'Error: next/font: error: Failed to fetch Geist from Google Fonts.',
-  ],
-  ['Nothing to say.', null],
-])('finds in what a build printed why it failed', (output, reason) => {
-  expect(namedError(output)).toBe(reason);
-});
+import { DISK_FULL, describeRunFailure } from './run-failure';
 
 it.each([
   [new Error('npm install ended with exit code 1.'), 'ENOSPC: no space left on device', DISK_FULL],

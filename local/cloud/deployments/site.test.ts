@@ -16,6 +16,12 @@ it.each([
      setInterval(() => {}, 1000);`,
     /crashed/,
   ],
+  [
+    'on the port of its own preview',
+    `const { createServer } = require('node:http');
+     const preview = createServer().listen(0, () => createServer().listen(preview.address().port));`,
+    /wants port \d+, .* variable PORT/,
+  ],
 ])('does not wait for an app that is %s', async (_state, server, reason) => {
   const folder = mkdtempSync(join(tmpdir(), 'lost-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

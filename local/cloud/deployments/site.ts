@@ -76,7 +76,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
   const deadline = performance.now() + START_MS;
   try {
     while (!(await checkPortReady(port, HERE, signal))) {
-      if (hasEnded) throw new Error('The app ended before it answered. The log says more.');
+      if (hasEnded) throw new Error(start.ending);
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
       }

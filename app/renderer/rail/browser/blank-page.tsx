@@ -1,31 +1,38 @@
+import { namedError } from '../../../../base/common/named-error';
 import {
+  PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
   PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
   type PreviewRuntimeRecord,
 } from '../../../features/browser-workspace/contract/previews';
 import { Button, EmptyState } from '../../kit';
+import { readableLog } from '../background/log-rows';
 import { useBrowser } from '../panel-tabs-context';
 import { previewUrlOf } from './browser-workspace-controller';
 import type { useAttempt } from './use-attempt';
 
+/** It begins with no word that the rehearsal model takes for an instruction. */
 const ASK_FOR_PREVIEW =
-  'Start this project’s dev server as a preview, so that I can see the app beside our chat.';
+  'I want to see this project’s app beside our chat. Start its dev server as a preview.';
 const askForRepair = (reason: string) =>
   `The preview of this project does not start: ${reason} Find out why, fix it and start it again.`;
 
 /** In words that say what can be done. */
 function reasonOf({ lastError, logsTail }: PreviewRuntimeRecord): string | null {
-  const last = logsTail.at(-1) ?? '';
+  const log = readableLog(logsTail.join('\n'));
+  const last = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_PORT_CONFLICT) {
     return 'Another program uses the port of the project’s app.';
+  }
+  if (lastError === PREVIEW_CHAT_CONFLICT) {
+    return 'The preview of another chat uses the port of the project’s app. To run beside it, the app has to read its port from the variable PORT.';
   }
   if (lastError === PREVIEW_TIMEOUT) {
     return `The project’s app did not answer in time. ${last}`.trim();
   }
   if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError;
-  // After its reason, a program often says where in its code it was.
-  const reason = logsTail.find((line) => /error|not found/i.test(line)) ?? last;
+  const reason = namedError(log) ?? last;
   return `The project’s app ended before it could answer. ${reason}`.trim();
 }
 

@@ -1,0 +1,69 @@
+import { expect, it } from 'vitest';
+import { namedError } from './named-error';
+
+it.each([
+  [
+    `> Build error occurred
+     Error: Expected closing tag for <h1>
+         at printBuildErrors (/app/node_modules/next/print-build-errors.js:134:15)
+     [ELIFECYCLE] Command failed with exit code 1.`,
+    'Error: Expected closing tag for <h1>',
+  ],
+  [
+    `src/main.ts(3,1): error TS2304: Cannot find name 'x'.
+     npm error Lifecycle script failed`,
+    "src/main.ts(3,1): error TS2304: Cannot find name 'x'.",
+  ],
+  [
+    `Error: next/font: error:
+     Failed to fetch Geist from Google Fonts.
+     If you are offline, self-host the font.`,
+    'Error: next/font: error: Failed to fetch Geist from Google Fonts.',
+  ],
+  [
+    `error during build:
+       Build failed with 1 error:
+
+       [UNRESOLVED_IMPORT] Could not resolve './tea.js' in main.js
+          ╭─[ main.js:1:8 ]
+          │
+        1 │ import './tea.js';
+          │        ─────┬────
+          │             ╰────── Module not found.`,
+    "Build failed with 1 error: [UNRESOLVED_IMPORT] Could not resolve './tea.js' in main.js (main.js:1:8)",
+  ],
+  [
+    `vite.config.js (1:258) [UNRESOLVED_IMPORT] Could not resolve 'vite' in vite.config.js
+        │          ╰──── Module not found, treating it as an external dependency
+     error when starting dev server:
+       Error [ERR_MODULE_NOT_FOUND]: Cannot find package 'vite' imported from /app/vite.config.js
+           at packageResolve (node:internal/modules/esm/resolve:873:9)`,
+    "Error [ERR_MODULE_NOT_FOUND]: Cannot find package 'vite' imported from /app/vite.config.js",
+  ],
+  [
+    `      throw er; // Unhandled 'error' event
+     Error: connect ECONNREFUSED 127.0.0.1:5432
+         at TCPConnectWrap.afterConnect (node:net:1611:16)
+     Emitted 'error' event on Client instance at:`,
+    'Error: connect ECONNREFUSED 127.0.0.1:5432',
+  ],
+  ['> dev\n> vite\nsh: 1: vite: not found', 'sh: 1: vite: not found'],
+  [
+    `npm error code ETARGET
+     npm error notarget No matching version found for tea@99.
+     npm error notarget In most cases you are requesting a version that doesn't exist.`,
+    'No matching version found for tea@99.',
+  ],
+  [
+    `npm error code ERESOLVE
+     npm error ERESOLVE unable to resolve dependency tree
+     npm error
+     npm error Found: react@17.0.2
+     npm error Could not resolve dependency:
+     npm error peer react@"^18.3.1" from react-dom@18.3.1`,
+    'Could not resolve dependency: peer react@"^18.3.1" from react-dom@18.3.1',
+  ],
+  ['Nothing to say.', null],
+])('finds in what a program printed why it failed', (output, reason) => {
+  expect(namedError(output)).toBe(reason);
+});
