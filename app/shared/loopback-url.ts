@@ -21,3 +21,10 @@ export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
 /** The same page at another origin. */
 export const atOrigin = ({ origin }: URL, { pathname, search, hash }: URL): string =>
   origin + pathname + search + hash;
+
+/** The same page on another port. */
+export function onPort(url: URL, port: number): URL {
+  const moved = new URL(url);
+  moved.port = String(port);
+  return moved;
+}

@@ -51,6 +51,11 @@ export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The server has found its port taken. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
+/** The same, by the preview of another chat. */
+export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
+
+export const isPortConflict = (lastError: string | null | undefined): boolean =>
+  lastError === PREVIEW_PORT_CONFLICT || lastError === PREVIEW_CHAT_CONFLICT;
 
 /** What becomes of a workspace's dev server. */
 export interface PreviewRuntimeRecord {

@@ -167,6 +167,10 @@ it('tells the page of another program on the app’s port from the app, and show
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
   await tell({}, { previewConfig, previewRuntime });
   screen.getByText(/not your chat’s preview/);
+  screen.getByText(/^Another program uses its port/);
+  const ofChat = { ...previewRuntime, lastError: 'Preview port conflict with another chat.' };
+  await tell({}, { previewConfig, previewRuntime: ofChat });
+  screen.getByText(/^The preview of another chat uses its port/);
   const state = { workspaceId: 'w', revision: 0 };
   runPreview.mockResolvedValueOnce({ success: true, state });
   refreshTab.mockResolvedValueOnce({ success: true });

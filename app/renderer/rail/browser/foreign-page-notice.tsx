@@ -1,4 +1,7 @@
-import { PREVIEW_PORT_CONFLICT } from '../../../features/browser-workspace/contract/previews';
+import {
+  isPortConflict,
+  PREVIEW_CHAT_CONFLICT,
+} from '../../../features/browser-workspace/contract/previews';
 import { ErrorBanner } from '../../kit';
 import { useBrowser } from '../panel-tabs-context';
 import { isStoppedPreview } from './browser-workspace-controller';
@@ -13,13 +16,15 @@ interface ForeignPageNoticeProps {
 /** The project's app could not start, and what answers at its address is easily taken for it. */
 export function ForeignPageNotice({ url, attempt }: ForeignPageNoticeProps) {
   const { view, startPreview } = useBrowser();
-  const hasConflict = view.workspace?.previewRuntime?.lastError === PREVIEW_PORT_CONFLICT;
-  if (!hasConflict || !isStoppedPreview(view, url)) return null;
+  const { lastError } = view.workspace?.previewRuntime ?? {};
+  if (!isPortConflict(lastError) || !isStoppedPreview(view, url)) return null;
+  const who =
+    lastError === PREVIEW_CHAT_CONFLICT ? 'The preview of another chat' : 'Another program';
   return (
     <ErrorBanner
       tone="warning"
       title="This page is not your chat’s preview"
-      description="Another program, such as the preview of another chat, uses its port. Stop that one, then try again."
+      description={`${who} uses its port. Stop that one, then try again.`}
       action={{
         label: 'Try again',
         variant: 'secondary',

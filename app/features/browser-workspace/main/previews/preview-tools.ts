@@ -8,7 +8,7 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { messageOf } from '../../../../../base/common/message-of';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
-import { PREVIEW_PORT_CONFLICT } from '../../contract/previews';
+import { isPortConflict } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewStartOptions } from './preview-operations';
 import type { PreviewService } from './preview-service';
@@ -82,9 +82,8 @@ export class PreviewTools {
     }
     const { phase, lastError } = workspace.previewRuntime;
     if (phase === 'running') return answer(workspace);
-    const isConflict = lastError === PREVIEW_PORT_CONFLICT;
     return answer(workspace, {
-      code: isConflict ? 'preview_port_conflict' : 'preview_run_failed',
+      code: isPortConflict(lastError) ? 'preview_port_conflict' : 'preview_run_failed',
       message: lastError || 'Preview did not reach running.',
     });
   }

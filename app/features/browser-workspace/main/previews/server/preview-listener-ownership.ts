@@ -86,14 +86,14 @@ export async function addressOfOwn(
   return isShared ? withHost(url, own).href : url.href;
 }
 
-/** Where the page is the child's alone. */
-export async function ownedPreviewUrl(
+/** Where the page is the child's alone; and, where it is not, whether somebody else has its port. */
+export async function findOwnPage(
   system: OperatingSystem,
   url: URL,
   leader: number | undefined,
-): Promise<string | null> {
-  if (!leader) return null;
-  const listeners = await system.previewListeners(portOf(url));
-  if (listeners.length === 0) return null;
-  return addressOfOwn(url, listeners, (there) => system.ownsListeners(leader, there));
+): Promise<{ own: string | null; isTaken: boolean }> {
+  const listeners = leader ? await system.previewListeners(portOf(url)) : [];
+  if (!leader || listeners.length === 0) return { own: null, isTaken: false };
+  const own = await addressOfOwn(url, listeners, (there) => system.ownsListeners(leader, there));
+  return { own, isTaken: own === null };
 }

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type ListenOptions } from 'node:net';
-import { portOf } from '../../../../../shared/loopback-url';
+import { onPort, portOf } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -51,23 +51,38 @@ function withPort(
   return { args: moved, env: isInEnv ? { ...env, PORT: other } : env };
 }
 
-/**
- * Gives the server another port where somebody else has the one that its recipe names: the one that it had
- * at `last`, if that is free. The user's tab and what his page has stored belong to that address.
- */
+const KNOWN_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
+
+const canMove = (recipe: PreviewConfig) =>
+  KNOWN_HOSTS.includes(new URL(recipe.expectedUrl).hostname) && previewUsesAppReadiness(recipe);
+
+/** The one that the server had at `last`, if it is free. */
+async function findOtherPort(last: string | null): Promise<number> {
+  const port = (last && (await availablePort(portOf(new URL(last))))) || (await availablePort(0));
+  if (port === null) throw new Error('Could not allocate a local preview port.');
+  return port;
+}
+
+/** Gives the server another port where somebody else has the one that its recipe names. */
 export async function reconcilePreviewPort(
   recipe: PreviewConfig,
   last: string | null = null,
 ): Promise<PreviewConfig> {
+  if (recipe.shell?.enabled || !canMove(recipe)) return recipe;
   const url = new URL(recipe.expectedUrl);
-  const isKnownHost = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
-  if (recipe.shell?.enabled || !isKnownHost || !previewUsesAppReadiness(recipe)) return recipe;
   const port = portOf(url);
   if (!withPort(recipe, String(port), '') || (await availablePort(port)) !== null) return recipe;
-  const replacement =
-    (last && (await availablePort(portOf(new URL(last))))) || (await availablePort(0));
-  if (replacement === null) throw new Error('Could not allocate a local preview port.');
-  url.port = String(replacement);
-  const words = withPort(recipe, String(port), String(replacement));
-  return withPreviewUrl({ ...recipe, ...words }, url.href);
+  const other = await findOtherPort(last);
+  const words = withPort(recipe, String(port), String(other));
+  return withPreviewUrl({ ...recipe, ...words }, onPort(url, other).href);
 }
+
+/**
+ * For a server that found its port taken: many read another one from the variable PORT. Null where it can't
+ * be moved.
+ */
+export const findPortForEnvironment = async (
+  recipe: PreviewConfig,
+  last: string | null,
+): Promise<number | null> =>
+  recipe.env?.PORT === undefined && canMove(recipe) ? findOtherPort(last) : null;

@@ -40,7 +40,7 @@ export function withPreviewUrl(recipe: PreviewConfig, actual?: string | null): P
   };
 }
 
-const LOCAL = /(?:^|\s)Local:\s+(https?:\/\/\S+)/i;
+const LOCAL = /(?:^|\s)Local:?\s+(https?:\/\/\S+)/i;
 
 /** The address that a dev server says is its own; the newest counts. */
 export function reportedPreviewUrl(lines: readonly string[]): string | null {

@@ -27,6 +27,7 @@ import { spawn } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
 const words = process.argv.slice(2);
 const valueOf = (name) => (words.includes(name) ? words[words.indexOf(name) + 1] : undefined);
+let isSlow = words.includes('--slow');
 appendFileSync('started', process.pid + '\\n');
 if (words.includes('--stubborn')) {
   const code = "process.on('SIGTERM', () => {}); console.log('stubborn'); setInterval(() => {}, 1000)";
@@ -39,8 +40,9 @@ const host = valueOf('--host') ?? '127.0.0.1';
 if (words.includes('--idle')) setInterval(() => {}, 1000);
 else {
   const server = createServer((request, response) => {
-    if (words.includes('--slow')) appendFileSync('asked', request.url);
+    if (isSlow) appendFileSync('asked', request.url);
     else response.end(String(process.pid));
+    isSlow ||= request.url === '/slow';
     if (request.url === '/crash') process.exit(3);
     if (request.url === '/move') {
       server.close(() => server.listen(0, host, tell));
@@ -150,6 +152,14 @@ it('never takes the page of a stranger for its own', async () => {
     lastError: 'Preview port conflict.',
     lastExitCode: 1,
   });
+  const chats = await manager.run('other', recipe(await freePort()));
+  const words = ['server.mjs', '-p', new URL(String(chats.expectedUrl)).port];
+  const state = await manager.run('w', {
+    ...taken,
+    args: words,
+    expectedUrl: String(chats.expectedUrl),
+  });
+  expect(state.lastError).toBe('Preview port conflict with another chat.');
   const silent = { ...taken, args: ['server.mjs', '--idle'] };
   const readinessCheck = { type: 'http' as const, timeoutMs: 500 };
   expect(await manager.run('w', { ...silent, readinessCheck })).toMatchObject({
@@ -169,6 +179,55 @@ it('names what was in the way last', async () => {
   timeout.mockRestore();
   time.abort();
   expect((await start).logsTail.at(-1)).toBe(`http://127.0.0.1:${port}/ did not answer in time.`);
+});
+
+it.each([
+  ['reads another one from PORT', 'serve("page", process.env.PORT || WANTED)'],
+  [
+    'reads it from PORT, and ends without a word',
+    'serve("page", process.env.PORT || WANTED).on("error", () => process.exit())',
+  ],
+  [
+    'reads it from PORT, and seems to go on',
+    `serve("page", process.env.PORT || WANTED).on("error", () => console.log("Listening on port WANTED"));
+     setInterval(() => {}, 1000)`,
+  ],
+  [
+    'goes on to the next, beside an API',
+    'serve("page", 0, "Ready at \\x1b[36mhttp://127.0.0.1:\\x1b[1m"); serve("", 0, "API at http://127.0.0.1:")',
+  ],
+  [
+    'goes on to the next long after its API is there',
+    `serve("API", 0, "API at http://127.0.0.1:");
+     setTimeout(() => serve("page", 0, "┃ Local    http://127.0.0.1:"), 4000)`,
+  ],
+])('finds the page of a server whose port is taken and that %s', async (_, code) => {
+  const { port, close } = await occupy();
+  const serve = `const serve = (text, port, says = 'On ') => {
+    const server = require('node:http').createServer((_, answer) => {
+      answer.writeHead(text ? 200 : 404).end(text);
+    });
+    return server.listen(port, '127.0.0.1', () => console.log(says + server.address().port + '/'));
+  };`;
+  const args = ['-e', serve + code.replaceAll('WANTED', String(port))];
+  expect((await manager.run('w', { ...recipe(port), args })).phase).toBe('running');
+  await eventually(async () =>
+    expect(await (await fetch(String(told.at(-1)?.expectedUrl))).text()).toBe('page'),
+  );
+  close();
+});
+
+it('lives on where the server before it died while the new start still looked at it', async () => {
+  const wanted = recipe(await freePort());
+  const { expectedUrl } = await manager.run('w', wanted);
+  await fetch(`${expectedUrl}slow`);
+  const again = manager.run('w', wanted);
+  await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
+  process.kill(Number(started()[0]), 'SIGKILL');
+  expect(await pageOf(await again)).toBe(started()[1]);
+  // Whatever was in line after the start is done once this is.
+  await manager.run('w', wanted);
+  expect(started()).toHaveLength(2);
 });
 
 it('keeps the name of an address where nobody else answers, whatever the server listens on', async () => {

@@ -34,6 +34,7 @@ export class PreviewRuntimeManager {
       attached: new AttachedPreviews(system, env, checkHttpReady),
       guard: new CommandGuard(),
       graceMs: options.processTreeTerminationGraceMs ?? DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS,
+      isOfPreview: (port) => this.isOfPreview(port).catch(() => false),
       onStateChanged: options.onStateChanged,
     };
   }
@@ -82,6 +83,13 @@ export class PreviewRuntimeManager {
   setSensitiveValues(workspaceId: string, values: readonly string[]): void {
     this.logs.setSensitiveValues(workspaceId, values);
     this.redactAgain(workspaceId);
+  }
+
+  private async isOfPreview(port: number): Promise<boolean> {
+    const listeners = await this.tools.system.previewListeners(port);
+    if (listeners.length === 0) return false;
+    const holds = [...this.servers.values()].map((server) => server.holds(listeners));
+    return (await Promise.all(holds)).includes(true);
   }
 
   private redactAgain(workspaceId: string): void {

@@ -2,9 +2,13 @@ import { isDeepStrictEqual } from 'node:util';
 import { InTurn } from '../../../../../../base/common/in-turn';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
-import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
-import { portOf, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
+import type {
+  OperatingSystem,
+  PreviewListener,
+} from '../../../../../../base/node/system/operating-system';
+import { onPort, portOf, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
+  PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
   PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
@@ -12,15 +16,14 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
+import { AnnouncedPlace, type SaidPlace } from './announced-place';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
-import { ownedPreviewUrl } from './preview-listener-ownership';
+import { findOwnPage } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
-import { reconcilePreviewPort } from './preview-port-reconciliation';
+import { findPortForEnvironment, reconcilePreviewPort } from './preview-port-reconciliation';
 import { type PreviewEnd, PreviewProcess } from './preview-process';
 import { reportedPreviewUrl } from './preview-reported-url';
 import { readinessTimeoutOf, waitForReady } from './wait-for-ready';
-
-const PORT_TAKEN = /EADDRINUSE|address already in use/i;
 
 export interface PreviewServerTools {
   system: OperatingSystem;
@@ -30,6 +33,8 @@ export interface PreviewServerTools {
   guard: Pick<CommandGuard, 'begun' | 'ended' | 'environment'>;
   env: Readonly<Record<string, string>>;
   graceMs: number;
+  /** Whether the server of some workspace has the port. */
+  isOfPreview(port: number): Promise<boolean>;
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
 }
 
@@ -46,8 +51,9 @@ export class PreviewServer {
   /** Its end is wanted, and no failure. */
   private ending: PreviewProcess | null = null;
   private attached: AttachedPreviewSession | null = null;
-  private reportedUrl: string | null = null;
-  private hasPortConflict = false;
+  private said = new AnnouncedPlace(0);
+  /** Where it ran last. The user's tab and what his page has stored belong to that address. */
+  private lastUrl: string | null = null;
   private controller = new AbortController();
   /** Rises with each wish to stop: what began before it counts no more. */
   private generation = 0;
@@ -64,6 +70,11 @@ export class PreviewServer {
 
   get ownsProcess(): boolean {
     return this.process !== null;
+  }
+
+  async holds(listeners: readonly PreviewListener[]): Promise<boolean> {
+    const { pid } = this.process?.child ?? {};
+    return pid !== undefined && this.tools.system.ownsListeners(pid, listeners);
   }
 
   /** Answers what became of it; a server that fails to start is no failure of the call. */
@@ -121,6 +132,7 @@ export class PreviewServer {
 
   private commit(change: Partial<PreviewRuntimeRecord>): PreviewRuntimeRecord {
     this.record = { ...this.record, ...change, updatedAt: new Date().toISOString() };
+    if (this.record.phase === 'running') this.lastUrl = this.record.expectedUrl;
     this.tools.onStateChanged(this.workspaceId, this.record);
     return this.record;
   }
@@ -166,7 +178,7 @@ export class PreviewServer {
     if (!isDeepStrictEqual(this.givenEnvironment, this.environment)) return false;
     try {
       const url = await this.whenReady(this.process, recipe, () => {
-        return this.reportedUrl ?? this.record.expectedUrl;
+        return { url: this.said.url ?? this.record.expectedUrl };
       });
       if (url !== this.record.expectedUrl) this.commit({ expectedUrl: url });
       return true;
@@ -180,9 +192,7 @@ export class PreviewServer {
     isCurrent: () => boolean,
   ): Promise<PreviewRuntimeRecord> {
     this.controller = new AbortController();
-    this.reportedUrl = null;
-    this.hasPortConflict = false;
-    const last = this.record.expectedUrl;
+    const last = this.lastUrl ?? this.record.expectedUrl;
     this.commit({
       phase: 'starting',
       expectedUrl: wanted.expectedUrl,
@@ -198,17 +208,59 @@ export class PreviewServer {
     try {
       recipe = await reconcilePreviewPort(wanted, last);
       if (!isCurrent()) return this.commit({ phase: 'stopped' });
-      if (recipe.expectedUrl !== wanted.expectedUrl) {
-        this.log([`Preview port occupied; using ${portOf(new URL(recipe.expectedUrl))}.`]);
-        this.commit({ expectedUrl: recipe.expectedUrl });
-      }
-      const process = this.launch(recipe);
-      const url = await this.whenReady(process, recipe, () => this.reportedUrl);
+      if (recipe.expectedUrl !== wanted.expectedUrl) this.noteOtherPort(recipe.expectedUrl);
+      const url = (await this.open(recipe)) ?? (await this.openElsewhere(recipe, last, isCurrent));
       if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url });
       return this.commit({ phase: 'stopped', expectedUrl: recipe.expectedUrl });
     } catch (error) {
       return this.fail(recipe, error, isCurrent);
     }
+  }
+
+  private noteOtherPort(expectedUrl: string): void {
+    this.log([`Preview port occupied; using ${portOf(new URL(expectedUrl))}.`]);
+    this.commit({ expectedUrl, lastExitCode: null });
+  }
+
+  /** Null where somebody else has the port on which the page was to be. */
+  private async open(recipe: PreviewConfig, url: string | null = null): Promise<string | null> {
+    const wanted = new URL(recipe.expectedUrl);
+    const said = new AnnouncedPlace(portOf(wanted), url);
+    this.said = said;
+    const process = this.launch(recipe);
+    try {
+      return await this.whenReady(process, recipe, () => said);
+    } catch (error) {
+      if (said.isTaken || messageOf(error) === PREVIEW_PORT_CONFLICT) return null;
+      // Some frameworks tell only the app that it can't listen, and it ends as if all were well.
+      const isSilent = process.child.exitCode === 0 || said.ports.includes(portOf(wanted));
+      const { system } = this.tools;
+      if (isSilent && (await findOwnPage(system, wanted, process.child.pid)).isTaken) return null;
+      throw error;
+    }
+  }
+
+  /**
+   * Many apps read their port from PORT. They get it only now: beside a page that goes to the next port by
+   * itself, an API would take it and be shown in place of the page.
+   */
+  private async openElsewhere(
+    recipe: PreviewConfig,
+    last: string | null,
+    isCurrent: () => boolean,
+  ): Promise<string> {
+    const port = await findPortForEnvironment(recipe, last);
+    if (port === null) throw new Error(PREVIEW_PORT_CONFLICT);
+    this.controller.abort();
+    await this.endProcess();
+    if (!isCurrent()) throw new Error('Preview start cancelled.');
+    this.controller = new AbortController();
+    const url = onPort(new URL(recipe.expectedUrl), port).href;
+    this.noteOtherPort(url);
+    const env = { ...recipe.env, PORT: String(port) };
+    const found = await this.open({ ...recipe, env }, url);
+    if (found === null) throw new Error(PREVIEW_PORT_CONFLICT);
+    return found;
   }
 
   private attach(session: AttachedPreviewSession): PreviewRuntimeRecord {
@@ -252,12 +304,15 @@ export class PreviewServer {
     if (!reported || !expectedUrl) return;
     const last = new URL(expectedUrl);
     if (sameLoopbackOrigin(new URL(reported), last)) return;
-    const url = await this.whenReady(process, recipe, () => reported).catch(() => null);
+    const url = await this.whenReady(process, recipe, () => ({ url: reported })).catch(() => null);
+    // What was taken for the page was beside it, and there first.
+    const wasGuess =
+      this.said.url === null && !sameLoopbackOrigin(last, new URL(recipe.expectedUrl));
     // Another server beside the first one says where it is in the same words.
-    const isStillThere = await ownedPreviewUrl(this.tools.system, last, process.child.pid);
-    if (!url || isStillThere) return;
+    const { own } = await findOwnPage(this.tools.system, last, process.child.pid);
+    if (!url || (own && !wasGuess)) return;
     if (this.process !== process || this.record.phase !== 'running') return;
-    this.reportedUrl = reported;
+    this.said.url = reported;
     this.commit({ expectedUrl: url });
   }
 
@@ -265,12 +320,12 @@ export class PreviewServer {
   private whenReady(
     process: PreviewProcess,
     recipe: PreviewConfig,
-    reportedUrl: () => string | null,
+    said: () => SaidPlace,
   ): Promise<string> {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
     const { system } = this.tools;
-    const ready = waitForReady(system, process.child, recipe, signal, reportedUrl);
+    const ready = waitForReady(system, process.child, recipe, signal, said);
     return Promise.race([ready, failure]);
   }
 
@@ -292,8 +347,14 @@ export class PreviewServer {
     if (!hadProcess) this.log([message]);
     // After all that the server has said on its way out.
     else if (message === PREVIEW_TIMEOUT) this.log([String((failure as Error).cause)]);
-    const lastError = this.hasPortConflict ? PREVIEW_PORT_CONFLICT : message;
+    const lastError = await this.reasonOf(message, expectedUrl);
     return this.commit({ phase: 'failed', expectedUrl, lastError });
+  }
+
+  private async reasonOf(message: string, expectedUrl: string): Promise<string> {
+    if (!this.said.hasConflict && message !== PREVIEW_PORT_CONFLICT) return message;
+    const isOfChat = await this.tools.isOfPreview(portOf(new URL(expectedUrl)));
+    return isOfChat ? PREVIEW_CHAT_CONFLICT : PREVIEW_PORT_CONFLICT;
   }
 
   /** A server that nobody stopped has ended. */
@@ -308,8 +369,10 @@ export class PreviewServer {
     if (this.record.phase !== 'running') return;
     const how = code === null ? '.' : ` with code ${code}`;
     this.commit({ phase: 'failed', expectedUrl, lastError: `Preview exited unexpectedly${how}` });
-    // Its own helpers may go on, and keep its port.
-    void this.next(() => this.endProcess()).catch(() => {});
+    void this.next(async () => {
+      // Its own helpers may go on, and keep its port. A start that is before this one in line ends them.
+      if (this.process === process) await this.endProcess();
+    }).catch(() => {});
   }
 
   private async stopNow(): Promise<PreviewRuntimeRecord> {
@@ -348,11 +411,8 @@ export class PreviewServer {
     const isStarting = this.record.phase === 'starting' && this.process !== null;
     // Of a running server only the newest lines are wanted, and some print a lot.
     const texts = isStarting ? raw : raw.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
-    if (isStarting) {
-      // A secret may be a part of the address, such as the name of a database's host.
-      this.reportedUrl = reportedPreviewUrl(texts) ?? this.reportedUrl;
-      this.hasPortConflict ||= texts.some((line) => PORT_TAKEN.test(line));
-    }
+    // A secret may be a part of the address, such as the name of a database's host.
+    if (isStarting) this.said.hear(texts);
     const lines = this.tools.logs.format(this.workspaceId, texts);
     if (lines.length === 0) return;
     this.commit({ logsTail: [...this.record.logsTail, ...lines].slice(-LOG_TAIL_LIMIT) });

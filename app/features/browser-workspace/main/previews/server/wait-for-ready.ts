@@ -4,8 +4,14 @@ import {
   hasExited,
   type OperatingSystem,
 } from '../../../../../../base/node/system/operating-system';
-import { PREVIEW_TIMEOUT, type PreviewConfig } from '../../../contract/previews';
-import { ownedPreviewUrl, previewAddresses } from './preview-listener-ownership';
+import { onPort, portOf } from '../../../../../shared/loopback-url';
+import {
+  PREVIEW_PORT_CONFLICT,
+  PREVIEW_TIMEOUT,
+  type PreviewConfig,
+} from '../../../contract/previews';
+import type { SaidPlace } from './announced-place';
+import { findOwnPage, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -34,39 +40,59 @@ async function answers(
 
 /**
  * Answers where the child's page is, once it is there. A page of somebody else's server is never taken
- * for it. `reportedUrl` is where the server itself says that it is, if it has. Whoever asks hears by
- * themselves when the child has ended. What was in the way until the time was over is the failure's cause.
+ * for it. `said` is where the server itself says that it is. Whoever asks hears by themselves when the
+ * child has ended. What was in the way until the time was over is the failure's cause.
  */
 export async function waitForReady(
   system: OperatingSystem,
   child: ChildProcess,
   recipe: PreviewConfig,
   cancelled: AbortSignal,
-  reportedUrl: () => string | null,
+  said: () => SaidPlace,
 ): Promise<string> {
   const timeout = AbortSignal.timeout(readinessTimeoutOf(recipe));
   const signal = AbortSignal.any([cancelled, timeout]);
   const asksApp = previewUsesAppReadiness(recipe);
-  const findOwn = (url: string) =>
-    asksApp ? ownedPreviewUrl(system, new URL(url), child.pid) : Promise.resolve(url);
+  const lookAt = (url: string) =>
+    asksApp ? findOwnPage(system, new URL(url), child.pid) : { own: url, isTaken: false };
 
   let hindrance = '';
   const note = (text: string) => {
     hindrance = text;
   };
+  const wanted = new URL(recipe.expectedUrl);
+  /** Somebody else has the port on which the child was to be. */
+  let isElsewhere = false;
+  /** Where the child listens and its page may be, the likeliest place first. */
+  async function ownPlaces({ url, ports = [], isTaken = false }: SaidPlace): Promise<string[]> {
+    const expected = withPreviewUrl(recipe, url ?? recipe.expectedUrl).expectedUrl;
+    const there = await lookAt(expected);
+    if (there.own !== null) return [there.own];
+    note(`This server does not listen at ${expected}.`);
+    const isWaiting = portOf(new URL(expected)) === portOf(wanted);
+    isElsewhere ||= isTaken || (isWaiting && there.isTaken);
+    const others: string[] = [];
+    for (const port of isElsewhere ? ports : []) {
+      const { own } = await lookAt(onPort(wanted, port).href);
+      if (own !== null) others.push(own);
+    }
+    // Some frameworks keep to themselves that they could not listen, and the app says that it does.
+    const isLost = isTaken || (isElsewhere && ports.includes(portOf(wanted)));
+    if (isWaiting && isLost && others.length === 0) throw new Error(PREVIEW_PORT_CONFLICT);
+    return others;
+  }
+
   while (!signal.aborted) {
-    const reported = reportedUrl();
-    const expected = withPreviewUrl(recipe, reported ?? recipe.expectedUrl);
-    const url = await findOwn(expected.expectedUrl);
-    if (url === null) note(`This server does not listen at ${expected.expectedUrl}.`);
-    // Who is asked only now has no time to answer: what was in the way before still holds.
-    else if (!signal.aborted) {
+    const { url: reported } = said();
+    for (const url of await ownPlaces(said())) {
+      // Who is asked only now has no time to answer: what was in the way before still holds.
+      if (signal.aborted) break;
       const isReady =
         (await answers(withPreviewUrl(recipe, url), signal, note)) &&
-        (await findOwn(url)) === url &&
+        (await lookAt(url)).own === url &&
         !hasExited(child) &&
         !signal.aborted &&
-        reportedUrl() === reported;
+        said().url === reported;
       if (isReady) return url;
     }
     await waitForNextReadinessProbe(PAUSE_MS, signal).catch(() => {});
