@@ -16,10 +16,11 @@ const INTRODUCTION = [
 const FOR_A_PREVIEW = [
   '',
   '',
-  'For a preview, write these two lines, with the command and the address of your own app:',
+  'For a preview, write this, with the command and the address of your own app:',
   '',
   '```text',
-  'use preview_configure {"command": "npm", "args": ["run", "dev"], "expected_url": "http://localhost:3000"}',
+  'use preview_configure {"command": "npm", "args": ["run", "dev"],',
+  '  "expected_url": "http://localhost:3000"}',
   'use preview_run',
   '```',
 ].join('\n');
