@@ -24,7 +24,7 @@ it.each([
 ])('tells where unmerged work stays: %s', async (branch, place) => {
   const work = { success: true, branch, commitCount: 1, changedFileCount: 0 };
   vi.stubGlobal('DesktopBridge', { getUnmergedWork: async () => work });
-  expect(await removeChatConfirmText('c')).toContain(`${place}\n`);
+  expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(`${place}\n`);
 });
 
 it('says that work on another computer stays there, as nobody can look at it from here', async () => {
@@ -32,7 +32,9 @@ it('says that work on another computer stays there, as nobody can look at it fro
   const host_runtime = { device_id: 'desk', location: 'local' };
   const remote = { ...chat, host_runtime };
   vi.mocked(cloudApi.getConversation).mockResolvedValue(remote as never);
-  expect(await removeChatConfirmText('c')).toContain('will stay there, in /c, on the branch idea.');
+  expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
+    'will stay there, in /c, on the branch idea.',
+  );
   // Each chat that is asked for once more makes the question of a large project later.
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await tellUnmergedWork([remote, remote] as never)).toMatch(
@@ -49,7 +51,7 @@ it('says what it does while git takes long, and then asks without its answer', a
   const loading = vi.spyOn(toast, 'loading');
   const dismiss = vi.spyOn(toast, 'dismiss');
 
-  const question = removeChatConfirmText('c');
+  const question = removeChatConfirmText('c', { hasUndo: false });
   await vi.advanceTimersByTimeAsync(1000);
   expect(loading).toHaveBeenCalledWith('Looking for work that isn’t merged yet…');
   await vi.advanceTimersByTimeAsync(4000);

@@ -14,9 +14,10 @@ const LOOK_MS = 5000;
 const LOOKS_AT_A_TIME = 4;
 export const LOOKING_FOR_WORK = 'Looking for work that isn’t merged yet…';
 const REMOVED = 'This will permanently remove this chat.';
+const FOR_GOOD = 'This action cannot be undone.';
 /** What goes with a chat whose work is in the cloud. */
 export const SANDBOX_WARNING =
-  'This will permanently delete the VM container and all data stored in it. We recommend using “Work locally” to transfer your project to your computer before deleting. This action cannot be undone.';
+  'This will permanently delete the VM container and all data stored in it. We recommend using “Work locally” to transfer your project to your computer before deleting.';
 
 /** Whether the chat has a machine of its own in the cloud. */
 export async function hasActiveRuntimeHandoff(conversationId: string): Promise<boolean> {
@@ -81,7 +82,10 @@ export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<
 }
 
 /** What goes with a chat is asked first: work in the cloud would go as well. */
-export async function removeChatConfirmText(conversationId: string): Promise<string> {
+export async function removeChatConfirmText(
+  conversationId: string,
+  { hasUndo }: { hasUndo: boolean },
+): Promise<string> {
   const [hasSandbox, work, isAtWork] = await tellIfLate(
     LOOKING_FOR_WORK,
     Promise.all([
@@ -99,6 +103,6 @@ export async function removeChatConfirmText(conversationId: string): Promise<str
     ? `Its work isn’t merged yet: ${work.what} will stay ${place}`
     : work && `Its work is on another computer. What isn’t merged yet will stay there, ${place}`;
   const ending = isAtWork ? ` ${WORK_ENDS}` : '';
-  const end = hasSandbox ? SANDBOX_WARNING : 'This action cannot be undone.';
-  return `Remove chat?\n${unmerged ?? ''}${REMOVED}${ending} ${end}`;
+  const end = [hasSandbox && SANDBOX_WARNING, !hasUndo && FOR_GOOD].filter(Boolean);
+  return `Remove chat?\n${unmerged ?? ''}${[REMOVED + ending, ...end].join(' ')}`;
 }

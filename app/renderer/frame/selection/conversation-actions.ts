@@ -155,7 +155,7 @@ export function createConversationActions({
       const { conversationId } = owner.current;
       if (!conversationId) return;
       try {
-        const question = await removeChatConfirmText(conversationId);
+        const question = await removeChatConfirmText(conversationId, { hasUndo: false });
         if (!(await confirm(question, 'Remove'))) return;
         await deleteConversationWithBrowser(conversationId);
         takeOutOfLists(conversationId);

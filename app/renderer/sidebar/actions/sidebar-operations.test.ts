@@ -35,16 +35,19 @@ const operations = createSidebarOperations(inputs);
 const notFound = () => new ChatApiError('Not found', { status: 404 });
 
 let snackbar: ActionSnackbarDetail | null = null;
+const offered: ActionSnackbarDetail[] = [];
 window.addEventListener(ACTION_SNACKBAR_EVENT, ({ detail }) => {
   snackbar = detail;
+  offered.push(detail);
 });
 const letItClose = async () => {
-  snackbar?.onAutoClose?.();
+  for (const { onAutoClose } of offered.splice(0)) onAutoClose?.();
   await vi.waitFor(() => {});
   await new Promise((resolve) => setTimeout(resolve));
 };
 
 beforeEach(() => {
+  for (const { onUndo } of offered.splice(0)) onUndo();
   vi.unstubAllGlobals();
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -59,16 +62,44 @@ beforeEach(() => {
   vi.spyOn(deploymentsApi, 'list').mockResolvedValue([{ status: 'live' } as never]);
 });
 
-it('asks before it removes a chat for good, and then offers no way back', async () => {
+it('asks before it removes a chat, and then waits whether it is taken back', async () => {
   inputs.confirm.mockResolvedValueOnce(false);
   await operations.removeChat(chats[0] as never);
+  expect(snackbar).toBeNull();
+
+  await operations.removeChat(chats[0] as never);
+  expect(inputs.confirm.mock.lastCall?.[0]).not.toContain('undone');
+  // It is on its way already.
+  await operations.removeChat(chats[0] as never);
+  expect(inputs.confirm).toHaveBeenCalledTimes(2);
+  snackbar?.onUndo();
+  await letItClose();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
   // One that is not open is forgotten, too.
   await operations.removeChat(chats[1] as never);
-  expect(cloudApi.deleteConversation).toHaveBeenCalledWith('c2');
+  expect(snackbar).toMatchObject({ message: 'Removing chat “Two”…' });
+  await letItClose();
+  expect(cloudApi.deleteConversation).toHaveBeenCalledExactlyOnceWith('c2');
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c2');
-  expect(snackbar).toBeNull();
+});
+
+it('keeps chats and projects in which work begins before they are removed', async () => {
+  const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
+  vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
+  await operations.removeChat(chats[0] as never);
+  statuses.mockResolvedValue({ c1: { running: true } } as never);
+  await letItClose();
+  statuses.mockResolvedValue({});
+  await operations.removeProject(project);
+  sidebar.listAllProjectConversations.mockResolvedValueOnce([...chats, { id: 'new' } as never]);
+  await letItClose();
+  expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
+  expect(waitingAlerts.getSnapshot()).toEqual([
+    expect.stringContaining('“One” stays'),
+    expect.stringContaining('“Shop” stays'),
+  ]);
+  statuses.mockRestore();
 });
 
 it('asks once, however often it is pressed while it looks', async () => {
@@ -135,6 +166,7 @@ it('removes a project that is gone in part, and lists what is left when it can�
   sidebar.removeProjectFromSidebar.mockClear();
   vi.mocked(cloudApi.listProjects).mockResolvedValue([project]);
   await operations.removeProject(project);
+  await letItClose();
   expect(sidebar.removeProjectFromSidebar).not.toHaveBeenCalled();
   expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
   expect(inputs.onProjectKept).toHaveBeenCalledWith(project);
@@ -199,7 +231,8 @@ it('leaves connections to whatever else the window asks while many chats go', as
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  void operations.removeProject(project);
+  // It never ends.
+  await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await letItClose();
   await vi.waitFor(() => expect(cloudApi.deleteConversation).toHaveBeenCalled());
@@ -216,7 +249,8 @@ it('ends every removal before it lists what is left, and leaves a chat that is g
         })
       : Promise.reject(new Error('Busy.')),
   );
-  void operations.removeProject(project);
+  await operations.removeProject(project);
+  void letItClose();
   await vi.waitFor(() => expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(2));
   await new Promise((resolve) => setTimeout(resolve));
   expect(sidebar.refreshConversationGroup).not.toHaveBeenCalled();
@@ -235,21 +269,29 @@ it('ends the browsers beside the chats first, and keeps a project whose browser 
     browserWorkspace: { teardownConversation, teardownProject },
   });
   await operations.removeChat(chats[0] as never);
+  await letItClose();
   expect(teardownConversation).toHaveBeenCalledWith('c1');
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
   await operations.removeProject(project);
+  await letItClose();
   expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Failed to stop the project preview.']);
 });
 
-it('asks once before it leaves a project, and then offers no way back', async () => {
+it('asks once before it leaves a project, and then waits whether that is taken back', async () => {
   await operations.leaveProject(project);
   expect(inputs.confirm).not.toHaveBeenCalled();
   inputs.confirm.mockResolvedValueOnce(false);
   await operations.leaveProject(shared);
   expect(cloudApi.leaveProject).not.toHaveBeenCalled();
 
+  await operations.leaveProject(shared);
+  snackbar?.onUndo();
+  await letItClose();
+  expect(cloudApi.leaveProject).not.toHaveBeenCalled();
+
   vi.stubGlobal('DesktopBridge', {
+    onFarewell: () => () => {},
     disconnectProject: async () => ({ success: false, error: 'Busy' }),
   });
   const news = new Promise((resolve) =>
@@ -258,8 +300,9 @@ it('asks once before it leaves a project, and then offers no way back', async ()
   // The host has just removed him.
   vi.mocked(cloudApi.leaveProject).mockRejectedValueOnce(notFound());
   await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
-  expect(inputs.confirm).toHaveBeenCalledTimes(2);
-  expect(snackbar).toBeNull();
+  expect(inputs.confirm).toHaveBeenCalledTimes(3);
+  expect(snackbar).toMatchObject({ message: 'Leaving project “Theirs”…' });
+  await letItClose();
   expect(cloudApi.leaveProject).toHaveBeenCalledExactlyOnceWith('s');
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('s');
   expect(await news).toMatchObject({ detail: { projectId: 's' } });

@@ -107,13 +107,13 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
 }
 
 /**
- * What takes a chat or a project away. What nothing brings back later is asked first; what is not
- * asked can be taken back for a moment.
+ * What takes a chat or a project away. What nothing brings back later is asked first; all can be taken back
+ * for a moment.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
   const leaving = new Set<string>();
-  const asking = new Set<string>();
+  const removing = new Set<string>();
 
   const alertOf = (error: unknown, fallback: string) => {
     console.error(fallback, error);
@@ -127,14 +127,32 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     }
   };
 
-  /** To look at what would go takes a while: a second press meanwhile wants nothing more than the first. */
-  const askToRemove = async (id: string, lookAtIt: () => Promise<string>): Promise<boolean> => {
-    if (asking.has(id)) return false;
-    asking.add(id);
+  /**
+   * Asks, and removes it a moment later. A second press meanwhile wants nothing more than the first. Where an
+   * agent has begun to work since the question, all stays.
+   */
+  const askToRemove = async (
+    { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,
+    lookAtIt: () => Promise<string>,
+    hasNewWork: () => Promise<boolean>,
+    remove: () => Promise<void>,
+  ): Promise<void> => {
+    if (removing.has(id)) return;
+    removing.add(id);
+    const stay = () => void removing.delete(id);
     try {
-      return await confirm(await lookAtIt(), 'Remove');
-    } finally {
-      asking.delete(id);
+      const question = await lookAtIt();
+      if (!(await confirm(question, 'Remove'))) return stay();
+      const isEndKnown = question.includes(WORK_ENDS);
+      const removeUnlessBusy = async () => {
+        if (isEndKnown || !(await hasNewWork())) return remove();
+        showAlert(`“${name}” stays\nAn agent began to work there before it was removed.`);
+      };
+      const removeLater = () => attempt(failure, removeUnlessBusy).finally(stay);
+      scheduleUndoableAction(message, removeLater, stay);
+    } catch (error) {
+      stay();
+      throw error;
     }
   };
 
@@ -148,10 +166,18 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   async function askToRemoveChat(conversation: Conversation): Promise<void> {
-    const { id } = conversation;
-    if (!(await askToRemove(id, () => removeChatConfirmText(id)))) return;
-    await deleteConversationWithBrowser(id);
-    await takeOut(conversation, true);
+    const { id, title } = conversation;
+    const name = title || 'New chat';
+    const remove = async () => {
+      await deleteConversationWithBrowser(id);
+      await takeOut(conversation, true);
+    };
+    await askToRemove(
+      { id, name, message: `Removing chat “${name}”…`, failure: CHAT_NOT_REMOVED },
+      () => removeChatConfirmText(id, { hasUndo: true }),
+      () => mayBeAtWork([conversation]),
+      remove,
+    );
   }
 
   async function archiveChats(project: Project): Promise<void> {
@@ -202,17 +228,30 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function askToRemoveProject(project: Project): Promise<void> {
-    const chats = await inputs.sidebar().listAllProjectConversations(project.id);
-    const look = () => tellIfLate(LOOKING_FOR_WORK, removeProjectText(project, chats));
-    if (!(await askToRemove(project.id, look))) return;
-    try {
-      const removal = removeListedProject(project, chats);
-      await tellIfLate(`Removing project “${project.name}”…`, removal);
-    } catch (error) {
-      alertOf(error, PROJECT_NOT_REMOVED);
-      // What is left is listed, so that trying again can end it.
-      await inputs.sidebar().refreshConversationGroup(project.id);
-    }
+    const { id, name } = project;
+    const message = `Removing project “${name}”…`;
+    const list = () => inputs.sidebar().listAllProjectConversations(id);
+    const chats = await list();
+    const hasNewWork = async () => {
+      const known = new Set(chats.map((chat) => chat.id));
+      const all = await list();
+      return all.some((chat) => !known.has(chat.id)) || mayBeAtWork(all);
+    };
+    const remove = async () => {
+      try {
+        await tellIfLate(message, removeListedProject(project, chats));
+      } catch (error) {
+        alertOf(error, PROJECT_NOT_REMOVED);
+        // What is left is listed, so that trying again can end it.
+        await inputs.sidebar().refreshConversationGroup(id);
+      }
+    };
+    await askToRemove(
+      { id, name, message, failure: PROJECT_NOT_REMOVED },
+      () => tellIfLate(LOOKING_FOR_WORK, removeProjectText(project, chats)),
+      hasNewWork,
+      remove,
+    );
   }
 
   async function endMembership(project: Project): Promise<void> {
@@ -247,7 +286,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const unmerged = await tellIfLate(LOOKING_FOR_WORK, ownUnmergedWork(id));
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
     if (!(await confirm(question.trim(), 'Leave project'))) return stay();
-    await endMembership(project).finally(stay);
+    const leave = () => endMembership(project).finally(stay);
+    scheduleUndoableAction(`Leaving project “${name}”…`, leave, stay);
   }
 
   return {
