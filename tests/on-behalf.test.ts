@@ -139,6 +139,19 @@ it('a member gets by his own requests only what the host allows', async () => {
     expect(result).toEqual(expect.any(String));
     expect(result).not.toBe(first);
   });
+
+  // A publish would put into the trunk what is hidden from him: his agent is asked each time.
+  await member('POST', `/agents/conversation-actors/${chat}/commands`, {
+    command: {
+      ...{ command_id: 'publish', kind: 'send', metadata: {} },
+      content: 'use publish_current_workspace {}',
+    },
+  });
+  expect(await host.question()).toMatchObject({
+    description: 'Publish current workspace, with files of your own',
+    target: '.envrc',
+    choices: [{ label: 'Allow once' }],
+  });
 });
 
 it('with access to the project an agent asks before each start of its preview', async () => {

@@ -75,6 +75,9 @@ export function deedOfReading(path: string, isIgnored = false): 'read' | 'read_s
   return isSecret ? 'read_secret' : 'read';
 }
 
+/** What the host is told of a change to what git ignores. */
+export const SHOWN_TO_GUESTS = 'Guests of this chat can read files that git does not ignore.';
+
 /** Which files stay hidden from a guest. */
 export const isHiddenFromGuest = (path: string, place: GuestPlace, isIgnored = false): boolean =>
   rulingForGuest(deedOfReading(path, isIgnored), place) !== 'allow';

@@ -6,6 +6,7 @@ export {
 } from './checkout-folders';
 export { removeDeadLock, removeDeadLocks, removeDeadLocksIn } from './dead-locks';
 export { excludeFromGit } from './exclude-from-git';
+export { type CommitExtent, listFilesShownByCommit } from './files-shown-by-commit';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   commonFolderOf,

@@ -64,6 +64,8 @@ export interface ToolCallView {
   about?: string;
   /** The file that is to be changed. */
   file?: string;
+  /** All that has changed in the folder goes where others can read it. */
+  showsFolder?: boolean;
 }
 
 /** What a call would change, for the user to see before it may. */

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
+import { SHOWN_TO_GUESTS } from '../../../base/common/guest-rights';
 import { RULES_FILE } from '../../../base/common/rules-file';
 import { GIT_MUTATION_COMMAND_TIMEOUT_MS, isGuestWorktree, runGit } from '../../../base/node/git';
 import { isInside, resolveInside } from './contained-path';
@@ -49,7 +50,7 @@ export async function powerOfFile(
     return 'Agents follow what this file says, in your own prompts, too.';
   }
   if (isForGuest && (await showsFiles(folder, path))) {
-    return 'Guests of this chat can read files that git does not ignore.';
+    return SHOWN_TO_GUESTS;
   }
   return '';
 }

@@ -83,6 +83,7 @@ export const publishTool = (
 
   return {
     ...tool,
+    view: (input) => ({ ...tool.view(input), showsFolder: true }),
     async run(input, use) {
       const args = desktopToolArguments(tool.name, input, use);
       const result = await callDesktop(tool.name, args, use.callId, use.signal);

@@ -1,6 +1,6 @@
 import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/awaited-answer';
-import { withoutGitHooks } from '../../../base/node/git';
+import { listFilesShownByCommit, withoutGitHooks } from '../../../base/node/git';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
   type AgentTool,
@@ -106,12 +106,22 @@ export async function forGuest<Result>(
   return await withoutGitHooks(() => hidingFiles(hides, operation));
 }
 
-/** A file that does more than lie there is asked about each time, as a command is. */
+/**
+ * A file that does more than lie there is asked about each time, as a command is, and so are those that
+ * are the host's alone, and that a guest's agent would show to others.
+ */
 async function weigh(
   view: ToolCallView,
   place: WorkingPlace | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
+  const hides = view.showsFolder && isForGuest && (await place?.hiddenFromGuest());
+  const hidden = hides && place ? await listFilesShownByCommit(place.folder, 'all', hides) : [];
+  if (hidden.length > 0) {
+    const verb = `${view.verb} ${view.target}, with files of your own`;
+    const reason = 'Whoever gets this work can then read these files.';
+    return { ...view, verb, target: hidden.join('\n'), reason, subject: '' };
+  }
   const reason = view.file && place ? await powerOfFile(place.folder, view.file, isForGuest) : '';
   if (reason) return { ...view, reason, reach: 'anywhere', subject: '' };
   return { ...view, reason: view.about ?? '' };
@@ -184,6 +194,10 @@ async function runWithPermission(
     shown.status = 'canceled';
     const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
     return { text, summary: 'not allowed', failed: true };
+  }
+  // Others may have written something while the host thought about it.
+  if (view.showsFolder && (await weigh(seen, place, guest !== null)).target !== view.target) {
+    throw new ToolRefusal('The files have changed since the host was asked. Try again.');
   }
   const isChange = tool.worksInFolder && !onlyLooks(view.reach);
   if (isChange && place) news.push(await place.prepare(signal, progress, guest));

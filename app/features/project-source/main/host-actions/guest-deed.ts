@@ -3,9 +3,8 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { GuestDeed } from '../../../../../base/common/guest-rights';
+import type { CommitExtent } from '../../../../../base/node/git';
 import { textOf } from './host-operation';
-
-type CommitExtent = 'all' | 'staged';
 
 const DEEDS = new Map<string, GuestDeed>(
   Object.entries({

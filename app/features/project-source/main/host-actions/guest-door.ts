@@ -9,9 +9,11 @@ import {
   isHiddenFromGuest,
   rulingForGuest,
 } from '../../../../../base/common/guest-rights';
+import { type CommitExtent, listFilesShownByCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';
-import { listFilesShownByCommit } from './files-shown-by-commit';
+import { listUnaskedFiles } from '../workspace/actions/settle-own-files';
+import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { commitOf, deedOf, guestOf } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
 import { type AskHost, describeOperation } from './guest-question';
@@ -44,6 +46,12 @@ const hidingRuleFor =
   (path, isIgnored) =>
     isHiddenFromGuest(path, place, isIgnored);
 
+/** What others could read only after a guest's commit: also the host's own files that came along from his folder. */
+async function listShown(root: string, extent: CommitExtent, hides: HidingRule): Promise<string[]> {
+  const own = new Set([...(await listUnaskedFiles(root)).keys()].map(readablePath));
+  return listFilesShownByCommit(root, extent, (path) => hides(path) || own.has(path));
+}
+
 /** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
 export class GuestDoor {
   /** With the hidden files that may be committed. */
@@ -75,8 +83,9 @@ export class GuestDoor {
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
-    const listShown = () => listFilesShownByCommit(request, root, hidingRuleFor(place));
-    const shown = await listShown();
+    const extent = commitOf(request);
+    const findShown = async () => (extent ? listShown(root, extent, hidingRuleFor(place)) : []);
+    const shown = await findShown();
     if (ruling !== 'ask' && shown.length === 0) return;
     const { conversationId, deadline, operationName } = request;
     const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
@@ -97,7 +106,7 @@ export class GuestDoor {
     );
     if (!isAllowed && late.aborted) throw refusal('The host did not answer. Nothing was done.');
     if (!isAllowed) throw refusal('The host did not allow this.');
-    if (!isDeepStrictEqual(await describe(await listShown()), words)) {
+    if (!isDeepStrictEqual(await describe(await findShown()), words)) {
       throw staleState('The files have changed since the host was asked. Try again.');
     }
     this.allowed.set(request, new Set(shown));

@@ -277,6 +277,23 @@ describe("in the worktree of the host's chat", () => {
     });
   });
 
+  it('the host sees what a guest could read on another branch', async () => {
+    await write(worktree, 'key.local', 'KEY=1');
+    await write(worktree, '.gitignore', '*.local\n');
+    await mkdir(join(worktree, 'app'));
+    await write(worktree, 'app/.gitignore', 'notes\n');
+    await runGit(['add', '-A'], worktree);
+    await runGit(['commit', '-qm', 'Ignore keys'], worktree);
+    await runGit(['branch', 'earlier', 'main'], project);
+    askHost.mockResolvedValueOnce(false);
+    expect(await byGuest('git.switch_branch', { branch: 'earlier' })).toMatchObject(FORBIDDEN);
+    expect(askHost.mock.lastCall?.[0]).toMatchObject({
+      target: 'earlier',
+      reason: 'Guests of this chat can read files that git does not ignore.',
+      patch: expect.stringMatching(/^--- .*^-\*\.local$.*^--- .*^-notes$/ms),
+    });
+  });
+
   it('the host is asked about no branch that does not exist', async () => {
     const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
     for (const payload of [

@@ -1,5 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { SHOWN_TO_GUESTS } from '../../../../../base/common/guest-rights';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
+import { isGuestWorktree } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { checkedOutBranch, validateBranchName } from '../workspace/branch-names';
@@ -81,11 +83,26 @@ async function describeRevert(
   };
 }
 
-/** How the branch changes what the host's agents follow; empty where it doesn't. */
-async function changeOfRules(root: string, branch: string): Promise<string> {
-  const ask = ['diff', ...PLAIN_DIFF, '--no-textconv', 'HEAD', branch, '--', RULES_FILE];
-  const diff = await run('git', ask, root);
-  return diff.slice(Math.max(0, diff.search(/^--- /m)));
+/** Also in subfolders. Some file systems take small letters for capital ones. */
+const IGNORE_FILES = ':(icase,glob)**/.gitignore';
+
+/** How the branch changes such files; empty where it doesn't. */
+async function changeOf(files: string, root: string, branch: string): Promise<string> {
+  const flags = [...PLAIN_DIFF, '--no-textconv', '--no-renames'];
+  const diff = await run('git', ['diff', ...flags, 'HEAD', branch, '--', files], root);
+  return diff.replace(/^diff --git [\s\S]*?(?=^--- )/gm, '');
+}
+
+/** What the branch changes beyond its files: what the host's agents follow, and what guests can read. */
+async function describePower(root: string, branch: string): Promise<Partial<Words>> {
+  const rules = await changeOf(RULES_FILE, root, branch);
+  const ignored = (await isGuestWorktree(root)) ? '' : await changeOf(IGNORE_FILES, root, branch);
+  const reasons = [
+    rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,
+    ignored && SHOWN_TO_GUESTS,
+  ];
+  const patch = [rules, ignored].filter(Boolean).join('\n');
+  return patch ? { reason: reasons.filter(Boolean).join(' '), patch } : {};
 }
 
 /** The host is asked about no name that is none. */
@@ -113,10 +130,7 @@ async function describeSwitch({ payload = {} }: HostActionRequest, root: string)
     ? { description: 'Create the branch', target: `${newBranch}${base ? ` from ${base}` : ''}` }
     : { description: 'Switch to the branch', target: branch };
   const start = newBranch ? base : branch;
-  const patch = start ? await changeOfRules(root, await findBranch(root, start)) : '';
-  if (!patch) return words;
-  const reason = `This changes what agents follow in your own prompts, too (${RULES_FILE}).`;
-  return { ...words, reason, patch };
+  return { ...words, ...(start && (await describePower(root, await findBranch(root, start)))) };
 }
 
 async function describeAction({ payload = {} }: HostActionRequest, root: string): Promise<Words> {

@@ -1,0 +1,27 @@
+import type { HidingRule } from '../hidden-file';
+import { leaveOutSecrets } from './leave-out-secrets';
+import { withProjectGitLock } from './project-git-lock';
+import { GIT_MUTATION_COMMAND_TIMEOUT_MS, listWithGit } from './run-git';
+
+export type CommitExtent = 'all' | 'staged';
+
+/** The files that are hidden from a guest, and that others could read after a commit of the checkout. */
+export async function listFilesShownByCommit(
+  root: string,
+  extent: CommitExtent,
+  hides: HidingRule,
+): Promise<string[]> {
+  // No commit takes these along.
+  await withProjectGitLock(root, () => leaveOutSecrets(root));
+  const patient = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
+  const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root, patient);
+  if (extent === 'staged') {
+    const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');
+    return staged.filter((path) => hides(path));
+  }
+  const status = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=all'];
+  return (await list(...status)).flatMap((record) => {
+    const [state, path] = [record.slice(0, 2), record.slice(3)];
+    return !state.includes('D') && hides(path) ? [path] : [];
+  });
+}
