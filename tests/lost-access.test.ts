@@ -55,6 +55,25 @@ it('whoever lost a project while his computer slept reads that it is gone', asyn
   expect(await page.getByRole('heading', { name: /build on Shop/ }).count()).toBe(0);
 });
 
+it('whoever had left a project himself, and came back, reads that he was removed', async () => {
+  const { page, call } = window;
+  const chat = await window.createProjectChat(DESK);
+  const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);
+  const invite = () => call('POST', `/projects/${project_id}/members`, { email: EMAIL });
+  const notice = page.getByText('You no longer have access to Shop.');
+  await invite();
+  await window.open();
+  await accept();
+  await page.getByRole('button', { name: 'Project options' }).click();
+  await page.getByRole('menuitem', { name: 'Leave project' }).click();
+  await page.getByRole('button', { name: 'Leave project' }).click();
+  await invite();
+  await accept();
+  expect(await notice.count()).toBe(0);
+  await removeGuest(project_id);
+  await notice.waitFor();
+});
+
 it('whoever may come back finds what he was writing, and no word of the loss', async () => {
   const { page, call } = window;
   const chat = await window.createProjectChat(DESK);

@@ -247,8 +247,10 @@ export function createAccessReconciliation({
     ) {
       invalidateSidebar();
       refreshCollaborators();
-      if (action === 'revoked') await projectLost(projectId, wasLeftHere);
-      else welcomeBack(projectId);
+      if (action === 'revoked') return projectLost(projectId, wasLeftHere);
+      // Once he is back, the next loss is not his own doing.
+      leftHere.delete(projectId);
+      welcomeBack(projectId);
     },
 
     /** Events were missed: only asking tells what is still there. */
