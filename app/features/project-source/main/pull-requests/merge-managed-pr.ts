@@ -12,7 +12,7 @@ export const NEW_COMMITS =
 
 /** Once the host is back, the window reads the pull request anew, and the project's folder follows. */
 const ANSWER_LOST =
-  'Vostrel Git was interrupted, and may have merged this PR. You see here whether it has as soon as it answers.';
+  'Vostrel Git was interrupted, and may have merged this PR. You will see here whether it did.';
 
 /** Merges the commit that the pull request has now, once, whatever becomes of the answer. */
 export async function mergeManagedPr(
