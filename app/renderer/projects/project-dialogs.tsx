@@ -37,10 +37,13 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         onClose={adding.cancel}
         onCancel={() => void adding.openExistingFolder()}
         onConfirm={adding.startNewProject}
+        folder={withoutGit?.path}
         repositoryAround={withoutGit?.repositoryAround}
         repositoriesInside={withoutGit?.repositoriesInside}
         onOpenRepository={() => void adding.openRepositoryAround()}
-        onCreateRepository={() => void adding.createRepositoryHere()}
+        onCreateRepository={
+          withoutGit?.isHome ? undefined : () => void adding.createRepositoryHere()
+        }
       />
       <ConfirmDialog
         open={question?.kind === 'moved'}

@@ -16,7 +16,7 @@ const texts = {
   'missing-git': {
     title: 'No Git repository found',
     introduction:
-      'This folder has no Git repository attached. Create a new project or select another folder to import.',
+      'has no Git repository attached. Create a new project or select another folder to import.',
     cancel: 'Select another folder',
     confirm: 'Create new project',
   },
@@ -37,6 +37,8 @@ interface SetupEnvironmentModalProps {
   onClose(): void;
   onCancel(): void;
   onConfirm(): void;
+  /** The one that lacks a repository. */
+  folder?: string;
   /** The folder belongs to this larger repository, and gets none of its own. */
   repositoryAround?: string | null;
   onOpenRepository?(): void;
@@ -53,6 +55,7 @@ export function SetupEnvironmentModal({
   onClose,
   onCancel,
   onConfirm,
+  folder,
   repositoryAround,
   onOpenRepository,
   repositoriesInside = [],
@@ -82,6 +85,7 @@ export function SetupEnvironmentModal({
       <header className="modal-header">
         <h2 id={`${id}-title`}>{title}</h2>
         <p id={`${id}-text`}>
+          {folder && `The folder ${folder} `}
           {introduction}
           {repositoryAround && ` It belongs to the repository in ${repositoryAround}.`}
         </p>

@@ -12,6 +12,8 @@ export type PickedFolder =
       /** It holds a git repository of its own. */
       hasGit: boolean;
       isEmpty: boolean;
+      /** All of the user's own files lie in it: it gets no repository. */
+      isHome: boolean;
       /** Where it was as a project, if it was moved or renamed since. */
       formerPlace: string | null;
       /** The repository around it that has its files. */

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
+import { chooseFirst } from '../../kit/choose-first';
 import { isFailing } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { nameAmong, type Project } from '../../services/cloud/projects/project';
@@ -30,6 +31,10 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
   }, []);
 
   const found = matchingProjects(projects ?? [], query);
+  const choose = (project: Project) => {
+    onChoose(project);
+    onClose();
+  };
   const missing = hasFailed ? 'Could not load projects.' : 'Loading projects…';
   const notice = projects ? found.length === 0 && 'No projects found.' : missing;
   return (
@@ -42,6 +47,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
           aria-label="Select a project for a new tab"
           value={query}
           onChange={({ target }) => setQuery(target.value)}
+          onKeyDown={chooseFirst(found, choose)}
         />
         <Button
           variant="ghost"
@@ -66,10 +72,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
               <button
                 type="button"
                 className="project-tab-picker__project"
-                onClick={() => {
-                  onChoose(project);
-                  onClose();
-                }}
+                onClick={() => choose(project)}
               >
                 <b>{nameAmong(project, projects ?? [])}</b>
                 <span>Open this project in a new tab</span>

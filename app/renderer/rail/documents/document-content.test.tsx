@@ -12,7 +12,7 @@ afterEach(cleanup);
 it('opens linked folders in the file manager, and files beside the chat', async () => {
   const openFinderAtPath = vi.fn(async () => ({ success: true as const }));
   const statFile = async (path: string) => {
-    if (path === '/p/docs/src') throw Object.assign(new Error('No file'), { code: 'EISDIR' });
+    if (/src|\.github/.test(path)) throw Object.assign(new Error('No file'), { code: 'EISDIR' });
     return { size: 1, modifiedAt: 1 };
   };
   const platform: PlatformService = { ...platformService, statFile, openFinderAtPath };
@@ -24,16 +24,21 @@ it('opens linked folders in the file manager, and files beside the chat', async 
       <PlatformProvider service={platform}>
         <FileTabsProvider value={owner}>
           <DocumentContent
-            text="[guides](guides/) [source](src) [image](Dockerfile)"
+            text="[guides](guides/) [source](src) [checks](../.github) [image](Dockerfile)"
             path="docs/README.md"
           />
         </FileTabsProvider>
       </PlatformProvider>
     </ThemeRoot>,
   );
-  for (const name of ['guides', 'source', 'image']) fireEvent.click(screen.getByText(name));
+  for (const name of ['guides', 'source', 'checks', 'image'])
+    fireEvent.click(screen.getByText(name));
   await waitFor(() =>
     expect(owner.getState().tabs.map(({ path }) => path)).toEqual(['docs/Dockerfile']),
   );
-  expect(openFinderAtPath.mock.calls.flat()).toEqual(['/p/docs/guides/', '/p/docs/src']);
+  expect(openFinderAtPath.mock.calls.flat()).toEqual([
+    '/p/docs/guides/',
+    '/p/docs/src',
+    '/p/.github',
+  ]);
 });

@@ -1,6 +1,6 @@
 import type { ProjectSurface } from '../placement/project-surface';
 import type { PlatformService } from '../platform/platform-service';
-import { joinPath, pathBaseName } from './project-path';
+import { joinPath } from './project-path';
 
 export const FOLDER_ELSEWHERE = 'This folder is on another computer. It can only be opened there.';
 
@@ -17,7 +17,7 @@ export async function openIfFolder(
   const localPath = remoteConversationId ? null : joinPath(projectPath ?? '', path);
   const isFolder = async () => {
     if (path.endsWith('/')) return true;
-    if (!localPath || pathBaseName(path).includes('.')) return false;
+    if (!localPath) return false;
     const { code } = await platform.statFile(localPath).catch((error) => error);
     return code === 'EISDIR';
   };

@@ -106,7 +106,7 @@ function CliSteps({
         </>
       ) : (
         <p>
-          Then run <code>gh auth login</code> in your terminal.
+          {cli.installed ? 'Run' : 'Then run'} <code>gh auth login</code> in your terminal.
         </p>
       )}
     </div>

@@ -1,5 +1,5 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
 import { useSidebarMenus } from '../open-menu';
 import { ProjectSelectorPanel } from './project-selector-panel';
@@ -13,7 +13,7 @@ const projects = Array.from({ length: 40 }, (_, place) => ({
 
 const ignore = () => {};
 
-function Selector({ listed = projects }: { listed?: Project[] }) {
+function Selector({ listed = projects, onSelectProject = ignore }) {
   return (
     <ProjectSelectorPanel
       isOpen
@@ -26,7 +26,7 @@ function Selector({ listed = projects }: { listed?: Project[] }) {
       selectorActions={[]}
       onClose={ignore}
       onChoose={ignore}
-      onSelectProject={ignore}
+      onSelectProject={onSelectProject}
       onOpenProjectTab={ignore}
       onStartNewProject={ignore}
       onOpenExistingFolder={ignore}
@@ -35,11 +35,15 @@ function Selector({ listed = projects }: { listed?: Project[] }) {
 }
 
 it('finds every project at once, and soon lists them all', async () => {
-  render(<Selector />);
+  const onSelectProject = vi.fn();
+  render(<Selector onSelectProject={onSelectProject} />);
   const search = screen.getByLabelText('Search projects');
   fireEvent.change(search, { target: { value: 'project 39' } });
   screen.getByText('Project 39');
+  fireEvent.keyDown(search, { key: 'Enter' });
   fireEvent.change(search, { target: { value: '' } });
+  fireEvent.keyDown(search, { key: 'Enter' });
+  expect(onSelectProject.mock.calls).toEqual([[projects[39]]]);
   await screen.findByText('Project 39');
   expect(screen.getAllByText(/^Project \d+$/)).toHaveLength(projects.length);
 });

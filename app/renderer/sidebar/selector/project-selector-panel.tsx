@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { PickerPanel, PickerSearchField } from '../../kit';
+import { chooseFirst } from '../../kit/choose-first';
 import { nameAmong, type Project } from '../../services/cloud/projects/project';
 import { ProjectBeginningItems, type ProjectBeginnings } from '../action-list';
 import { ActionMenu } from '../action-menu';
@@ -97,6 +98,7 @@ function Choices({
           placeholder="Search projects"
           value={search}
           onChange={({ target }) => setSearch(target.value)}
+          onKeyDown={chooseFirst(found, select)}
         />
       )}
       {found.slice(0, drawn).map((project) => (

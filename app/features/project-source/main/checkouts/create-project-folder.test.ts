@@ -263,7 +263,7 @@ describe('a picked folder', () => {
     expect(await pick()).toMatchObject({ error: expect.stringContaining('This is a file.') });
 
     desktop.choose = async () => desktop.home;
-    await pick();
+    expect(await pick()).toMatchObject({ isHome: true });
     await expect(make(desktop.home)).rejects.toThrow('All your own files');
     expect(await readdir(desktop.home)).not.toContain('.git');
   });

@@ -24,10 +24,8 @@ export async function findRepositoryAround(folder: string): Promise<string | nul
 }
 
 /** Agents and backups would take all that the user has for the project's. */
-function refuseHomeFolder(folder: string, homeFolder: string): void {
-  if (!isPathInsideRoot(folder, canonicalRuntimePath(homeFolder))) return;
-  throw new Error('All your own files lie in this folder. Choose the folder of a single project.');
-}
+export const holdsHomeFolder = (folder: string, homeFolder: string): boolean =>
+  isPathInsideRoot(folder, canonicalRuntimePath(homeFolder));
 
 /** Gives the folder that the user has just chosen a repository, and so makes it fit for a project. */
 export async function createRepositoryHere(
@@ -39,7 +37,11 @@ export async function createRepositoryHere(
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
   const root = hasText(path) ? origins.chosenRoot(path) : null;
   if (!root) return { success: false, error: 'Choose the folder again.' };
-  refuseHomeFolder(root.path, homeFolder);
+  if (holdsHomeFolder(root.path, homeFolder)) {
+    throw new Error(
+      'All your own files lie in this folder. Choose the folder of a single project.',
+    );
+  }
   const around = await findRepositoryAround(root.path);
   if (around) {
     throw new Error(`This folder belongs to the Git repository in ${around}. Choose that folder.`);

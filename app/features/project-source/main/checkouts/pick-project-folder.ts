@@ -15,7 +15,7 @@ import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
 import { listInnerRepositories } from '../publishing/inner-repository';
 import type { CheckoutServices } from './checkout-services';
-import { findRepositoryAround } from './create-repository-here';
+import { findRepositoryAround, holdsHomeFolder } from './create-repository-here';
 import { findFormerPlace } from './former-place';
 import { ACCESS_CHANGED } from './project-git';
 import type { ProjectOrigins } from './project-origins';
@@ -94,6 +94,7 @@ export async function pickProjectFolder(
       realPath: root.path,
       hasGit,
       isEmpty: await isEmptyFolder(root.path),
+      isHome: holdsHomeFolder(root.path, homeFolder),
       formerPlace: await findFormerPlace(root.path),
       repositoryAround: hasGit ? null : await findRepositoryAround(root.path),
       repositoriesInside: hasGit ? [] : await listInnerRepositories(root.path),

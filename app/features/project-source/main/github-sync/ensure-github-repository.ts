@@ -164,7 +164,7 @@ class RepositorySetup {
       if (error instanceof GhError && error.isMissing) return this.withoutGh(readLogin);
       throw refuse(
         'GITHUB_AUTH_REQUIRED',
-        `${SAVED} Connect GitHub in Integrations or sign in with gh auth login, then publish again.`,
+        `${SAVED} Connect GitHub in Settings > Code Backup or sign in with gh auth login, then publish again.`,
         undefined,
         error,
       );

@@ -23,7 +23,7 @@ const SAVED = 'Your changes are saved locally.';
 export const notSignedIn = () =>
   new GithubRepositoryCreationError(
     'GITHUB_AUTH_REQUIRED',
-    `${SAVED} Connect the Vostrel GitHub App in Integrations, then try again.`,
+    `${SAVED} Connect the Vostrel GitHub App in Settings > Code Backup, then try again.`,
   );
 
 const away = (advice: string) =>

@@ -86,18 +86,18 @@ export class ManagedHostQuestions {
       timeoutMs: FORGE_PR_REQUEST_TIMEOUT_MS,
     }).catch(() => {
       signal?.throwIfAborted();
-      throw new Error('Forgejo pull request service is unavailable. Try again.');
+      throw new Error('Vostrel Git pull request service is unavailable. Try again.');
     });
-    if (!response.ok) throw new Error('Forgejo did not complete the pull request operation.');
+    if (!response.ok) throw new Error('Vostrel Git did not complete the pull request operation.');
     return response.json().catch(() => {
-      throw new Error('Forgejo returned an invalid pull request response. Try again.');
+      throw new Error('Vostrel Git returned an invalid pull request response. Try again.');
     });
   }
 
   async read(number: number): Promise<ProviderRecord> {
     const pr = await this.ask({ action: 'get', number });
     if (isRecord(pr) && pr.number === number) return pr;
-    throw new Error('Forgejo returned a different pull request.');
+    throw new Error('Vostrel Git returned a different pull request.');
   }
 
   /** The branch's own, or null. */
@@ -120,7 +120,8 @@ export class ManagedHostQuestions {
   ): Promise<ProviderRecord[]> {
     const { branch: head, base } = target;
     const found = await this.ask({ action: 'find', head, base, state });
-    if (!Array.isArray(found)) throw new Error('Forgejo returned an invalid pull request list.');
+    if (!Array.isArray(found))
+      throw new Error('Vostrel Git returned an invalid pull request list.');
     return found.filter((pr) => matchesPr(pr, target));
   }
 }

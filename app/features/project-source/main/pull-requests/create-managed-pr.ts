@@ -54,7 +54,7 @@ export async function createManagedPr(
 
   const ours = (pr: unknown): ProviderRecord => {
     if (matchesPr(pr, target) && pr.draft !== true) return pr;
-    throw new Error('Forgejo returned a pull request for a different repository or branch.');
+    throw new Error('Vostrel Git returned a pull request for a different repository or branch.');
   };
 
   /** The host may take a moment to notice a push. */
@@ -66,7 +66,7 @@ export async function createManagedPr(
       pr = await host.read(Number(pr.number));
     }
     if (isOpenAt(pr, target, head)) return pr;
-    throw new Error('Forgejo has not confirmed the normal PR and pushed head.');
+    throw new Error('Vostrel Git has not confirmed the normal PR and pushed head.');
   };
 
   const readChanges = async () => {

@@ -19,7 +19,7 @@ const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
 
 async function readComments(host: ManagedHostQuestions, number: number): Promise<ReviewComment[]> {
   const listed = await host.ask({ action: 'comments.list', number });
-  if (!Array.isArray(listed)) throw new Error('Forgejo returned an invalid comment list.');
+  if (!Array.isArray(listed)) throw new Error('Vostrel Git returned an invalid comment list.');
   return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
 }
 
@@ -70,7 +70,7 @@ export async function runManagedCheckpoint(
   const target = { repository, branch, base };
   const { headSha: head = '', ...info } = infoOfManagedPr(pr, repository);
   if (!matchesPr(pr, target) || !isOpenAt(pr, target, head)) {
-    throw new Error('The open Forgejo PR no longer matches this branch.');
+    throw new Error('The open Vostrel Git PR no longer matches this branch.');
   }
   const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
   const { localHeadSha: local, hasChanges } = await readStateForCommit(root);

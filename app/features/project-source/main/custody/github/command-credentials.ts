@@ -120,7 +120,7 @@ export class CommandCredentials {
     }
     if (record.selected !== 'pat') return NO_TOKEN;
     if (!record.personalAccessToken) {
-      throw new Error('Connect a personal access token in GitHub Integrations.');
+      throw new Error('Connect a personal access token in Settings > Code Backup.');
     }
     const token = await saved.open(record.personalAccessToken);
     await checkPersonalToken(token);

@@ -12,7 +12,7 @@ class GithubCliAuthenticationError extends Error {
 
   constructor() {
     super(
-      'Could not read your GitHub profile to prepare the commit. Check your connection and retry. If this persists, reconnect the Vostrel GitHub App in Integrations or configure Git user.name and user.email.',
+      'Could not read your GitHub profile to prepare the commit. Check your connection and retry. If this persists, reconnect the Vostrel GitHub App in Settings > Code Backup or configure Git user.name and user.email.',
     );
   }
 }

@@ -48,7 +48,7 @@ class DamagedConnection extends GitHubConnectionError {
   constructor() {
     super(
       'GITHUB_CONNECTION_REQUIRED',
-      'Could not read the saved GitHub connection. Reconnect GitHub in Integrations.',
+      'Could not read the saved GitHub connection. Reconnect GitHub in Settings > Code Backup.',
     );
   }
 }
