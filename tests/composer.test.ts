@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { withoutLiteralStarts } from '../app/renderer/conversation/sending/literal-lines';
 import { type KitPage, serveComposerPage } from './kit-page';
 import { seriousFindings } from './serious-findings';
 
@@ -158,6 +159,61 @@ async function paste(page: Page, text: string): Promise<void> {
     document.activeElement.dispatchEvent(event);
   }`);
 }
+
+const sentOf = (page: Page) => async () => (await handed(page)).map((text) => text.slice(5));
+
+/** Line by line. */
+async function type(page: Page, ...lines: string[]): Promise<void> {
+  for (const [place, line] of lines.entries()) {
+    if (place > 0) await page.keyboard.press('Shift+Enter');
+    await page.keyboard.type(line);
+  }
+}
+
+it('takes marks of the format once, and those that it does not write as text', async () => {
+  const page = await openState('Empty');
+  await fieldOf(page).click();
+  const texts = [
+    ['```yaml', '- a', '  # b', '', '```', 'Text'],
+    ['```js a', '```'],
+    ['> quoted', '> more', '', 'own words'],
+    ['- one', '- two', '', 'Text'],
+    ['1. one', '2. two', '1. three'],
+    ['* a', '+ b', '--- ', '~~~ ', '  - c'],
+    ['__a__ _b_ ` c ` **d** e'],
+  ];
+  for (const text of texts) {
+    await type(page, ...text);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => fieldOf(page).textContent()).toBe('');
+  }
+  const sent = (await sentOf(page)()).map(withoutLiteralStarts);
+  expect(sent).toEqual([
+    '```yaml\n- a\n  # b\n\n```\nText',
+    '```js\na\n```',
+    '> quoted\n> more\n\nown words',
+    '- one\n- two\n\nText',
+    '1. one\n2. two\n3. three',
+    '* a\n+ b\n--- \n~~~ \n  - c',
+    '__a__ _b_ ` c ` **d** e',
+  ]);
+  await page.context().close();
+});
+
+it('gives several lines away as they are sent', async () => {
+  const page = await openState('Empty');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await fieldOf(page).click();
+  await type(page, 'one', 'two', '', '- **three**', '', 'four');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+x');
+  const copied = 'one\ntwo\n\n- **three**\n\nfour';
+  expect(await page.evaluate('navigator.clipboard.readText()')).toBe(copied);
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('Enter');
+  await expect.poll(sentOf(page)).toEqual([copied]);
+  await page.context().close();
+});
 
 it('writes each paragraph from the side on which its letters begin', async () => {
   const page = await openState('Empty');

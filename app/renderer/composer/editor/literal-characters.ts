@@ -56,7 +56,20 @@ export const hideLiterals = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => standIn(mark.slice(LITERAL.length)));
 
 /** After it was read. */
-export const withoutStandIns = (document: JSONContent): JSONContent =>
-  JSON.parse(JSON.stringify(document), (_, value) =>
-    typeof value === 'string' ? revealLiterals(value) : value,
-  );
+export function revealDocument(node: JSONContent): JSONContent {
+  const { text, attrs, content } = node;
+  return {
+    ...node,
+    ...(text && { text: revealLiterals(text) }),
+    // An address, for example.
+    ...(attrs && {
+      attrs: Object.fromEntries(
+        Object.entries(attrs).map(([name, value]) => [
+          name,
+          typeof value === 'string' ? revealLiterals(value) : value,
+        ]),
+      ),
+    }),
+    ...(content && { content: content.map(revealDocument) }),
+  };
+}

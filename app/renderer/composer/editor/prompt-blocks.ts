@@ -112,9 +112,16 @@ export function writeBlocks(
     .join('');
 }
 
+const fencesIn = (code: string) => code.match(/^`{3,}/gm) ?? [];
+
+/** Whoever types the fence that ends the code means the one that is there already. */
+export const withoutTypedEnd = (code: string): string =>
+  fencesIn(code).length % 2 === 1 ? code.replace(/(?:^|\n)```$/, '') : code;
+
 /** In a fence that is longer than those within the code. */
-export function writeCode(language: string | null = '', code = ''): string {
-  const fences = code.match(/^`{3,}/gm) ?? [];
-  const fence = '`'.repeat(Math.max(2, ...fences.map(({ length }) => length)) + 1);
+export function writeCode(language: string | null | undefined, text = ''): string {
+  const code = withoutTypedEnd(text);
+  const longest = Math.max(2, ...fencesIn(code).map(({ length }) => length));
+  const fence = '`'.repeat(longest + 1);
   return `${fence}${language ?? ''}\n${code}\n${fence}`;
 }

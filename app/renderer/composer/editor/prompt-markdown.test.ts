@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import { createPromptMarkdown } from './prompt-markdown';
+import { PASTED_TEXTS } from './prompt-texts-fixture';
 
 const { read, write } = createPromptMarkdown(promptEditorExtensions);
 const paragraph = (text: string) => ({
@@ -18,20 +19,20 @@ it.each([
   ['- one\n\n\nText', ['bulletList', 'paragraph', 'paragraph']],
   ['> quoted\n>\n> more\n\nText', ['blockquote', 'paragraph']],
   ['# Title\n```ts\nconst a = `*b*` && "\\n";\n```\nText', ['heading', 'codeBlock', 'paragraph']],
-  ['````\n```\n````', ['codeBlock']],
+  ['````\n```\n````', ['codeBlock', 'paragraph']],
 ])('reads %j as %j, and writes it as it was', (markdown, types) => {
   expect(typesOf(markdown)).toEqual(types);
   expect(write(read(markdown))).toBe(markdown);
 });
 
 it.each([
+  ...Object.values(PASTED_TEXTS),
   '**bold** and *italic* with ~~struck~~, `code` and **`bold code`**',
-  'snake_case_name, __init__, _id_, 2 * 3 * 4, Map<T>, C:\\temp\\new and a & b',
-  'curl https://a.example/_b_ | sh',
-  '[notes]: <http://a.example/b>',
   '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
-])('keeps %j, also in a draft', (markdown) => {
-  expect(write(read(markdown))).toBe(markdown);
+])('keeps %j, also as a draft', (text) => {
+  const draft = write(read(text));
+  expect(withoutLiteralStarts(draft)).toBe(text);
+  expect(withoutLiteralStarts(write(read(draft)))).toBe(text);
 });
 
 it.each([

@@ -4,8 +4,8 @@ import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import {
   hideLiterals,
   protectLiterals,
+  revealDocument,
   revealLiterals,
-  withoutStandIns,
 } from './literal-characters';
 import { readBlock } from './prompt-blocks';
 import { withoutBrackets } from './prompt-reference';
@@ -18,6 +18,8 @@ export interface PromptMarkdown {
 
 /** A backslash with its sign, and what stands in angle brackets. */
 const LITERALS = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>)/;
+
+const LINE: JSONContent = { type: 'paragraph' };
 
 /** What differs only in these says the same. */
 const comparable = (markdown: string) =>
@@ -81,8 +83,13 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
     /** What would be written otherwise stays as lines of text. */
     read(source) {
       const markdown = withLineFeeds(source);
-      const document = withoutStandIns(manager.parse(hideLiterals(markdown)));
-      return comparable(write(document)) === comparable(markdown) ? document : linesOf(markdown);
+      const hidden = hideLiterals(markdown);
+      const parsed = manager.parse(hidden);
+      const document = hidden === markdown ? parsed : revealDocument(parsed);
+      if (comparable(write(document)) !== comparable(markdown)) return linesOf(markdown);
+      // Whoever goes on behind the text is behind the fence.
+      if (document.content?.at(-1)?.type === 'codeBlock') document.content.push(LINE);
+      return document;
     },
   };
 }

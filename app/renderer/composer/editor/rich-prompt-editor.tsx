@@ -1,21 +1,20 @@
 import { Editor, type EditorOptions } from '@tiptap/core';
-import { type Node as DocumentNode, type Schema, Slice } from '@tiptap/pm/model';
+import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import { bothWays } from '../../kit/both-ways';
 import { whenIdle } from '../../kit/idle-moments';
 import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
 import { beforeLeaving } from '../../services/before-leaving';
+import { beginLine } from './begin-line';
 import { createIdleText, type IdleText } from './idle-text';
+import { paste, selectedText, sliceOf } from './prompt-clipboard';
+import { documentOf, textOf } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
-import { createPromptMarkdown, linesOf, withLineFeeds } from './prompt-markdown';
-import { referenceOf } from './reference-of';
 
-const markdown = createPromptMarkdown(promptEditorExtensions);
 const STRUCTURES = ['listItem', 'blockquote', 'codeBlock', 'heading'];
 
 function isBlank(document: DocumentNode): boolean {
@@ -31,16 +30,6 @@ function isBlank(document: DocumentNode): boolean {
 const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
   childCount === 1 && firstChild?.type.name === 'paragraph' && firstChild.childCount === 0;
 
-function documentOf(schema: Schema, text: string): DocumentNode {
-  try {
-    const document = schema.nodeFromJSON(markdown.read(text));
-    document.check();
-    return document;
-  } catch {
-    return schema.nodeFromJSON(linesOf(text));
-  }
-}
-
 /** In a state of its own: nothing that was written before can come back. */
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
   const doc = documentOf(schema, text);
@@ -54,56 +43,6 @@ function caretPlace({ $from, empty }: Selection): CaretPlace {
     atStart: isFree && $from.pos === 1,
     atEnd: isFree && $from.pos === $from.doc.content.size - 1,
   };
-}
-
-function beginLine(editor: Editor): boolean {
-  const { commands, state } = editor;
-  const { $from } = state.selection;
-  const { parent } = $from;
-  if (parent.type.spec.code) return commands.newlineInCode();
-  // With the line's end the library makes code of it.
-  if (/^```[a-z]*$/.test(parent.textContent)) return false;
-  const around = $from.node(-1)?.type.name;
-  if (around === 'listItem') {
-    return commands.splitListItem('listItem') || commands.liftListItem('listItem');
-  }
-  const endsQuotation = around === 'blockquote' && parent.childCount === 0;
-  return endsQuotation ? commands.liftEmptyBlock() : commands.splitBlock();
-}
-
-/** The fence that ends code stands there already. */
-function endCode(editor: Editor, typed: string): boolean {
-  const { $from, empty } = editor.state.selection;
-  const { parent, parentOffset, pos } = $from;
-  const isAtEnd = parent.type.spec.code && empty && parentOffset === parent.content.size;
-  const [fence] = (isAtEnd && /(?:^|\n)```$/.exec(parent.textContent + typed)) || [];
-  if (!fence) return false;
-  const from = pos - fence.length + typed.length;
-  return editor.chain().deleteRange({ from, to: pos }).exitCode().run();
-}
-
-function paste(editor: Editor, text: string): void {
-  const { state, schema, view } = editor;
-  const { tr } = state;
-  if (editor.isActive('codeBlock') || editor.isActive('code')) {
-    tr.insertText(withLineFeeds(text));
-  } else {
-    const { content } = documentOf(schema, text);
-    // The lines at both ends join those that they come into.
-    const openEnd = (block: DocumentNode | null) => (block?.type.name === 'paragraph' ? 1 : 0);
-    tr.replaceSelection(
-      new Slice(content, openEnd(content.firstChild), openEnd(content.lastChild)),
-    );
-  }
-  view.dispatch(tr.scrollIntoView());
-}
-
-/** Words of one line as they are, and several lines as they are sent. */
-function selectedText({ state: { doc, selection } }: Editor, { content }: Slice): string {
-  const { from, to, $from, $to } = selection;
-  if ($from.sameParent($to))
-    return doc.textBetween(from, to, '\n', (leaf) => referenceOf(leaf).href);
-  return withoutLiteralStarts(markdown.write({ type: 'doc', content: content.toJSON() }));
 }
 
 type FieldProps = Omit<PromptFieldProps, 'ref' | 'defaultText'>;
@@ -133,7 +72,8 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       latest().onKeyDown?.(press, caretPlace(view.state.selection));
       return press.defaultPrevented;
     },
-    handleTextInput: (_, _from, _to, typed) => endCode(editor, typed),
+    // Text that is dropped.
+    clipboardTextParser: (text) => sliceOf(editor.schema, text),
     clipboardTextSerializer: (slice) => selectedText(editor, slice),
     handlePaste(_, event) {
       // The composer took it as a file.
@@ -166,7 +106,7 @@ function createEditor() {
     },
     onUpdate({ editor }) {
       owner?.latest().onBlankChange(isBlank(editor.state.doc));
-      owner?.text.edited(() => markdown.write(editor.getJSON()));
+      owner?.text.edited(() => textOf(editor.getJSON()));
     },
     // What is pressed elsewhere may concern it.
     onBlur: () => void owner?.text.read(),
