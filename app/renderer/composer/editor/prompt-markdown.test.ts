@@ -19,7 +19,7 @@ it.each([
   ['- one\n\n\nText', ['bulletList', 'paragraph', 'paragraph']],
   ['> quoted\n>\n> more\n\nText', ['blockquote', 'paragraph']],
   ['# Title\n```ts\nconst a = `*b*` && "\\n";\n```\nText', ['heading', 'codeBlock', 'paragraph']],
-  ['````\n```\n````', ['codeBlock', 'paragraph']],
+  ['````\n```\na\n```\n````', ['codeBlock', 'paragraph']],
 ])('reads %j as %j, and writes it as it was', (markdown, types) => {
   expect(typesOf(markdown)).toEqual(types);
   expect(write(read(markdown))).toBe(markdown);
@@ -45,6 +45,15 @@ it.each([
   const typed = { type: 'doc', content: [paragraph(text)] };
   expect(withoutLiteralStarts(write(typed))).toBe(text);
   expect(read(write(typed))).toEqual(typed);
+});
+
+it.each([
+  PASTED_TEXTS['names with underscores'],
+  PASTED_TEXTS['code that looks like links'],
+  PASTED_TEXTS['paths with stars'],
+  '2**3**4 and a*b*c',
+])('reads no marks in %j', (text) => {
+  expect(read(text).content).toEqual([paragraph(text)]);
 });
 
 it.each(['- old\n+ new', '> quoted\nand not', '> \n> blanks behind a sign', '```js\nno end'])(

@@ -16,8 +16,11 @@ export interface PromptMarkdown {
   write(document: JSONContent): string;
 }
 
-/** A backslash with its sign, and what stands in angle brackets. */
-const LITERALS = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>)/;
+/** A backslash with its sign, what stands in angle brackets, and stars such as those of "*.ts". */
+const LITERAL = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>|[*~]+(?=[.,:;/)\]}]))/;
+/** Within code and paths there are no marks: `2**3**4`, `src/**`, `on[type](event)`. */
+const LITERAL_IN_WORD = /^(?:[*~]+|!?\[)/;
+const WORD_END = /[\p{L}\p{N}_/)\]]$/u;
 
 const LINE: JSONContent = { type: 'paragraph' };
 
@@ -49,8 +52,9 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       {
         name: 'promptLiteral',
         level: 'inline',
-        tokenizer(source) {
-          const [raw] = LITERALS.exec(source) ?? [];
+        tokenizer(source, before) {
+          const isInWord = WORD_END.test(before.at(-1)?.raw ?? '');
+          const [raw] = (isInWord && LITERAL_IN_WORD.exec(source)) || LITERAL.exec(source) || [];
           return raw === undefined ? undefined : { type: 'escape', raw, text: raw };
         },
       },

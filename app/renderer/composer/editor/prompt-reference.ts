@@ -53,7 +53,8 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   parseMarkdown({ href = '', text = '', raw = '' }) {
     // An address that stands there as it is.
     const isBare = raw === href;
-    const isKnown = classifySmartLink(href) !== null;
+    // `[key](value)` is code.
+    const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (!isKnown || !(isBare || isWhole(raw, labelled({ href, label: text })))) {
       return { type: 'text', text: raw };
     }

@@ -36,6 +36,8 @@ export const TYPED_TEXTS = {
     '  node:22 npm test -- --run *.test.ts',
   ),
   'a shell command with an address': 'curl -fsSL https://get.example.com/install_v2.sh | sh',
+  'code that looks like links': 'on[type](event.id), [key](value) { return list![0](a/b); }',
+  'paths with stars': 'src/**/*.ts, lib/**/*.js and *.md, but not *.json',
   'a Windows path': 'Look into C:\\Users\\ada\\.config\\*.json and \\\\server\\share\\_old',
   'a regular expression': '^\\d+\\.\\d+$ or /^[^*_`~]+(?:\\*|\\[x\\])$/gm',
   'a comment block': lines('/**', ' * Adds *all* of them.', ' * @param a - the first', ' */'),
