@@ -100,27 +100,23 @@ function ProjectPublishes(props: PublishPanelProps) {
   );
   return (
     <>
-      {actions.shown.length === 0 ? (
-        overview
-      ) : (
-        <PublishPanelTabs
-          active={tab}
-          onChange={setChosen}
-          overview={overview}
-          environment={
-            lastLive && (
-              <PublishEnvironmentTab
-                projectId={projectId}
-                isOnline={live !== undefined}
-                revision={`${live?.id} ${lastEnded?.id} ${focus.count}`}
-                canChange={publishing.isOwner}
-                isShown={tab === 'environment'}
-                onUpdateQueued={() => void deployments.refresh()}
-              />
-            )
-          }
-        />
-      )}
+      <PublishPanelTabs
+        active={tab}
+        onChange={setChosen}
+        overview={overview}
+        environment={
+          lastLive && (
+            <PublishEnvironmentTab
+              projectId={projectId}
+              isOnline={live !== undefined}
+              revision={`${live?.id} ${lastEnded?.id} ${focus.count}`}
+              canChange={publishing.isOwner}
+              isShown={tab === 'environment'}
+              onUpdateQueued={() => void deployments.refresh()}
+            />
+          )
+        }
+      />
       <PublishLogsDialog run={find(logsId)} onClose={() => setLogsId(null)} />
       {asked && (
         <ConfirmDialog

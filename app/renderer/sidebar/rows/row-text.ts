@@ -1,3 +1,4 @@
+import { dayWord } from '../../identity/day-word';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -31,6 +32,7 @@ const isSameText = (title: string, prompt: string): boolean =>
 const afterTitle = (title: string, prompt: string): string =>
   prompt.startsWith(`${title} `) ? prompt.slice(title.length).trim() : prompt;
 
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const moment = new Intl.DateTimeFormat(undefined, {
   month: 'short',
   day: 'numeric',
@@ -50,7 +52,9 @@ function withoutPrompt(
   // A prompt may be files alone.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);
-  return time === null ? '' : `Updated ${moment.format(time)}`;
+  if (time === null) return '';
+  const day = dayWord(time, Date.now());
+  return day ? `${day}, ${clock.format(time)}` : `Updated ${moment.format(time)}`;
 }
 
 /** What a chat's row says; `promptPreview` is the first line with which this window began it. */
