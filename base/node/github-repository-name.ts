@@ -1,5 +1,6 @@
 import { githubAddresses } from '../common/github-addresses';
 import { type GitRunOptions, type GitSetting, runGit } from './git';
+import { ifNothing } from './git/git-answers';
 
 /** The start of ssh's short form, "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
@@ -58,6 +59,6 @@ export async function readGitHubOrigin(
   checkout: string,
   options: GitRunOptions = {},
 ): Promise<GitHubOrigin> {
-  const url = await runGit(['remote', 'get-url', 'origin'], checkout, options).catch(() => '');
+  const url = await runGit(['remote', 'get-url', 'origin'], checkout, options).catch(ifNothing(''));
   return { url, repository: parseGitHubRepositoryFullName(url) };
 }

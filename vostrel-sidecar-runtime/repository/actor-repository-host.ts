@@ -1,7 +1,7 @@
 import { isRecord } from '../../base/common/is-record';
 import { hasText } from '../../base/common/non-empty-text';
 import { sendToCloud } from '../../base/node/cloud-request';
-import { resolvedGitPath, runGitCommand } from '../../base/node/git';
+import { GitUnanswered, resolvedGitPath, runGitCommand } from '../../base/node/git';
 import type { RepositoryRuntimeProofResponse } from '../proto/generated/vostrel/local_runtime';
 import type { RepositoryInvocationResult } from './invocation';
 import { answerHelp, runManaged } from './managed/command-line';
@@ -41,13 +41,13 @@ interface Invocation {
 }
 
 const MOST_INVOCATIONS = 2048;
-const GIT_TIMEOUT_MS = 15_000;
 const CLOUD_TIMEOUT_MS = 45_000;
 
 async function runGit(folder: string, args: readonly string[]): Promise<string> {
-  const { code, stdout } = await runGitCommand(args, folder, { timeoutMs: GIT_TIMEOUT_MS });
+  const { code, stdout, spawnError } = await runGitCommand(args, folder);
   if (code === 0) return stdout;
-  throw new Error('The bound checkout could not be read.');
+  const Failure = spawnError ? GitUnanswered : Error;
+  throw new Failure('The bound checkout could not be read.');
 }
 
 function refusalOf(code: unknown): RepositoryFailure {

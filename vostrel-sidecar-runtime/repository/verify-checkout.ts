@@ -1,5 +1,10 @@
 import { realpath } from 'node:fs/promises';
-import { belongsToCheckout, parseWorktrees, readCheckoutFolders } from '../../base/node/git';
+import {
+  belongsToCheckout,
+  ifNothing,
+  parseWorktrees,
+  readCheckoutFolders,
+} from '../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../base/node/github-repository-name';
 import { isOnGitHub, type RepositoryContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
@@ -61,7 +66,7 @@ export async function verifyCheckout(
 
   const remote = await remoteNameOf(context, ask);
   const urlsOf = async (...which: string[]) => {
-    const answer = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(() => '');
+    const answer = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(ifNothing(''));
     return answer.split('\n').filter(Boolean);
   };
   const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);

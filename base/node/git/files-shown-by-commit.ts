@@ -1,7 +1,7 @@
 import type { HidingRule } from '../hidden-file';
 import { leaveOutSecrets } from './leave-out-secrets';
 import { withProjectGitLock } from './project-git-lock';
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, listWithGit } from './run-git';
+import { listWithGit } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
 
@@ -13,8 +13,7 @@ export async function listFilesShownByCommit(
 ): Promise<string[]> {
   // No commit takes these along.
   await withProjectGitLock(root, () => leaveOutSecrets(root));
-  const patient = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
-  const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root, patient);
+  const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
   if (extent === 'staged') {
     const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');
     return staged.filter((path) => hides(path));

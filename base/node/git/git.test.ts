@@ -9,14 +9,13 @@ import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment'
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
-  gitTimeoutForArgs,
   hasImportableGitRepository,
   initializeGitRepository,
+  isAgreed,
   readBranchFile,
   runCommand,
   runGit,
   runGitCommand,
-  runGitMutationCommand,
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
@@ -190,9 +189,7 @@ describe('commands', () => {
     await writeFile(join(folder, '.git'), 'gitdir: /nowhere');
     const words = 'fatal: not a git repository: /nowhere';
     await expect(git('status')).rejects.toThrow(words);
-    for (const run of [runGitCommand, runGitMutationCommand]) {
-      expect((await run(['status'], folder)).stderr.trim()).toBe(words);
-    }
+    expect((await runGitCommand(['status'], folder)).stderr.trim()).toBe(words);
     await rm(join(folder, '.git'));
     const alias = ['-c', 'alias.encoding=!locale charmap || echo "$LC_ALL"', 'encoding'];
     expect((await runGitCommand(alias, folder)).stdout).toMatch(/UTF-8/);
@@ -204,14 +201,6 @@ describe('commands', () => {
     await writeFile(join(folder, 'a.txt'), 'here');
     await git('add', '.');
     expect(await git('grep', '--name-only', 'here')).toBe('a.txt');
-  });
-
-  it.each([
-    [['--no-optional-locks', '-C', '/x', 'status'], 10_000],
-    [['--literal-pathspecs', 'add', 'status'], 60_000],
-    [['rev-parse', 'HEAD'], 5000],
-  ])('have their time by what they do: %s', (args, limit) => {
-    expect(gitTimeoutForArgs(args)).toBe(limit);
   });
 
   it("fail in git's words, at their limit, when cancelled and with too much to say", async () => {
@@ -226,6 +215,11 @@ describe('commands', () => {
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
     await expect(hang({})).rejects.toThrow('more than may be read');
+    // None of this is a no.
+    await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
+    await expect(isAgreed(hang({}))).rejects.toThrow('ended from outside');
+    await writeFile(hanging, '#!/bin/sh\nexit 1');
+    expect(await isAgreed(hang({}))).toBe(false);
   });
 });
 

@@ -7,6 +7,7 @@ export {
 export { removeDeadLock, removeDeadLocks, removeDeadLocksIn } from './dead-locks';
 export { excludeFromGit } from './exclude-from-git';
 export { type CommitExtent, listFilesShownByCommit } from './files-shown-by-commit';
+export { GitUnanswered, ifNothing, isAgreed } from './git-answers';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   commonFolderOf,
@@ -62,17 +63,14 @@ export {
   type CommandOptions,
   type CommandResult,
   describeRunFailure,
+  GIT_TIMEOUT_MS,
   runCommand,
   runGitCommand,
-  runGitMutationCommand,
 } from './run-command';
 export {
   GIT_HOOK_TIMEOUT_MS,
-  GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
-  gitTimeoutForArgs,
   listWithGit,
   runGit,
 } from './run-git';

@@ -1,13 +1,9 @@
 import { canonicalPathKey } from '../canonical-path';
 import { excludeFromGit } from './exclude-from-git';
+import { ifNothing } from './git-answers';
 import { topLevelOf } from './git-folder';
 import { ignoreRuleFor, splitList } from './git-lists';
-import {
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  type GitRunOptions,
-  listWithGit,
-  runGit,
-} from './run-git';
+import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
@@ -18,9 +14,7 @@ const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$
 export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
 
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
-  (
-    await listWithGit([...list, '-z'], root, { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS, ...run })
-  ).filter(isPrivateEnvFile);
+  (await listWithGit([...list, '-z'], root, run)).filter(isPrivateEnvFile);
 
 /** What a merge or the like brings along is in the history of others already. */
 const BRINGING = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
@@ -33,7 +27,7 @@ async function withoutBrought(
 ): Promise<string[]> {
   if (staged.length === 0) return [];
   const listIn = (commit: string) => secretsIn(root, run, 'ls-tree', '-r', '--name-only', commit);
-  const brought = await Promise.all(BRINGING.map((commit) => listIn(commit).catch(() => [])));
+  const brought = await Promise.all(BRINGING.map((commit) => listIn(commit).catch(ifNothing([]))));
   const isBrought = new Set(brought.flat());
   return staged.filter((path) => !isBrought.has(path));
 }

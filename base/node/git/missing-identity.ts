@@ -1,4 +1,5 @@
 import { hasText } from '../../common/non-empty-text';
+import { ifNothing } from './git-answers';
 import { parseGitSettings, settingOf } from './git-lists';
 import { type GitRunOptions, runGit } from './run-git';
 
@@ -11,7 +12,7 @@ export async function findMissingIdentityParts(
 ): Promise<IdentityPart[]> {
   const { env = process.env } = run;
   const read = ['config', '--null', '--get-regexp', '^user\\.(name|email)$'];
-  const settings = parseGitSettings(await runGit(read, folder, run).catch(() => ''));
+  const settings = parseGitSettings(await runGit(read, folder, run).catch(ifNothing('')));
   const name = env.GIT_AUTHOR_NAME ?? settingOf(settings, 'user.name');
   const email = env.GIT_AUTHOR_EMAIL ?? settingOf(settings, 'user.email');
   const known = { name, email };

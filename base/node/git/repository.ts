@@ -6,12 +6,7 @@ import { isMadeForConversation } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { gitFolderOf, hasGitEntry, linkedGitFolder } from './git-folder';
 import { trimAnswer } from './git-lists';
-import {
-  type CommandResult,
-  GIT_PROVISION_TIMEOUT_MS,
-  runGitCommand,
-  runGitMutationCommand,
-} from './run-command';
+import { type CommandResult, runGitCommand } from './run-command';
 
 /**
  * Why nobody can work in a checkout any more; null where that is not so. A worktree loses its repository
@@ -31,8 +26,7 @@ export function lossOfCheckout(folder: string, isWorktree = false): string | nul
 const wordsOf = ({ stderr, spawnError, errorMessage }: CommandResult, otherwise: string) =>
   stderr.trim() || (spawnError && errorMessage) || otherwise;
 
-/** The first git in a folder may take long, on a slow disk or while the computer is busy. */
-const FIRST_LOOK = { timeoutMs: GIT_PROVISION_TIMEOUT_MS, includeErrorMessage: true };
+const FIRST_LOOK = { includeErrorMessage: true };
 
 /** False for a plain folder; fails when its repository cannot be used. */
 export async function hasImportableGitRepository(folder: string): Promise<boolean> {
@@ -62,7 +56,7 @@ async function initializeOnMain(
 /** The answer's code says whether there is a repository now. */
 export async function initializeGitRepository(
   folder: string,
-  run: GitRunner = runGitMutationCommand,
+  run: GitRunner = runGitCommand,
 ): Promise<CommandResult> {
   if (hasGitEntry(folder)) return { code: 0, stdout: '', stderr: '' };
   return initializeOnMain((...args) => run(args, folder));

@@ -25,8 +25,8 @@ export interface CommandOptions {
   encoding?: BufferEncoding;
 }
 
-export const GIT_READ_TIMEOUT_MS = 5000;
-export const GIT_PROVISION_TIMEOUT_MS = 60_000;
+/** On a busy computer or a slow disk, whatever git is asked. Only where a panel waits, less will do. */
+export const GIT_TIMEOUT_MS = 60_000;
 /** People may have to find a key, or to sign in on a page. It counts from the first look, so up to twice. */
 export const ANSWER_MS = 60_000;
 const USUAL_OUTPUT_BYTES = 1024 * 1024;
@@ -59,7 +59,7 @@ export async function runCommand(
   args: readonly string[],
   cwd: string,
   {
-    timeoutMs = GIT_READ_TIMEOUT_MS,
+    timeoutMs = GIT_TIMEOUT_MS,
     maxBuffer = USUAL_OUTPUT_BYTES,
     env,
     stdin,
@@ -90,10 +90,3 @@ export const runGitCommand = (
   cwd: string,
   { gitPath = resolvedGitPath, ...options }: CommandOptions & { gitPath?: string } = {},
 ): Promise<CommandResult> => runCommand(gitPath, args, cwd, options);
-
-export const runGitMutationCommand = (
-  args: readonly string[],
-  cwd: string,
-  gitPath = resolvedGitPath,
-): Promise<CommandResult> =>
-  runCommand(gitPath, args, cwd, { timeoutMs: GIT_PROVISION_TIMEOUT_MS });

@@ -1,10 +1,11 @@
 import { runProgram } from '../run-program';
+import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
 import { splitList, trimAnswer } from './git-lists';
 import { ownGitEnvironment } from './git-settings';
 import { environmentFor } from './network-environment';
 import { explainRefusal } from './refusals';
-import { ANSWER_MS, describeRunFailure } from './run-command';
+import { ANSWER_MS, describeRunFailure, GIT_TIMEOUT_MS } from './run-command';
 
 export interface GitRunOptions {
   /** The whole environment of the child, which then signs itself in. */
@@ -24,40 +25,11 @@ export interface GitRunOptions {
   encoding?: BufferEncoding;
 }
 
-const GIT_FAST_COMMAND_TIMEOUT_MS = 5000;
-export const GIT_INTERACTIVE_STATUS_TIMEOUT_MS = 10_000;
-export const GIT_MUTATION_COMMAND_TIMEOUT_MS = 60_000;
 /** For commands that run the project's own hooks, which may test or install whatever they like. */
 export const GIT_HOOK_TIMEOUT_MS = 10 * 60_000;
 const GIT_COMMAND_MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** For lists of paths and for diffs, which are long in a large project. */
 export const GIT_LIST_MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
-
-const WITH_VALUE = ['-C', '--git-dir', '--work-tree'];
-
-function subcommandOf(args: readonly string[]): string | undefined {
-  for (let place = 0; place < args.length; place += 1) {
-    const word = args[place] ?? '';
-    if (WITH_VALUE.includes(word)) place += 1;
-    else if (!word.startsWith('-')) return word;
-  }
-  return args[0];
-}
-
-/** Calls that put `-c` settings first name their own limit. */
-export function gitTimeoutForArgs(args: readonly string[]): number {
-  switch (subcommandOf(args)) {
-    case 'status':
-    case 'diff':
-      return GIT_INTERACTIVE_STATUS_TIMEOUT_MS;
-    case 'add':
-    case 'commit':
-    case 'push':
-      return GIT_MUTATION_COMMAND_TIMEOUT_MS;
-    default:
-      return GIT_FAST_COMMAND_TIMEOUT_MS;
-  }
-}
 
 /** Such as "remote: Counting objects: 50% (1/2)", which ends where the next one is written over it. */
 const PROGRESS =
@@ -74,7 +46,7 @@ export async function runGit(
   {
     env,
     gitPath = resolvedGitPath,
-    timeoutMs = gitTimeoutForArgs(args),
+    timeoutMs = GIT_TIMEOUT_MS,
     quietMs,
     signal,
     preserveOutput,
@@ -99,16 +71,17 @@ export async function runGit(
     return preserveOutput ? text : trimAnswer(args, text);
   }
   if (result.failure === 'timed-out') {
-    throw new Error(`Git command timed out after ${timeoutMs}ms.`);
+    throw new GitUnanswered(`Git command timed out after ${timeoutMs}ms.`);
   }
   if (result.failure === 'fell-silent' || result.failure === 'unanswered')
-    throw new Error(describeRunFailure('Git', result));
-  if (result.failure === 'cancelled') throw new Error('Git command was cancelled.');
+    throw new GitUnanswered(describeRunFailure('Git', result));
+  if (result.failure === 'cancelled') throw new GitUnanswered('Git command was cancelled.');
   const words = (await explainRefusal(withoutProgress(result.stderr), cwd)).trim();
   if (words && result.failure === 'too-much-output') {
-    throw new Error(`${words}\n[git output truncated]`);
+    throw new GitUnanswered(`${words}\n[git output truncated]`);
   }
-  throw new Error(words || describeRunFailure('Git', result));
+  const Failure = result.failure ? GitUnanswered : Error;
+  throw new Failure(words || describeRunFailure('Git', result));
 }
 
 /** What git lists with `-z`, such as paths, of which a large project has many. */

@@ -1,6 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { GitUnanswered } from './git-answers';
 import { resolvedGitPath } from './git-environment';
 import { splitList } from './git-lists';
 import { type CommandResult, runCommand } from './run-command';
@@ -130,7 +131,8 @@ async function withAttributesOf<Result>(
   merge: (settings: string[]) => Promise<Result>,
 ): Promise<Result> {
   const read = ['cat-file', 'blob', `${commit}:.gitattributes`];
-  const { code, stdout } = await runIn(repository, read);
+  const { code, stdout, spawnError } = await runIn(repository, read);
+  if (spawnError) throw new GitUnanswered('Git could not merge.');
   if (code !== 0 || !IS_ABOUT_MERGES.test(stdout)) return merge([]);
   const folder = await mkdtemp(join(tmpdir(), 'merge-'));
   try {

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { SHOWN_TO_GUESTS } from '../../../base/common/guest-rights';
 import { RULES_FILE } from '../../../base/common/rules-file';
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, isGuestWorktree, runGit } from '../../../base/node/git';
+import { ifNothing, isGuestWorktree, runGit } from '../../../base/node/git';
 import { isInside, resolveInside } from './contained-path';
 import { runtimeGitPath } from './runtime-git-path';
 
@@ -12,11 +12,7 @@ const CALLERS = '_';
 /** Whether git would run the file as one of the repository's own hooks. */
 async function isHookFile(folder: string, path: string): Promise<boolean> {
   const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
-  // On a busy computer, a setting that is slow to read must not pass for a missing one.
-  const configured = await runGit(ask, folder, {
-    gitPath: runtimeGitPath(),
-    timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  }).catch(() => '');
+  const configured = await runGit(ask, folder, { gitPath: runtimeGitPath() }).catch(ifNothing(''));
   if (!configured) return false;
   const place = resolve(folder, configured);
   const hooks = await realpath(place).catch(() => place);

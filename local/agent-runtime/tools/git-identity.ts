@@ -1,17 +1,11 @@
 import { resolve } from 'node:path';
-import {
-  findMissingIdentityParts,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  type IdentityPart,
-} from '../../../base/node/git';
+import { findMissingIdentityParts, type IdentityPart } from '../../../base/node/git';
 
 /** Agents look at the settings, too, and would write a name of their own where there is none. */
 const NEEDS_IDENTITY =
   /\bgit\b[^\n;&|]*\b(?:am|cherry-pick|commit|config|merge|pull|rebase|revert|tag)\b/;
 /** With a value: without one, the command only asks for the setting. */
 const SETS_IDENTITY = /\bconfig\b[^\n;&|]*\buser\.(?:name|email)["']?[ \t]+(?!\d*[<>])[^\s;&|)]/;
-/** On a busy computer, a setting that is slow to read must not pass for a missing one. */
-const PATIENT = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
 const GOES_TO = /(?:\bcd|\bgit\s+-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|)]+))/g;
 
 /**
@@ -28,7 +22,7 @@ export async function findIdentityPartsToAdd(
   );
   const places = [...new Set([folder, ...others])];
   const [here = [], ...there] = await Promise.all(
-    places.map((place) => findMissingIdentityParts(place, PATIENT)),
+    places.map((place) => findMissingIdentityParts(place)),
   );
   return here.filter((part) => there.every((missing) => missing.includes(part)));
 }

@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runCommand, runGit } from '../../../base/node/git';
+import { isAgreed, runGit } from '../../../base/node/git';
 import { removeTree } from '../../../base/node/remove-tree';
-import { HOST_GIT_TIMEOUT_MS, hostGitEnvironment, hostGitPath } from '../git-host/host-git';
+import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -14,8 +14,7 @@ export async function hasCommit(
 ): Promise<boolean> {
   const place = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
-  const options = { timeoutMs: HOST_GIT_TIMEOUT_MS };
-  return (await runCommand(hostGitPath(), args, repository, options)).code === 0;
+  return isAgreed(runGit(args, repository, { gitPath: hostGitPath() }));
 }
 
 /** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */

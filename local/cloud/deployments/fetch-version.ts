@@ -3,23 +3,23 @@ import { copyFile, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
   hasGitEntry,
+  ifNothing,
   listWithGit,
   parseWorktrees,
   runCommand,
   runGit,
 } from '../../../base/node/git';
 import { isThere } from '../../../base/node/is-there';
-import { HOST_GIT_TIMEOUT_MS, hostGitPath } from '../git-host/host-git';
+import { hostGitPath } from '../git-host/host-git';
 import { fetchCommit, hasCommit } from './fetch-commit';
 
-const PATIENT = { timeoutMs: HOST_GIT_TIMEOUT_MS };
 const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
 
 /** A project's folders on this computer, with those of its chats. */
 async function withWorktrees(folders: readonly string[]): Promise<string[]> {
   const listed = folders.filter(hasGitEntry).map(async (folder) => {
     const args = ['worktree', 'list', '--porcelain', '-z'];
-    const list = await runGit(args, folder, { ...PATIENT, preserveOutput: true }).catch(() => '');
+    const list = await runGit(args, folder, { preserveOutput: true }).catch(ifNothing(''));
     return [folder, ...parseWorktrees(list).map(({ path }) => path)];
   });
   return [...new Set((await Promise.all(listed)).flat())].filter(hasGitEntry);
@@ -28,7 +28,7 @@ async function withWorktrees(folders: readonly string[]): Promise<string[]> {
 async function listPointers(version: string): Promise<string[]> {
   const search = async (text: string, ...files: string[]) => {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
-    const found = await runCommand(hostGitPath(), args, version, PATIENT);
+    const found = await runCommand(hostGitPath(), args, version);
     const { code, stdout, stderr, spawnError } = found;
     // 1 stands for nothing found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');
@@ -44,11 +44,7 @@ async function bringLargeFiles(version: string, checkouts: readonly string[]): P
   if (pointers.length === 0) return;
   const stores = await Promise.all(
     checkouts.map(async (folder) =>
-      resolve(
-        folder,
-        await runGit(['rev-parse', '--git-common-dir'], folder, PATIENT),
-        'lfs/objects',
-      ),
+      resolve(folder, await runGit(['rev-parse', '--git-common-dir'], folder), 'lfs/objects'),
     ),
   );
   for (const path of pointers) {
@@ -79,7 +75,7 @@ export async function fetchVersion(
   await fetchCommit(repository, commit, folder, signal);
   const checkouts = await withWorktrees(ownFolders);
   await bringLargeFiles(folder, checkouts);
-  for (const entry of await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], folder, PATIENT)) {
+  for (const entry of await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], folder)) {
     const [, inner = '', path = ''] = /^160000 commit ([0-9a-f]+)\t(.+)$/s.exec(entry) ?? [];
     if (!path) continue;
     const fetched = checkouts.map((checkout) => join(checkout, path)).filter(hasGitEntry);

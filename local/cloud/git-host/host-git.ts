@@ -1,9 +1,6 @@
 import { devNull } from 'node:os';
 import { SETTING } from '../../../base/common/setting-names';
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, withGitSettings } from '../../../base/node/git';
-
-/** Builds keep the computer busy, and an answer that comes late must not pass for none. */
-export const HOST_GIT_TIMEOUT_MS = GIT_MUTATION_COMMAND_TIMEOUT_MS;
+import { withGitSettings } from '../../../base/node/git';
 
 export const hostGitPath = () => process.env[SETTING.gitPath] || 'git';
 

@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { HOST_GIT_TIMEOUT_MS, hostGitEnvironment, hostGitPath } from './host-git';
+import { hostGitEnvironment, hostGitPath } from './host-git';
 
 /**
  * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
@@ -41,7 +41,6 @@ export function createRepositories(folder: string) {
   const hostGit = () => ({
     gitPath: hostGitPath(),
     env: hostGitEnvironment(hooks),
-    timeoutMs: HOST_GIT_TIMEOUT_MS,
   });
 
   return {
@@ -62,7 +61,6 @@ export function createRepositories(folder: string) {
       const env = hostGitEnvironment(hooks);
       const { code, stdout, stderr, spawnError } = await runCommand(hostGitPath(), args, folder, {
         env,
-        timeoutMs: HOST_GIT_TIMEOUT_MS,
       });
       if (code === 0) return stdout.trim();
       if (code === 1 && !spawnError) return null;

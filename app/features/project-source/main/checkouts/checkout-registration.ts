@@ -4,6 +4,7 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 import {
+  GIT_TIMEOUT_MS,
   parseGitSettings,
   parseWorktrees,
   resolvedGitPath,
@@ -21,9 +22,8 @@ import {
   discoverGitHubRepositoryIdentity,
   GithubIdentityError,
 } from './github-identity';
-import { runTool } from './run-tool';
+import { runTool, ToolFailure } from './run-tool';
 
-const TIMEOUT_MS = 10_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 const FACTS = '^(vostrel\\.(managed|repository)|remote\\.origin\\.url)$';
 
@@ -81,9 +81,13 @@ async function readGit(folder: string) {
   const ask = (...args: string[]) =>
     runTool(resolvedGitPath, args, {
       cwd: folder,
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: GIT_TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
-    }).catch(() => '');
+    }).catch((error) => {
+      // It would pass for a folder without a remote, or without a repository.
+      if (error instanceof ToolFailure && error.isTimeout) throw error;
+      return '';
+    });
   const [folders, address, worktrees, listing] = await Promise.all([
     ask('rev-parse', '--show-toplevel', '--git-dir', '--git-common-dir'),
     ask('remote', 'get-url', 'origin'),

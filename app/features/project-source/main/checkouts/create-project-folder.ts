@@ -1,6 +1,6 @@
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { hasGitEntry, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import { hasGitEntry, ifNothing, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { failureOf } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
@@ -35,7 +35,7 @@ async function isUntouched(folder: string): Promise<boolean> {
 }
 
 const canResumeProjectFolder = (folder: string): Promise<boolean> =>
-  withProjectGitLock(folder, () => isUntouched(folder)).catch(() => false);
+  withProjectGitLock(folder, () => isUntouched(folder)).catch(ifNothing(false));
 
 /** Makes the folder, or takes the one that an earlier try has left; "EEXIST" for any other. */
 async function claimFolder(folder: string): Promise<{ isMade: boolean }> {

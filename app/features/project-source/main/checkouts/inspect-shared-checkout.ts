@@ -1,6 +1,6 @@
 import { isAbsolute, join } from 'node:path';
 import { isSameName, type RepositoryName } from '../../../../../base/common/repository-name';
-import { resolvedGitPath } from '../../../../../base/node/git';
+import { GIT_TIMEOUT_MS, resolvedGitPath } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
@@ -12,11 +12,7 @@ import {
   type SharedCheckoutFailure,
   sharedCheckoutFailure,
 } from './shared-checkout-failure';
-import {
-  COMMAND_TIMEOUT_MS,
-  checkSharedProjectRepositoryAccess,
-  MAX_COMMAND_OUTPUT,
-} from './shared-project-access';
+import { checkSharedProjectRepositoryAccess, MAX_COMMAND_OUTPUT } from './shared-project-access';
 
 export type SharedCheckoutAnswer =
   ({ success: true } & SharedProjectCheckout) | SharedCheckoutFailure;
@@ -43,7 +39,7 @@ async function assertWhole(folder: string, marker: string, isComplete: boolean):
   const git = (...args: string[]) =>
     runTool(resolvedGitPath, args, {
       cwd: folder,
-      timeoutMs: COMMAND_TIMEOUT_MS,
+      timeoutMs: GIT_TIMEOUT_MS,
       maxOutputBytes: MAX_COMMAND_OUTPUT,
     });
   if (!/^(?:[\da-f]{40}|[\da-f]{64})$/i.test(await git('rev-parse', '--verify', 'HEAD^{commit}'))) {

@@ -94,7 +94,7 @@ export async function gatherCustodyProbe(
     ghAccount,
     gitIdentityConfigured: hasApp || Boolean(setting('user.name') && setting('user.email')),
     gitDir,
-    repositoryUnreadable: gitDir === null && !isPlainFolder,
+    repositoryUnreadable: listing.spawnError !== undefined || (gitDir === null && !isPlainFolder),
     originRemoteUrl,
     existingGitHubRepo,
     isManagedCheckout,

@@ -1,5 +1,10 @@
 import { isManagedRepository } from 'vostrel-sidecar-runtime/repository/managed/actions';
-import { parseGitSettings, readBranchFile, settingOf } from '../../../../../base/node/git';
+import {
+  ifNothing,
+  parseGitSettings,
+  readBranchFile,
+  settingOf,
+} from '../../../../../base/node/git';
 import { branchNameOf } from '../workspace/branch-names';
 import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
 
@@ -20,7 +25,7 @@ export async function readManagedCheckout(
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {
   const read = ['config', '--null', '--get-regexp', FACTS];
-  const settings = parseGitSettings(await managedGit(root, read).catch(() => ''));
+  const settings = parseGitSettings(await managedGit(root, read).catch(ifNothing('')));
   const repository = settingOf(settings, 'vostrel.repository');
   // Without one it is to be set up anew: its project was removed, or it comes from a backup.
   if (settingOf(settings, 'vostrel.managed') !== 'true' || !repository) return null;

@@ -1,5 +1,10 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { type GitSetting, runGitCommand, settingOf } from '../../../../../base/node/git';
+import {
+  type GitSetting,
+  GitUnanswered,
+  runGitCommand,
+  settingOf,
+} from '../../../../../base/node/git';
 
 /** Where Vostrel itself keeps the checkout's code. */
 export interface PinnedRemote {
@@ -8,16 +13,14 @@ export interface PinnedRemote {
   url: string;
 }
 
-const MANAGED_GIT_TIMEOUT_MS = 60_000;
-
 /** Git in a checkout that Vostrel keeps; what it printed. */
 export async function managedGit(root: string, args: readonly string[]): Promise<string> {
-  const { code, stdout, stderr } = await runGitCommand(args, root, {
-    timeoutMs: MANAGED_GIT_TIMEOUT_MS,
+  const { code, stdout, stderr, spawnError } = await runGitCommand(args, root, {
     env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
   });
   if (code === 0) return stdout.trim();
-  throw new Error(stderr.trim() || 'Managed Git operation failed.');
+  const Failure = spawnError ? GitUnanswered : Error;
+  throw new Failure(stderr.trim() || 'Managed Git operation failed.');
 }
 
 const isSameUrl = (one: string, other: string) => sameRemote(one, other, { exactPath: true });

@@ -4,6 +4,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import {
   hasGitEntry,
+  ifNothing,
   lossOfCheckout,
   runGit,
   withProjectGitLock,
@@ -86,7 +87,7 @@ export class ProjectBackups {
       // The first backup of a project is asked for where it is open, and may not have ended yet.
       await service.isAtRest(projectId);
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
-      if ((await runGit(isBackedUp, path).catch(() => '')) !== 'true') return;
+      if ((await runGit(isBackedUp, path).catch(ifNothing(''))) !== 'true') return;
       await this.backUp(projectId, path, conversationId);
     } catch (error) {
       console.error(`[custody] the work of ${conversationId} could not be backed up:`, error);

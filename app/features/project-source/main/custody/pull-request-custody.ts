@@ -1,5 +1,5 @@
 import { sameRemote } from '../../../../../base/common/forge-remote';
-import { parseGitSettings, runGit, settingOf } from '../../../../../base/node/git';
+import { ifNothing, parseGitSettings, runGit, settingOf } from '../../../../../base/node/git';
 import {
   originAmong,
   parseGitHubRepositoryFullName,
@@ -16,7 +16,7 @@ const FACTS = '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.
 
 export async function findPullRequestCustody(checkout: string): Promise<PullRequestCustody> {
   const read = ['config', '--null', '--get-regexp', FACTS];
-  const listing = await runGit(read, checkout, { preserveOutput: true }).catch(() => '');
+  const listing = await runGit(read, checkout, { preserveOutput: true }).catch(ifNothing(''));
   const settings = parseGitSettings(listing);
   const setting = (key: string) => settingOf(settings, key);
   const origin = setting('remote.origin.url');

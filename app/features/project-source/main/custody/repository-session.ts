@@ -5,7 +5,7 @@ import type {
 } from 'vostrel-sidecar-runtime/repository/repository-application';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout';
-import { runGitCommand } from '../../../../../base/node/git';
+import { GIT_TIMEOUT_MS, GitUnanswered, runGitCommand } from '../../../../../base/node/git';
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
   doubtRepositoryApplication,
@@ -27,7 +27,6 @@ export interface RepositorySessionOptions extends GitHubBackend {
 }
 
 const SESSION_LIFETIME_MS = 300_000;
-const GIT_TIMEOUT_MS = 15_000;
 
 /** Git as long as the host operation still has time. */
 const gitWithin =
@@ -37,10 +36,11 @@ const gitWithin =
     signal?.throwIfAborted();
     const timeLeft = signal && scope?.deadline ? scope.deadline.getTime() - Date.now() : Infinity;
     const timeoutMs = Math.max(1, Math.min(GIT_TIMEOUT_MS, timeLeft));
-    const { code, stdout, stderr } = await runGitCommand(args, folder, { timeoutMs });
+    const { code, stdout, stderr, spawnError } = await runGitCommand(args, folder, { timeoutMs });
     signal?.throwIfAborted();
-    if (code !== 0) throw new Error(stderr.trim() || 'Git did not complete.');
-    return stdout;
+    if (code === 0) return stdout;
+    const Failure = spawnError ? GitUnanswered : Error;
+    throw new Failure(stderr.trim() || 'Git did not complete.');
   };
 
 /** Without an App, or for a repository that it does not reach, the other ways to sign in have to do. */

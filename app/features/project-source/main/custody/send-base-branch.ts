@@ -1,6 +1,11 @@
 import { messageOf } from '../../../../../base/common/message-of';
-import { succeeds } from '../../../../../base/common/succeeds';
-import { GIT_HOOK_TIMEOUT_MS, runGit, withoutGitHooks } from '../../../../../base/node/git';
+import {
+  GIT_HOOK_TIMEOUT_MS,
+  ifNothing,
+  isAgreed,
+  runGit,
+  withoutGitHooks,
+} from '../../../../../base/node/git';
 import { followRemote } from '../publishing/managed-remote';
 import { isReadAddressKept } from '../publishing/push';
 import { HAS_NEWER_COMMITS } from '../publishing/push-failure';
@@ -20,7 +25,9 @@ export async function sendBaseBranch(
   isSecondTry = false,
 ): Promise<boolean> {
   const ref = `refs/heads/${base}`;
-  const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(() => '');
+  const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(
+    ifNothing(''),
+  );
   if (!local) return true;
   const ask = (args: readonly string[]) => managedGit(root, args);
   await followRemote(ask, remote.name, base);
@@ -29,7 +36,7 @@ export async function sendBaseBranch(
   if (there) {
     const known = await fetchPinnedGitBranch(root, remote, base, { returnCommit: true });
     const contains = (whole: string, part: string) =>
-      succeeds(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
+      isAgreed(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
     if (await contains(known, local)) return true;
     if (!(await contains(local, known))) return false;
   }

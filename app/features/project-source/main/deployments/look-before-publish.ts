@@ -1,7 +1,9 @@
-import { succeeds } from '../../../../../base/common/succeeds';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
   hasGitEntry,
+  ifNothing,
+  isAgreed,
   isIgnoredByGit,
   isMadeForConversation,
   isPrivateEnvFile,
@@ -30,13 +32,17 @@ function filesOfWorkspace(folder: string): ProjectFiles {
 }
 
 function filesOfBranch(folder: string, branch: string): ProjectFiles {
-  const read = (path: string) =>
-    runGit(['cat-file', 'blob', `refs/heads/${branch}:${path}`], folder).catch(() => null);
-  const names = (path: string) =>
-    listWithGit(['ls-tree', '-z', '--name-only', `refs/heads/${branch}:${path}`], folder).catch(
-      () => [],
-    );
-  return { read, names, has: async (path) => (await read(path)) !== null };
+  const nameOf = (path: string) => `refs/heads/${branch}:${path}`;
+  return {
+    read: (path) =>
+      runGit(['cat-file', 'blob', nameOf(path)], folder, {
+        // Lock files can be long.
+        maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+      }).catch(ifNothing(null)),
+    names: (path) =>
+      listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(ifNothing([])),
+    has: (path) => isAgreed(runGit(['cat-file', '-e', nameOf(path)], folder)),
+  };
 }
 
 /**
@@ -70,7 +76,7 @@ export async function assertMakesApp(workspace: string): Promise<boolean> {
 async function listOpenChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
-  const isKept = (path: string) => succeeds(runGit(['cat-file', '-e', `HEAD:${path}`], workspace));
+  const isKept = (path: string) => isAgreed(runGit(['cat-file', '-e', `HEAD:${path}`], workspace));
   const kept = await Promise.all(
     changedFiles.map((path) => !isPrivateEnvFile(path) || isKept(path)),
   );

@@ -1,7 +1,7 @@
-import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  ifNothing,
+  isAgreed,
   isolatedFromInheritedRepository,
   mergeTrees,
   repositoryOf,
@@ -42,16 +42,15 @@ export interface Promotion {
 }
 
 const NOWHERE = '';
-const READ = { timeoutMs: 30_000 };
 
 /** The commits of one promotion; nothing that is checked out is ever touched. */
 class Merging {
   constructor(private readonly promotion: Promotion) {}
 
-  ask = (...args: string[]) => runGit(args, this.promotion.root, READ).catch(() => NOWHERE);
+  ask = (...args: string[]) => runGit(args, this.promotion.root).catch(ifNothing(NOWHERE));
 
   contains = (commit: string, other: string) =>
-    succeeds(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root, READ));
+    isAgreed(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
 
   /** One commit with both; null when they change the same in different ways. */
   async combine(
@@ -79,8 +78,7 @@ class Merging {
 
 const readRemoteBranch = async ({ root, remote, branch, env, signal }: Promotion) => {
   const list = ['ls-remote', '--heads', '--', remote.url, `refs/heads/${branch}`];
-  const options = { env, signal, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
-  return (await runGit(list, root, options)).split(/\s/)[0] ?? NOWHERE;
+  return (await runGit(list, root, { env, signal })).split(/\s/)[0] ?? NOWHERE;
 };
 
 async function fetchBranch(promotion: Promotion): Promise<string> {

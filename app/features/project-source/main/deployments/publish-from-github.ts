@@ -1,10 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
-import {
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  runGit,
-  withProjectGitLock,
-} from '../../../../../base/node/git';
+import { ifNothing, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
@@ -36,8 +32,7 @@ async function findDeploymentBranch(
   { remoteUrl, remoteName }: GithubPublishState,
   env: NodeJS.ProcessEnv,
 ): Promise<string> {
-  const ask = (...args: string[]) =>
-    runGit(args, root, { env, timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS }).catch(() => '');
+  const ask = (...args: string[]) => runGit(args, root, { env }).catch(ifNothing(''));
   const refs = TRUNKS.map((name) => `refs/heads/${name}`);
   const lines = (await ask('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs)).split('\n');
   const isListed = (pattern: RegExp) => lines.some((line) => pattern.test(line));

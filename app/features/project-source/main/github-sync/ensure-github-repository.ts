@@ -4,8 +4,12 @@ import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
-import { succeeds } from '../../../../../base/common/succeeds';
-import { resolvedGitPath, runGit, withProjectGitLock } from '../../../../../base/node/git';
+import {
+  isAgreed,
+  resolvedGitPath,
+  runGit,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import { isManaged } from '../checkouts/github-connection';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import {
@@ -82,7 +86,7 @@ class RepositorySetup {
   private gh = (...args: string[]) =>
     runGithubCommand(args, this.root, { env: this.env, signal: this.options.signal });
 
-  private hasOrigin = () => succeeds(this.git('remote', 'get-url', 'origin'));
+  private hasOrigin = () => isAgreed(this.git('remote', 'get-url', 'origin'));
 
   async run(): Promise<GitHubRepositoryTarget | null> {
     const { assertCurrent, commands, knownRepository: known, repositoryName } = this.options;

@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
 import {
+  ifNothing,
   initializeGitRepository,
   resolvedGitPath,
   runGit,
@@ -65,7 +66,9 @@ async function pushFirst(
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const git = (...args: string[]) => runGit(args, folder);
-  const urls = await git('remote', 'get-url', '--push', '--all', 'origin').catch(() => '');
+  const ask = git('remote', 'get-url', '--push', '--all', 'origin').catch(ifNothing(''));
+  const urls = await ask.catch(() => null);
+  if (urls === null) return NOT_PUSHED;
   const isThere = (url: string) => isSameName(parseGitHubRepositoryFullName(url) ?? '', fullName);
   if (!urls.split('\n').every(isThere)) {
     return "The repository was created, but your commits were not pushed because this folder's Git settings send pushes somewhere else.";

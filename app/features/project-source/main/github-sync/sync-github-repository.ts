@@ -3,6 +3,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
 import {
   GIT_HOOK_TIMEOUT_MS,
+  ifNothing,
   isMadeForConversation,
   resolvedGitPath,
   runGit,
@@ -189,7 +190,7 @@ async function pushTrunkFirst(
   const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, run);
   const find = (name: string) =>
-    git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(() => '');
+    git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(ifNothing(''));
   for (const trunk of TRUNKS) {
     if (!(await find(trunk))) continue;
     if (await git('ls-remote', '--heads', remoteUrl)) return;

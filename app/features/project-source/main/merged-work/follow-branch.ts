@@ -26,7 +26,8 @@ export const fastForward: MoveForward = async (root, commit) => {
   await assertStagedFilesStay(root, commit);
   // Set aside and brought back, the user's changes could end as conflicts.
   const settings = ['-c', 'merge.autoStash=false'];
-  const flags = ['--ff-only', '--no-edit', '--no-overwrite-ignore'];
+  // Quiet: the list of what comes can be longer than what may be read.
+  const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit([...settings, 'merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
 };
 

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { lstat, rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { gitFolderOf, listWithGit, runGit } from '../../../../../base/node/git';
+import { gitFolderOf, isAgreed, listWithGit, runGit } from '../../../../../base/node/git';
 import { removeTree } from '../../../../../base/node/remove-tree';
 import { readHead } from '../workspace/worktrees/take-over-state';
 
@@ -12,7 +12,7 @@ const SUBMODULE = ':160000';
 /** The submodules that a commit has no more, with the commits that they are to be at now. */
 async function listFormer(root: string, commit: string) {
   // What the checkout has beyond that commit stays.
-  const isBehind = succeeds(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+  const isBehind = isAgreed(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
   if (!(await isBehind)) return [];
   const range = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z', 'HEAD', commit];
   const fields = await listWithGit(['diff-tree', '-r', ...range, '--'], root);

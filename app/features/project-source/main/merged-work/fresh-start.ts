@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameName } from '../../../../../base/common/repository-name';
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, listWithGit, runGit } from '../../../../../base/node/git';
+import { listWithGit, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
@@ -81,17 +81,15 @@ function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRem
   throw new Error('The linked PR repository could not be verified.');
 }
 
-const PATIENT = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
-
 const gitIn =
   ({ path }: Checkout) =>
   (...args: string[]) =>
-    runGit(args, path, PATIENT);
+    runGit(args, path);
 
 /** Whether nothing of the chat lies open there. Of the user's own files nobody else has done anything. */
 async function isClean({ path }: Checkout): Promise<boolean> {
   const status = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all'];
-  const changes = await listWithGit(['--no-optional-locks', ...status], path, PATIENT);
+  const changes = await listWithGit(['--no-optional-locks', ...status], path);
   if (changes.length === 0) return true;
   const own = new Set([...(await listOwnFiles(path)).keys()].map(readablePath));
   return changes.every((record) => own.has(record.slice(3)));
@@ -128,7 +126,7 @@ async function fetchBase(
   } catch (error) {
     const isGone = /couldn't find remote ref/.test(messageOf(error));
     if (!isGone) throw error;
-    const git = (args: readonly string[]) => runGit(args, checkout.path, PATIENT);
+    const git = (args: readonly string[]) => runGit(args, checkout.path);
     const successor = await findSuccessor(checkout.path, git, baseBranch);
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;

@@ -1,6 +1,7 @@
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
+  isAgreed,
   isKnownNewest,
   mergeTrees,
   repositoryOf,
@@ -30,7 +31,7 @@ async function join(
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const contains = (commit: string, other: string) =>
-    succeeds(git('merge-base', '--is-ancestor', other, commit));
+    isAgreed(git('merge-base', '--is-ancestor', other, commit));
   const tip = await git('rev-parse', 'HEAD');
   const known = await headOfMerged(root, remote, pullRequest);
   if (!known || (await contains(known, tip))) return;

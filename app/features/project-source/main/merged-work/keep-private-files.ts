@@ -1,8 +1,7 @@
 import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
-import { succeeds } from '../../../../../base/common/succeeds';
-import { listWithGit, runGit } from '../../../../../base/node/git';
+import { isIgnoredByGit, listWithGit } from '../../../../../base/node/git';
 
 interface PrivateFile {
   name: string;
@@ -19,7 +18,7 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
 
 async function putBack(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
   // Whoever only deleted the file wants it gone. This fails behind a link, too.
-  const isIgnored = await succeeds(runGit(['check-ignore', '--quiet', '--', name], root));
+  const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
   const path = join(root, name);
   await mkdir(dirname(path), { recursive: true });

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { useInstalledGit } from '../../../../../base/node/git/installed-git-fixture';
 import { ageLock, beginCommit } from '../../../../../base/node/git/open-commit-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
@@ -243,4 +244,22 @@ it.each([
   await git('rm', '--quiet', '--cached', 'inner', '.gitmodules');
   await git('commit', '--quiet', '-m', 'Without');
   await git('push', '--quiet', 'origin', 'main');
+});
+
+it('follows later where git gives no answer, which would pass for commits of its own', async () => {
+  await noteDueUpdate(folder, 'main');
+  await git('fetch', '--quiet');
+  const newest = await git('rev-parse', 'origin/main');
+  const [tool, isHeld] = [join(project.folder, 'held'), join(project.folder, 'is-held')];
+  const script = `#!/bin/sh\n[ "$1" = merge-base ] && [ -e '${isHeld}' ] && kill -9 $$\nexec git "$@"\n`;
+  await writeFile(tool, script, { mode: 0o755 });
+  await writeFile(isHeld, '');
+  await useInstalledGit(project.folder, tool);
+  expect(tellOfMerge('Merged PR #7.', await update())).toBe(
+    'Merged PR #7. Your project folder was not updated: git gave no answer there. It follows when your next chat begins.',
+  );
+  expect(await head()).toBe(first);
+  await rm(isHeld);
+  await followDueMerges(folder, () => {});
+  expect(await head()).toBe(newest);
 });

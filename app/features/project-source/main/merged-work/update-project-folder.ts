@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
-import { succeeds } from '../../../../../base/common/succeeds';
 import {
   findOpenOperation,
+  GitUnanswered,
   indexLockOf,
+  isAgreed,
   lockHolder,
   runGit,
   withProjectGitLock,
@@ -29,7 +30,11 @@ type ProjectFolderUpdate =
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
-  succeeds(runGit(['merge-base', '--is-ancestor', other, commit], root));
+  isAgreed(runGit(['merge-base', '--is-ancestor', other, commit], root));
+
+/** Whether the same may work later: git was ended, or could not write. */
+const isOpen = (error: unknown): boolean =>
+  error instanceof GitUnanswered || isCutShort(messageOf(error));
 
 /** Brings the branch that is checked out to the merged commit. Answers the user's files that it replaces. */
 async function moveForward(folder: string, commit: string): Promise<string> {
@@ -38,7 +43,7 @@ async function moveForward(folder: string, commit: string): Promise<string> {
   return fastForward(folder, commit).then(
     () => '',
     async (error) => {
-      if (!isCutShort(messageOf(error))) return replaceCarriedFiles(folder, commit);
+      if (!isOpen(error)) return replaceCarriedFiles(folder, commit);
       await takeBackWritten(folder, commit, messageOf(error));
       throw error;
     },
@@ -84,7 +89,7 @@ export async function updateProjectFolder(
       await followBranch(repoRoot, remote, branch, async (root, commit) => {
         wayOn = `Commit your changes there, then ${merge}.`;
         replaced = await moveForward(root, commit).catch(async (error) => {
-          if (!isCutShort(messageOf(error))) await settleDueUpdate(root, branch);
+          if (!isOpen(error)) await settleDueUpdate(root, branch);
           throw error;
         });
         await settleDueUpdate(root, branch);
@@ -107,6 +112,10 @@ export async function updateProjectFolder(
     if (isAboutFullDisk(words)) {
       wayOn = 'Free some space, and it follows when your next chat begins.';
       return { isUpdated: false, reason: 'the disk is full.', wayOn };
+    }
+    if (error instanceof GitUnanswered) {
+      wayOn = 'It follows when your next chat begins.';
+      return { isUpdated: false, reason: 'git gave no answer there.', wayOn };
     }
     const [, held, why = ''] = HELD_FILE.exec(words) ?? [];
     if (held) {

@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  ifNothing,
   readBranchFile,
   runGit,
   splitList,
@@ -13,7 +14,6 @@ import {
 } from '../../../../../base/node/git';
 import { refusalOfInnerRepository } from './inner-repository';
 
-const READ_TIMEOUT_MS = 60_000;
 const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
 
@@ -41,11 +41,10 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
   const git = (...args: string[]) =>
     runGit(args, root, {
       preserveOutput: true,
-      timeoutMs: READ_TIMEOUT_MS,
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       encoding: 'latin1',
     });
-  const orNothing = (answer: Promise<string>) => answer.catch(() => '');
+  const orNothing = (answer: Promise<string>) => answer.catch(ifNothing(''));
   const written = await readBranchFile(root);
   const [index, deleted, changed, others, head, branch] = await Promise.all([
     git('ls-files', '--stage', '-z'),

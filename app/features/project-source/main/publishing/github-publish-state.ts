@@ -1,4 +1,4 @@
-import { type GitRunOptions, runGit } from '../../../../../base/node/git';
+import { type GitRunOptions, ifNothing, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 
 /** Which commit of which branch is to be on GitHub. */
@@ -32,20 +32,19 @@ interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   withoutSubmoduleFiles?: boolean;
 }
 
-const TIMEOUT_MS = 30_000;
 /** The branches from which a project is deployed. */
 export const TRUNKS = ['main', 'master'];
 const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
 
 type Git = (...args: string[]) => Promise<string>;
-const ask = (git: Git, ...args: string[]) => git(...args).catch(() => '');
+const ask = (git: Git, ...args: string[]) => git(...args).catch(ifNothing(''));
 
 export async function assertCleanWorkspace(
   root: string,
   gitPath?: string,
   withoutSubmoduleFiles = false,
 ): Promise<void> {
-  const git: Git = (...args) => runGit(args, root, { gitPath, timeoutMs: TIMEOUT_MS });
+  const git: Git = (...args) => runGit(args, root, { gitPath });
   if (await git('diff', '--name-only', '--diff-filter=U')) {
     throw new Error('File conflicts must be resolved before publishing.');
   }
@@ -102,7 +101,7 @@ export async function resolveGithubPublishState(
   options: StateOptions = {},
 ): Promise<GithubPublishState> {
   const { allowUnpushed, gitPath } = options;
-  const git: Git = (...args) => runGit(args, root, { gitPath, timeoutMs: TIMEOUT_MS });
+  const git: Git = (...args) => runGit(args, root, { gitPath });
   if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') {
     throw new Error('Publishing requires a Git workspace. Initialize Git and try again.');
   }

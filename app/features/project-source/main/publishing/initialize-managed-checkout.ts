@@ -2,7 +2,6 @@ import { readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
-import { succeeds } from '../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
   ensureProjectGitRepository,
@@ -10,6 +9,8 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   hasGitEntry,
+  ifNothing,
+  isAgreed,
   readBranchFile,
   resolvedGitPath,
   runGit,
@@ -46,7 +47,6 @@ export class UserHistoryError extends Error {
   }
 }
 
-const TIMEOUT_MS = 30_000;
 const MAIN = 'refs/heads/main';
 /** Whatever the user has set: submodules have homes of their own. */
 const ALONE = ['--quiet', '--no-recurse-submodules'];
@@ -58,9 +58,9 @@ const AS_VOSTREL = Object.entries(SETUP_IDENTITY).flatMap(([part, value]) => [
 
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
-const ask = (git: Git, ...args: string[]) => git(args).catch(() => '');
+const ask = (git: Git, ...args: string[]) => git(args).catch(ifNothing(''));
 const isAncestor = (git: Git, one: string, other: string) =>
-  succeeds(git(['merge-base', '--is-ancestor', one, other]));
+  isAgreed(git(['merge-base', '--is-ancestor', one, other]));
 const headOf = (git: Git) => ask(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
@@ -77,7 +77,7 @@ async function moveMain(git: Git, commit: string, before: string): Promise<void>
     throw error;
   }
   if (!before) await git(['symbolic-ref', 'HEAD', MAIN]);
-  await ask(git, 'update-index', '-q', '--refresh');
+  await git(['update-index', '-q', '--refresh']).catch(() => {});
 }
 
 /** Whether a branch has nothing but what earlier tries of this setup have put there. */
@@ -144,12 +144,12 @@ async function mergeHostMain(git: Git, main: string, remote: string, url: string
   if (!there || there === main || (await isAncestor(git, there, main))) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
   await git(['fetch', ...ALONE, '--no-tags', url, target], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  const isRelated = await succeeds(git(['merge-base', there, main]));
+  const isRelated = await isAgreed(git(['merge-base', there, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
     await git([...AS_VOSTREL, 'merge', '--ff', '--no-edit', ...flags, there]);
   } catch (error) {
-    await ask(git, 'merge', '--abort');
+    await git(['merge', '--abort']).catch(() => {});
     throw error;
   }
   return headOf(git);
@@ -267,7 +267,6 @@ export async function initializeManagedCheckout(checkout: ManagedCheckout): Prom
   const git: Git = (args, options) =>
     runGit(args, root, {
       gitPath: checkout.gitPath ?? resolvedGitPath,
-      timeoutMs: TIMEOUT_MS,
       ...options,
     });
   return withoutGitHooks(async () => {

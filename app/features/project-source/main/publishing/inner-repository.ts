@@ -6,10 +6,10 @@ import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   commonFolderOf,
   excludeFromGit,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
   gitFolderOf,
   hasGitEntry,
+  ifNothing,
   ignoreRuleFor,
   listWithGit,
   parseGitSettings,
@@ -30,7 +30,7 @@ export async function listSubmodules(root: string, run: GitRunOptions = {}): Pro
     '--get-regexp',
     '^submodule\\..*\\.path$',
   ];
-  const listing = await runGit(ask, root, { ...run, preserveOutput: true }).catch(() => '');
+  const listing = await runGit(ask, root, { ...run, preserveOutput: true }).catch(ifNothing(''));
   return parseGitSettings(listing).map(({ value }) => value);
 }
 
@@ -106,13 +106,12 @@ export async function findInnerRepository(
   run: GitRunOptions,
   stagedOnly = false,
 ): Promise<string | null> {
-  const patient = { ...run, timeoutMs: run.timeoutMs ?? GIT_MUTATION_COMMAND_TIMEOUT_MS };
   await forgetFormerWorktrees(root);
-  const pointers = await listNewPointers(root, patient);
-  const submodules = pointers.length > 0 ? await listSubmodules(root, patient) : [];
+  const pointers = await listNewPointers(root, run);
+  const submodules = pointers.length > 0 ? await listSubmodules(root, run) : [];
   const others = stagedOnly
     ? []
-    : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, patient);
+    : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
   const unknown = pointers.filter((path) => !submodules.includes(path));
   const inner = others.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1));
   for (const path of [...unknown, ...inner]) {
@@ -120,7 +119,7 @@ export async function findInnerRepository(
     // What is done there has a branch of its own.
     await excludeFromGit(root, rulesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
-    if (unknown.includes(path)) await runGit(unstage, root, patient);
+    if (unknown.includes(path)) await runGit(unstage, root, run);
   }
   return null;
 }

@@ -1,4 +1,4 @@
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, listWithGit } from '../../../../../base/node/git';
+import { listWithGit } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 
@@ -13,8 +13,7 @@ const kept = new Map<string, KeptMessage>();
 
 /** The names of all that a commit would hold. */
 async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[]> {
-  const patient = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
-  const list = (...args: string[]) => listWithGit([...args, '-z'], checkout, patient);
+  const list = (...args: string[]) => listWithGit([...args, '-z'], checkout);
   if (stagedOnly) return list('diff', '--cached', '--no-renames', '--name-only');
   const status = ['--no-optional-locks', 'status', '--porcelain', '--no-renames'];
   const records = await list(...status, '--untracked-files=all');

@@ -1,6 +1,7 @@
 import { forgeRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
 import {
   type GitSetting,
+  ifNothing,
   parseGitSettings,
   resolvedGitPath,
   runGit,
@@ -123,7 +124,7 @@ export async function followRemote(
   remote: string,
   branch: string,
 ): Promise<void> {
-  if (await git(['config', '--get', `branch.${branch}.remote`]).catch(() => '')) return;
+  if (await git(['config', '--get', `branch.${branch}.remote`]).catch(ifNothing(''))) return;
   await git(['config', `branch.${branch}.merge`, `refs/heads/${branch}`]);
   await git(['config', `branch.${branch}.remote`, remote]);
 }

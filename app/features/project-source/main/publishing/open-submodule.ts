@@ -1,19 +1,11 @@
-import {
-  GIT_LIST_MAX_OUTPUT_BYTES,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  resolvedGitPath,
-  runGit,
-} from '../../../../../base/node/git';
+import { GIT_LIST_MAX_OUTPUT_BYTES, resolvedGitPath, runGit } from '../../../../../base/node/git';
 
 /** A submodule with files that are new or changed, in the long form of git's status. */
 const OPEN_SUBMODULE = /^1 \S+ S.(?:M.|.U) (?:\S+ ){5}(.+)$/m;
 
 /** Fails where a submodule has changes of its own, which no commit around it can take. */
 export async function assertNoOpenSubmodule(root: string, gitPath = resolvedGitPath) {
-  const limits = {
-    ...{ gitPath, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES },
-    timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  };
+  const limits = { gitPath, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const status = await runGit(['--no-optional-locks', 'status', '--porcelain=v2'], root, limits);
   const submodule = OPEN_SUBMODULE.exec(status)?.[1];
   if (!submodule) return;

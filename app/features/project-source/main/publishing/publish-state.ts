@@ -1,7 +1,6 @@
 import {
-  GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
+  GIT_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
 } from '../../../../../base/node/git';
@@ -43,6 +42,9 @@ export function parsePorcelainV2Status(output: string): GitPublishState {
   };
 }
 
+/** For a panel, which waits for it. */
+const PANEL_TIMEOUT_MS = 10_000;
+
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
   /** What is not committed in a submodule is no change of the checkout. */
   withoutSubmoduleFiles?: boolean;
@@ -54,7 +56,7 @@ export async function readGitPublishState(
   {
     gitPath,
     signal,
-    timeoutMs = GIT_INTERACTIVE_STATUS_TIMEOUT_MS,
+    timeoutMs = PANEL_TIMEOUT_MS,
     withoutSubmoduleFiles = false,
   }: StateReadOptions = {},
 ): Promise<GitPublishState> {
@@ -77,5 +79,5 @@ export async function readGitPublishState(
 /** The publish state for whoever commits or sends it: in a large project git may need longer than a panel waits. */
 export const readStateForCommit = (
   checkout: string,
-  { timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS, ...options }: StateReadOptions = {},
+  { timeoutMs = GIT_TIMEOUT_MS, ...options }: StateReadOptions = {},
 ): Promise<GitPublishState> => readGitPublishState(checkout, { ...options, timeoutMs });

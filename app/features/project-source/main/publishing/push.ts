@@ -3,8 +3,8 @@ import {
   environmentFor,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  ifNothing,
   parseGitSettings,
   resolvedGitPath,
   runGit,
@@ -203,8 +203,7 @@ export async function pushGitBranch(
   checkout: string,
   options: GitPushOptions = {},
 ): Promise<GitPushResult> {
-  const { env, gitPath, signal, target } = options;
-  const timeoutMs = options.timeoutMs ?? GIT_MUTATION_COMMAND_TIMEOUT_MS;
+  const { env, gitPath, signal, target, timeoutMs } = options;
   const git: Git = (args, more) =>
     runGit(args, checkout, { env, gitPath, signal, timeoutMs, ...more });
 
@@ -218,7 +217,7 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
-  const rule = await git(['config', 'push.default']).catch(() => 'simple');
+  const rule = await git(['config', 'push.default']).catch(ifNothing('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
   if (state.hasUpstream && (isUsersRule || !(await followsTrunk(git, state.branch)))) {
     await pushWith(git, [], { ...options, env: await onlyThisBranch(rule, checkout, options) });

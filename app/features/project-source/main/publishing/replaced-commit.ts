@@ -1,5 +1,4 @@
-import { succeeds } from '../../../../../base/common/succeeds';
-import { runGit } from '../../../../../base/node/git';
+import { isAgreed, runGit } from '../../../../../base/node/git';
 
 /** How git names a step that made a commit here; others only go to one that was there already. */
 const HAS_MADE =
@@ -14,7 +13,7 @@ export async function findReplacedCommit(
   branch: string,
   sent: string,
 ): Promise<string | undefined> {
-  if (!sent || (await succeeds(runGit(['merge-base', '--is-ancestor', sent, 'HEAD'], root))))
+  if (!sent || (await isAgreed(runGit(['merge-base', '--is-ancestor', sent, 'HEAD'], root))))
     return;
   const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
   const stepsOf = (ref: string) => read('log', '--walk-reflogs', '--format=%H %gs', ref, '--');

@@ -1,14 +1,12 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
-import { GIT_MUTATION_COMMAND_TIMEOUT_MS, hasGitEntry, runGit } from '../../../../../base/node/git';
+import { GitUnanswered, hasGitEntry, ifNothing, runGit } from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
 
 /** A repository that somebody has committed by hand, or an agent with git itself. */
 async function tellOfBarePointer(root: string): Promise<string> {
-  // Git starts a few programs for each submodule.
-  const limits = { timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS };
-  const words = await runGit(['submodule', 'status'], root, limits).then(() => '', messageOf);
+  const words = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
   const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(words) ?? [];
   if (!path) return '';
   return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
@@ -19,14 +17,22 @@ async function tellOfBarePointer(root: string): Promise<string> {
  * submodules that their own origin does not have. Sentences for the user, who may or may not push there;
  * empty where others get everything.
  */
-export async function tellWhatOthersLack(root: string): Promise<string> {
+export const tellWhatOthersLack = (root: string): Promise<string> =>
+  findWhatOthersLack(root).catch((error) => {
+    if (!(error instanceof GitUnanswered)) throw error;
+    return 'Git took too long to say whether others get all submodules.';
+  });
+
+async function findWhatOthersLack(root: string): Promise<string> {
   const notes = [await tellOfBarePointer(root)];
   for (const path of await listSubmodules(root)) {
     const folder = join(root, path);
     if (!hasGitEntry(folder)) continue;
-    const commit = await runGit(['rev-parse', '--verify', `HEAD:${path}`], root).catch(() => '');
+    const commit = await runGit(['rev-parse', '--verify', `HEAD:${path}`], root).catch(
+      ifNothing(''),
+    );
     const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
-    if (!commit || !(await runGit(missing, folder).catch(() => ''))) continue;
+    if (!commit || !(await runGit(missing, folder).catch(ifNothing('')))) continue;
     const branch = await runGit(['symbolic-ref', '--short', 'HEAD'], root).catch(() => 'main');
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
     notes.push(

@@ -4,8 +4,8 @@ import {
   correctCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
-  GIT_MUTATION_COMMAND_TIMEOUT_MS,
   type GitRunOptions,
+  ifNothing,
   isPrivateEnvFile,
   leaveOutSecrets,
   listWithGit,
@@ -17,10 +17,7 @@ import { describeCommitRefusal } from './commit-refusal';
 import { assertExactCommitScope } from './commit-scope';
 
 /** A clean-up may change tens of thousands of files. */
-export const LONG_LISTS = {
-  timeoutMs: GIT_MUTATION_COMMAND_TIMEOUT_MS,
-  maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-};
+export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 
 const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
 
@@ -30,7 +27,7 @@ export const sparseOption = async (
   run: GitRunOptions = {},
 ): Promise<string[]> => {
   const setting = ['config', '--bool', 'core.sparseCheckout'];
-  const isSparse = await runGit(setting, checkout, run).catch(() => '');
+  const isSparse = await runGit(setting, checkout, run).catch(ifNothing(''));
   return isSparse === 'true' ? ['--sparse'] : [];
 };
 
@@ -165,8 +162,7 @@ export class WorkspaceCommit {
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
     // Whoever cancels the commit doesn't cancel this.
     const { env, gitPath } = this.options;
-    const timeoutMs = GIT_MUTATION_COMMAND_TIMEOUT_MS;
-    const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath, timeoutMs });
+    const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const [head, tree] = [await this.readHead(git), await git('write-tree')];
     const restore = async () => {
       if ((await this.readHead(git)) === head) await git('read-tree', '-m', tree);

@@ -26,7 +26,6 @@ interface GitHubCheckpointServices {
 }
 
 const PAUSE_MS = 500;
-const REMOTE_TIMEOUT_MS = 30_000;
 const NO_MATCH = 'The open normal PR no longer matches this branch.';
 
 const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => (isRecord(pr[name]) ? pr[name] : {});
@@ -162,7 +161,7 @@ class GitHubCheckpoint {
   }
 
   private readRemoteHead(): Promise<string> {
-    const options = { env: this.env, timeoutMs: REMOTE_TIMEOUT_MS };
+    const options = { env: this.env };
     const git = (args: readonly string[]) => runGit(args, this.root, options);
     return readRemoteHead(git, 'origin', this.request.branch);
   }

@@ -2,6 +2,7 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
   commonFolderOf,
+  GitUnanswered,
   isMadeForConversation,
   linkedGitFolder,
   projectBeside,
@@ -10,7 +11,6 @@ import {
 } from '../../../../../base/node/git';
 import { isNothingThere } from '../../../../../base/node/status-of';
 
-const WORKTREE_DISCOVERY_TIMEOUT_MS = 10_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 const PREFIX = 'worktree ';
 
@@ -39,13 +39,13 @@ async function classify(folder: string, failure: Error): Promise<Error> {
 /** As git lists them, the main one first; none for a folder without a repository. */
 export async function listGitWorktrees(folder: string): Promise<string[]> {
   const result = await runGitCommand(['worktree', 'list', '--porcelain'], folder, {
-    timeoutMs: WORKTREE_DISCOVERY_TIMEOUT_MS,
     maxBuffer: MAX_OUTPUT_BYTES,
     includeErrorMessage: true,
   });
   if (result.code === 128 && result.stderr.startsWith('fatal: not a git repository')) return [];
   if (result.code !== 0) {
-    throw await classify(folder, new Error(result.stderr.trim() || result.errorMessage));
+    const Failure = result.spawnError ? GitUnanswered : Error;
+    throw await classify(folder, new Failure(result.stderr.trim() || result.errorMessage));
   }
   return result.stdout
     .split('\n')

@@ -1,10 +1,10 @@
 import { copyFile, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
-import { hasGitEntry } from '../../../../../base/node/git';
+import { hasGitEntry, ifNothing } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
-import { runStarterGit, starterGitEnvironment } from './starter-git';
+import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
 
 /** Says which commit of the project is the one that Vostrel made. */
 export const BASELINE_KEY = 'vostrel.starterBaseline';
@@ -84,7 +84,8 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   if (!(await exists(pending))) return null;
 
   await initialize(folder);
-  const read = (...args: string[]) => runStarterGit(args, folder).catch(() => '');
+  const read = (...args: string[]) =>
+    runStarterGit(args, folder).catch(({ cause }: StarterGitError) => ifNothing('')(cause));
   // One after the other: each start of a program holds the main process up.
   const head = await read('rev-parse', '--verify', 'HEAD');
   const noted = await read('config', '--get', BASELINE_KEY);

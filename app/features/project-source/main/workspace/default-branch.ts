@@ -23,7 +23,8 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const known = toldByGitHub.get(key);
   if (known && performance.now() < known.until) return known.branch;
   const question = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
-  const answer = textOrNull(run('gh', ['repo', 'view', ...question], folder, GITHUB_TIMEOUT_MS));
+  const ask = run('gh', ['repo', 'view', ...question], folder, GITHUB_TIMEOUT_MS);
+  const answer = textOrNull(ask).catch(() => null);
   // What it said before holds while it is out of reach.
   const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
   toldByGitHub.set(key, { until: performance.now() + TOLD_BY_GITHUB_MS, branch });

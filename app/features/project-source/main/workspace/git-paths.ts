@@ -22,6 +22,8 @@ const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 're
 const MOST_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 const LIST_TIMEOUT_MS = 30_000;
+/** Until then no panel hears of a change. */
+const PANEL_TIMEOUT_MS = 5000;
 
 /** Changes with a commit, a checkout, a merge and the like. */
 export function isGitStateMetadataPath(relativePath: string): boolean {
@@ -41,7 +43,8 @@ function innerRepository(folder: string, relativePath: string): string | null {
 
 /** Those of the paths that git lists, or listed until they went; all of them when it fails to tell. */
 async function findKnown(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
-  const git = (args: string[], stdin?: string) => runGitCommand(args, folder, { gitPath, stdin });
+  const git = (args: string[], stdin?: string) =>
+    runGitCommand(args, folder, { gitPath, stdin, timeoutMs: PANEL_TIMEOUT_MS });
   // One question: between two, a new file could be added, and stand in neither answer.
   const list = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
   const listed = await git(['--literal-pathspecs', ...list, '--', ...paths]);

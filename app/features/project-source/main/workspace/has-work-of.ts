@@ -1,4 +1,5 @@
 import {
+  ifNothing,
   listWithGit,
   type MergedCommits,
   mergeTrees,
@@ -20,7 +21,7 @@ const MOST_COMMITS = 100;
 export async function hasHadWorkOf(folder: string, { base, head }: MergedCommits) {
   if (await hasWorkOf(folder, { base, head })) return true;
   const changed = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
-  const files = await listWithGit(changed, folder).catch(() => []);
+  const files = await listWithGit(changed, folder).catch(ifNothing([]));
   const paths = files.slice(0, MOST_FILES).map((name) => `:(top,literal)${name}`);
   const range = ['--first-parent', `--max-count=${MOST_COMMITS}`, base, `^${head}`];
   const list = files.length > 0 ? await runGit(['rev-list', ...range, '--', ...paths], folder) : '';

@@ -1,6 +1,11 @@
-import { resolvedGitPath, runCommand, trimAnswer } from '../../../../../base/node/git';
+import {
+  GitUnanswered,
+  ifNothing,
+  resolvedGitPath,
+  runCommand,
+  trimAnswer,
+} from '../../../../../base/node/git';
 
-const GIT_COMMAND_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 /** What a command printed, or an error in its own words, which are English. */
@@ -8,7 +13,7 @@ export async function run(
   command: string,
   args: readonly string[],
   folder: string,
-  timeoutMs = GIT_COMMAND_TIMEOUT_MS,
+  timeoutMs?: number,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<string> {
   const result = await runCommand(command === 'git' ? resolvedGitPath : command, args, folder, {
@@ -17,12 +22,12 @@ export async function run(
     env,
     includeErrorMessage: true,
   });
-  if (result.code !== 0) throw new Error(result.stderr.trim() || result.errorMessage);
+  if (result.code !== 0) {
+    const Failure = result.spawnError ? GitUnanswered : Error;
+    throw new Failure(result.stderr.trim() || result.errorMessage);
+  }
   return trimAnswer(args, result.stdout);
 }
 
 export const textOrNull = (answer: Promise<string>): Promise<string | null> =>
-  answer.then(
-    (text) => text || null,
-    () => null,
-  );
+  answer.then((text) => text || null, ifNothing(null));

@@ -1,12 +1,11 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { runGit } from '../../../../../base/node/git';
+import { ifNothing, runGit } from '../../../../../base/node/git';
 import { isThere } from '../../../../../base/node/is-there';
 import { isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
 
 const MIGRATED = 'refs/vostrel/migration';
-const TIMEOUT_MS = 30_000;
 const OUTPUT_BYTES = 16 * 1024 * 1024;
 
 /** Whether the branch has nothing that the stored commit lacks, but what every new project has. */
@@ -36,9 +35,8 @@ export async function importLegacyStore(workspace: HandoffWorkspace, store: stri
     runGit(['--git-dir', store, ...args], root, {
       gitPath,
       env: environmentWithoutGit(),
-      timeoutMs: TIMEOUT_MS,
       maxOutputBytes: OUTPUT_BYTES,
-    }).catch(() => '');
+    }).catch(ifNothing(''));
   const head = await stored('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
   const current = await stored('symbolic-ref', '--quiet', '--short', 'HEAD');

@@ -1,8 +1,9 @@
 import { devNull } from 'node:os';
 import { isAbsolute } from 'node:path';
-import { succeeds } from '../../../../../base/common/succeeds';
 import {
   type GitSetting,
+  ifNothing,
+  isAgreed,
   resolvedGitPath,
   runGit,
   splitList,
@@ -72,20 +73,22 @@ export function openWorkspace(
     { ...environmentWithoutGit(), ...host.env, [host.tokenVariable]: host.token },
     settingsFor(host),
   );
-  const git: HandoffWorkspace['git'] = (args, { input, index } = {}) =>
+  const run: HandoffWorkspace['git'] = (args, { input, index } = {}) =>
     runGit(args, root, {
       env: index ? { ...env, GIT_INDEX_FILE: index } : env,
       ...{ gitPath, input },
       timeoutMs: TIMEOUT_MS,
       preserveOutput: true,
       maxOutputBytes: host.maxOutputBytes,
-    }).catch((error) => refuse(host.failure, error));
+    });
+  const explain = (error: unknown) => refuse(host.failure, error);
+  const git: HandoffWorkspace['git'] = (...call) => run(...call).catch(explain);
   const read: HandoffWorkspace['read'] = async (...args) => (await git(args)).trim();
   return {
     ...{ root, host, gitPath, git, read },
-    ask: (...args) => read(...args).catch(() => ''),
+    ask: async (...args) => (await run(args).catch(ifNothing('')).catch(explain)).trim(),
     list: async (...args) => splitList(await git(args)),
-    succeeds: (...args) => succeeds(git(args)),
+    succeeds: (...args) => isAgreed(run(args)).catch(explain),
   };
 }
 

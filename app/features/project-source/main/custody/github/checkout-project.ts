@@ -1,5 +1,5 @@
 import { canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
-import { runGitCommand } from '../../../../../../base/node/git';
+import { ifNothing, runGit } from '../../../../../../base/node/git';
 import { listWorktrees } from '../../workspace/worktrees/branches';
 
 /** A project as the cloud service lists it; its path is this computer's folder. */
@@ -18,10 +18,7 @@ interface Checkout {
 
 const keyOf = (path: string) => canonicalPathIdentity(path).key;
 
-const answerOf = async (folder: string, ...args: string[]) => {
-  const { code, stdout } = await runGitCommand(args, folder);
-  return code === 0 ? stdout.trim() : '';
-};
+const answerOf = (folder: string, ...args: string[]) => runGit(args, folder).catch(ifNothing(''));
 
 export async function describeCheckout(folder: string): Promise<Checkout> {
   const [root, commonFolder] = await Promise.all([

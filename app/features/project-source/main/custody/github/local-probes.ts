@@ -73,5 +73,8 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
       }),
     ),
   );
-  return answers.every(({ code, stdout }) => code === 0 && stdout.trim() !== '');
+  // Where git did not answer, it says so itself before a commit.
+  return answers.every(({ code, stdout, spawnError }) =>
+    spawnError ? true : code === 0 && stdout.trim() !== '',
+  );
 }

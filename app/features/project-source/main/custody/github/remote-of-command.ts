@@ -1,4 +1,4 @@
-import { runGitCommand } from '../../../../../../base/node/git';
+import { ifNothing, runGit } from '../../../../../../base/node/git';
 
 const WITH_VALUE = [
   '--depth',
@@ -33,10 +33,7 @@ export async function addressesOfCommand(
   gitPath: string,
   env: NodeJS.ProcessEnv,
 ): Promise<string[]> {
-  const ask = async (...words: string[]) => {
-    const { code, stdout } = await runGitCommand(words, folder, { gitPath, env });
-    return code === 0 ? stdout.trim() : '';
-  };
+  const ask = (...words: string[]) => runGit(words, folder, { gitPath, env }).catch(ifNothing(''));
   const isPush = args[0] === 'push';
   if (!isPush && args.includes('--all')) {
     const lines = (await ask('remote', '-v')).split('\n');

@@ -24,8 +24,6 @@ import { explainGitHubFailure } from './github-failure';
 import type { GitHubHost } from './github-host';
 import { findMerged, infoOf, type ListedPullRequest, underKnownName } from './github-pull-request';
 
-const REMOTE_TIMEOUT_MS = 30_000;
-
 /** Others than the host leave the text as it is; their work is in the pull request all the same. */
 function notHis(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
@@ -48,8 +46,7 @@ export async function createGitHubPr(
     "Can't create this PR until file conflicts are resolved.",
   );
   const env = await host.gitEnvironment();
-  const git = (args: readonly string[]) =>
-    runGit(args, root, { env, timeoutMs: REMOTE_TIMEOUT_MS });
+  const git = (args: readonly string[]) => runGit(args, root, { env });
 
   /** A branch can have one for each base. */
   const findOpen = (listed: ListedPullRequest[]): ListedPullRequest | undefined => {

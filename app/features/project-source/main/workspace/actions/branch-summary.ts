@@ -1,4 +1,4 @@
-import { succeeds } from '../../../../../../base/common/succeeds';
+import { isAgreed } from '../../../../../../base/node/git';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import {
   type PublicationBranchChanges,
@@ -19,7 +19,7 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
     ...(await listed('--format=%(refname:short)', `refs/remotes/*/${base}`)),
   ].filter(Boolean);
   for (const candidate of new Set(candidates)) {
-    const exists = await succeeds(git('rev-parse', '--verify', '--quiet', candidate));
+    const exists = await isAgreed(git('rev-parse', '--verify', '--quiet', candidate));
     if (exists) return candidate;
   }
   return base;

@@ -1,5 +1,6 @@
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  GitUnanswered,
   ownGitEnvironment,
   resolvedGitPath,
   topLevelOf,
@@ -53,7 +54,8 @@ export const withAllowedProject = <Result>(
             },
           );
           if (result.code === 0) return result.stdout.toString();
-          throw new Error(result.stderr || describeRunFailure('Git', result));
+          const Failure = result.failure ? GitUnanswered : Error;
+          throw new Failure(result.stderr || describeRunFailure('Git', result));
         },
       });
     },

@@ -1,4 +1,4 @@
-import { splitList } from '../../../../../../base/node/git';
+import { ifNothing, splitList } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
@@ -31,11 +31,7 @@ const noBase = () => new Error('The branch comparison base is unavailable.');
 
 /** Null on a branch without a commit. */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
-  const textOf = (...args: string[]) =>
-    git(...args).then(
-      (text) => text.trim(),
-      () => '',
-    );
+  const textOf = (...args: string[]) => git(...args).then((text) => text.trim(), ifNothing(''));
   const [head, recorded] = await Promise.all([
     textOf('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
     textOf('config', '--get', 'vostrel.baseBranch'),

@@ -11,8 +11,6 @@ import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs
 import { sparseOption } from '../../publishing/workspace-commit';
 import { normaliseRelativeGitPath } from './relative-git-path';
 
-const GIT_ACTION_TIMEOUT_MS = 60_000;
-
 /** For a folder that the caller has authorised. A name with wildcards stands only for itself. */
 async function runOnFile(
   root: string,
@@ -26,7 +24,6 @@ async function runOnFile(
     ['--literal-pathspecs', ...command, '--', path],
     topLevelOf(root),
     {
-      timeoutMs: GIT_ACTION_TIMEOUT_MS,
       maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
       includeErrorMessage: true,
     },

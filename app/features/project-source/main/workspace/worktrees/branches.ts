@@ -1,11 +1,12 @@
 import { basename, dirname, resolve } from 'node:path';
-import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
   gitFolderOf,
   hasGitEntry,
+  ifNothing,
   indexLockOf,
+  isAgreed,
   isMadeForConversation,
   type ListedWorktree,
   lockHolder,
@@ -56,7 +57,7 @@ async function findFiles(listed: ListedWorktree, folder: string): Promise<Listed
     'git',
     ['--git-dir=.', 'rev-parse', '--show-toplevel'],
     listed.path,
-  ).catch(() => '');
+  ).catch(ifNothing(''));
   if (!named) return listed;
   const asked = topLevelOf(folder);
   const path = [named, asked, isMadeForConversation(asked) && projectBeside(asked)].find(
@@ -74,7 +75,7 @@ export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
 
 /** The repository's own checkout, as seen from any of its worktrees. */
 async function primaryCheckoutPath(folder: string): Promise<string> {
-  const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(() => '');
+  const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(ifNothing(''));
   const gitFolder = resolve(folder, common);
   return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
 }
@@ -82,7 +83,7 @@ async function primaryCheckoutPath(folder: string): Promise<string> {
 /** Those that a linked worktree holds: git lets nobody else check them out. */
 async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
   const [listed, primary] = await Promise.all([
-    listWorktrees(folder).catch(() => []),
+    listWorktrees(folder).catch(ifNothing([])),
     primaryCheckoutPath(folder),
   ]);
   const own = canonicalPathKey(primary);
@@ -96,7 +97,7 @@ export async function listGitBranchesForProject(
 ): Promise<GitBranchListing> {
   const git = gitIn(folder);
   const [currentBranch, held, names] = await Promise.all([
-    currentBranchOf(folder).catch(() => null),
+    currentBranchOf(folder).catch(ifNothing(null)),
     checkedOutWorktreeBranches(folder),
     git('for-each-ref', 'refs/heads', '--format=%(refname)'),
   ]);
@@ -110,7 +111,7 @@ export async function listGitBranchesForProject(
 
 /** Where a branch can start that is to begin at another one. */
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
-  const exists = (ref: string) => succeeds(run('git', ['show-ref', '--verify', ref], folder));
+  const exists = (ref: string) => isAgreed(run('git', ['show-ref', '--verify', ref], folder));
   const refs = [LOCAL + branch, `refs/remotes/origin/${branch}`];
   for (const ref of refs) if (await exists(ref)) return ref;
   return branch;
@@ -148,7 +149,7 @@ export async function switchGitBranchForProject(
   if (newBranch) {
     const name = await validateBranchName(folder, newBranch, 'New branch');
     const base = baseBranch && (await validateBranchName(folder, baseBranch, 'Base branch'));
-    const current = await currentBranchOf(folder).catch(() => 'HEAD');
+    const current = await currentBranchOf(folder).catch(ifNothing('HEAD'));
     if (current === 'HEAD') {
       throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
     }

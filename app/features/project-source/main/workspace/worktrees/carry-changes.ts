@@ -17,7 +17,6 @@ import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { parseNameStatus } from '../diffs/change-list';
 import { run } from '../run';
 
-const READ_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
 
@@ -25,7 +24,6 @@ const FILES_AT_ONCE = 16;
 export async function listOf(folder: string, ...args: string[]): Promise<string[]> {
   const result = await runGitCommand(args, folder, {
     env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
-    timeoutMs: READ_TIMEOUT_MS,
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });

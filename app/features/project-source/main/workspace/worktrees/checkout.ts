@@ -4,6 +4,7 @@ import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vos
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import {
   belongsToCheckout,
+  ifNothing,
   isMadeForConversation,
   type ListedWorktree,
   readCheckoutFolders,
@@ -69,7 +70,7 @@ export async function findCheckout(
   const [checkouts, ofFolder, ofTarget] = await Promise.all([
     listCheckouts(folder),
     readFolders(folder),
-    folder === target ? null : readFolders(target).catch(() => null),
+    folder === target ? null : readFolders(target).catch(ifNothing(null)),
   ]);
   const found = folder === target ? ofFolder : ofTarget;
   const [primary, ...linked] = checkouts;

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { succeeds } from '../../../../../../base/common/succeeds';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   commonFolderOf,
@@ -11,6 +10,7 @@ import {
   gitFolderOf,
   hasGitEntry,
   ignoreRuleFor,
+  isAgreed,
   isMadeForConversation,
   lossOfCheckout,
   topLevelOf,
@@ -214,7 +214,7 @@ const isCheckedOutByUser = async (folder: string, branch: string): Promise<boole
 /** The base of a branch that is gone may be gone, too. */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
-    succeeds(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
+    isAgreed(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
   for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
     const start = branch && (await resolveBranchStartPoint(folder, branch));
     if (start && (await hasCommit(start))) return start;
@@ -253,7 +253,7 @@ async function addWorktree(
 ): Promise<string | null> {
   const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
   const ref = `refs/heads/${lost}`;
-  const isThere = lost && (await succeeds(git('show-ref', '--verify', ref)));
+  const isThere = lost && (await isAgreed(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
   if (!found.commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
   gitFolderOf,
+  ifNothing,
   indexLockOf,
   isMadeForConversation,
   lockHolder,
@@ -31,7 +32,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const written = await readBranchFile(folder);
   if (written) return { commit: written.commit, branch: branchNameOf(written.ref) };
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
-  const [commit, ref] = (await run('git', read, folder).catch(() => '')).split('\n');
+  const [commit, ref] = (await run('git', read, folder).catch(ifNothing(''))).split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
   // Before the first commit, or where something else is called HEAD, too.
   return { commit: commit || null, branch: await checkedOutBranch(folder) };
