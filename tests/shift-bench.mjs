@@ -1,27 +1,39 @@
 // Prints how much of the page moves, as the browser itself measures it (1 is all of the page, by its whole
 // height), while nobody has asked for that: "switch-shift" from a chat with an open side panel to one
-// without and back, "start-shift" as the window opens with such a chat, beside the tabs of two projects.
+// without and back, "start-shift" as the window opens with such a chat, whose answers end with a diagram, beside
+// the tabs of two projects.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
-import { addTurns } from './long-chat';
+import { ANSWER, addTurns } from './long-chat';
 import { prepareWindowPage } from './window-page';
 
 const RUNTIME = 'runtime';
 const TURNS = 3;
 const ROUNDS = 5;
+const WITH_DIAGRAM = `${ANSWER}
+
+\`\`\`mermaid
+flowchart TD
+  Editor --> Queue
+  Queue --> Server{Is it there?}
+  Server -->|yes| Send
+  Server -->|no| Wait
+\`\`\`
+
+That is all.`;
 /** Also what comes late moves the page. */
 const SETTLED_MS = 3000;
 
 const window = await prepareWindowPage();
 const { page, call } = window;
 
-async function makeChat(project, title) {
+async function makeChat(project, title, answer) {
   const { id } = await call('POST', '/chat/conversations', {
     project_id: project.id,
     checkout_binding_id: project.checkout_binding_id,
   });
   await call('PATCH', `/chat/conversations/${id}`, { title });
-  await addTurns(call, runtime, id, { count: TURNS });
+  await addTurns(call, runtime, id, { count: TURNS, answer });
   return id;
 }
 
@@ -58,7 +70,7 @@ it('opens chats and the window', async () => {
   await window.createProjectChat(RUNTIME);
   const [project] = await call('GET', '/projects');
   await call('POST', '/projects', { name: 'Garden' });
-  const beside = await makeChat(project, 'Beside a panel');
+  const beside = await makeChat(project, 'Beside a panel', WITH_DIAGRAM);
   const alone = await makeChat(project, 'Alone');
 
   await window.open(`/chat/${beside}`);
@@ -80,6 +92,7 @@ it('opens chats and the window', async () => {
       await shiftDuring(async () => {
         await window.open(`/chat/${beside}`);
         await isShown(beside);
+        await page.locator('.mermaid-diagram__svg').last().waitFor();
       }),
     );
   }

@@ -12,6 +12,8 @@ let base: string;
 let folder: string;
 let use: (name: string, input: Record<string, unknown>) => Promise<string>;
 let changes: ChangedFiles;
+/** What the latest step says of itself. */
+let said: string | undefined;
 
 beforeEach(async () => {
   base = await realpath(await mkdtemp(join(tmpdir(), 'file-tools-')));
@@ -24,9 +26,10 @@ beforeEach(async () => {
     const tool = tools.find((candidate) => candidate.name === name);
     const signal = AbortSignal.any([]);
     const around = { conversationId: 'c1', folder, seesFiles: false, changes, signal };
-    return (
-      (await tool?.run({ file_path: 'a.txt', ...input }, around as unknown as ToolUse))?.text ?? ''
-    );
+    const given = { file_path: 'a.txt', ...input };
+    const answer = await tool?.run(given, around as unknown as ToolUse);
+    said = answer?.summary;
+    return answer?.text ?? '';
   };
 });
 afterEach(() => rm(base, { recursive: true, force: true }));
@@ -166,6 +169,16 @@ describe('reads', () => {
     await put('y'.repeat(50_000));
     expect(await use('read_file', {})).toMatch(/^y{40000}\n\[Line 1 is too long/);
   });
+});
+
+it.each([
+  ['two\n', 'two\nthree\n', '+1'],
+  ['one\ntwo', 'One\ntwo', '+1 -1'],
+  ['two\n', '', '-1'],
+])('counts the lines of a step as those of its turn: %j for %j', async (text, now, count) => {
+  await put('one\ntwo\n');
+  await use('edit_file', { old_text: text, new_text: now });
+  expect(said).toBe(count);
 });
 
 it('tells what changed, and keeps what was there before', async () => {

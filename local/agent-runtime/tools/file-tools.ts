@@ -8,6 +8,7 @@ import {
   type ToolAnswer,
   type ToolUse,
 } from './agent-tool';
+import { diffOf, type FileDiff } from './changed-files';
 import { openInside, ToolRefusal } from './contained-path';
 import type { FormerContents } from './former-contents';
 import { nearestLines } from './nearest-lines';
@@ -94,6 +95,10 @@ interface FileChange extends PlannedChange {
   known: readonly Lines[] | null;
   answer(written: string): ToolAnswer;
 }
+
+/** As the list of changed files has them. */
+const changedLines = ({ additions, deletions }: FileDiff): string =>
+  [additions && `+${additions}`, deletions && `-${deletions}`].filter(Boolean).join(' ');
 
 const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
@@ -194,10 +199,13 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     if (found > 1 && !replace_all) {
       throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
     }
-    const after = changeStoredText(stored, parts.join(withPlainLineEnds(new_text)));
+    const changed = parts.join(withPlainLineEnds(new_text));
+    const after = changeStoredText(stored, changed);
     const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
-    const summary = `+${countLines(new_text) * found} -${countLines(old_text) * found}`;
-    const answer = (written: string) => ({ text: `Replaced ${passages} in ${written}.`, summary });
+    const answer = (written: string) => ({
+      text: `Replaced ${passages} in ${written}.`,
+      summary: changedLines(diffOf(file_path, text, changed)),
+    });
     const lines = known === 'current' ? await seen.linesOf(use, file_path) : null;
     return {
       ...{ path: file_path, before, after, answer },

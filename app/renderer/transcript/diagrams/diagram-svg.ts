@@ -33,7 +33,16 @@ export interface DiagramPicture {
   height: number;
 }
 
-/** As wide as there is room, but never wider than it was drawn. */
+/** Below this share of its own width the words of a diagram are too small to be read. */
+const LEAST_SHARE = 0.8;
+
+/** As wide as there is room, but never wider than it was drawn; its frame scrolls what is too wide. */
+export const widthsOf = (width: number) => ({
+  width: '100%',
+  minWidth: `${LEAST_SHARE * width}px`,
+  maxWidth: `${width}px`,
+});
+
 export function drawDiagram(text: string): DiagramPicture | null {
   const svg = readDiagramSvg(text);
   if (!svg) return null;
@@ -47,8 +56,7 @@ export function drawDiagram(text: string): DiagramPicture | null {
   // As a picture without a name it would tell people who can't see it nothing; its words do.
   if (!svg.querySelector('title')) svg.setAttribute('role', 'group');
   svg.removeAttribute('height');
-  svg.style.width = '100%';
-  svg.style.maxWidth = `${width}px`;
+  Object.assign(svg.style, widthsOf(width));
   layOutCards(svg);
   return { svg, width, height };
 }

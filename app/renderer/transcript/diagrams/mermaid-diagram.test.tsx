@@ -30,7 +30,9 @@ const draw = (...codes: string[]) =>
     <ThemeRoot>
       <PlatformProvider>
         {codes.map((code) => (
-          <MermaidDiagram key={code} code={code} />
+          <MermaidDiagram key={code} code={code}>
+            Source of {code}
+          </MermaidDiagram>
         ))}
       </PlatformProvider>
     </ThemeRoot>,
@@ -42,6 +44,8 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 afterEach(() => {
+  // What waits for an idle moment would wait for ever.
+  vi.runOnlyPendingTimers();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -59,6 +63,32 @@ it('ends a diagram that hangs, shows its source, and goes on with the next one',
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);
+});
+
+it('shows its source until it is drawn, and nothing moves up then or after the next start', async () => {
+  const height = vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(70);
+  const source = (code: string | null) => (
+    <ThemeRoot>
+      <PlatformProvider>
+        <MermaidDiagram code={code}>
+          <p className="markdown-code-block">Source</p>
+        </MermaidDiagram>
+      </PlatformProvider>
+    </ThemeRoot>
+  );
+  const { rerender, container } = render(source(null));
+  rerender(source('chart'));
+  screen.getByText('Source');
+  expect(container.querySelector('figure')).toBeNull();
+  await act(() => vi.advanceTimersByTimeAsync(2000));
+  expect(screen.getByText('chart').closest('figure')?.style.minHeight).toBe('70px');
+  expect(screen.queryByText('Source')).toBeNull();
+  height.mockRestore();
+
+  vi.resetModules();
+  const { diagramSize } = await import('./diagram-sizes');
+  expect(diagramSize('chart')).toEqual({ width: 10, height: 10 });
+  expect(diagramSize('another')).toBeUndefined();
 });
 
 it('does not draw what is too large', () => {

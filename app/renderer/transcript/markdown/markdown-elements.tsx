@@ -14,6 +14,8 @@ import { MarkdownLink } from './markdown-link';
 import { GrowingPieceContext, useMarkdownOptions } from './markdown-options';
 import { looksLikeDiagram } from './normalize-markdown';
 
+const DIAGRAMS = ['diagram', 'mermaid'];
+
 /** How the parts of a text are drawn where the browser's own elements don't do. */
 
 const textOf = (node: Element | ElementContent): string => {
@@ -32,12 +34,8 @@ const heading = (Level: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') =>
     );
   };
 
-/** The source of the diagram that a fenced block holds; null for one that holds code. */
-function diagramIn(text: string, language: string | null): string | null {
-  if (language === 'diagram') return workflowDiagramToMermaid(text);
-  const isUnnamed = !language && text.includes('\n') && looksLikeDiagram(text);
-  return language === 'mermaid' || isUnnamed ? text : null;
-}
+const isDiagram = (text: string, language: string | null) =>
+  language ? DIAGRAMS.includes(language) : text.includes('\n') && looksLikeDiagram(text);
 
 function Fence({ node }: ExtraProps) {
   const { variant, isGrowing } = useMarkdownOptions();
@@ -47,9 +45,7 @@ function Fence({ node }: ExtraProps) {
   const text = textOf(code).replace(/\n$/, '');
   const names = [code.properties.className].flat().join(' ');
   const language = /language-(\w+)/.exec(names)?.[1] ?? null;
-  const diagram = isGrowing ? null : diagramIn(text, language);
-  if (diagram) return <MermaidDiagram code={diagram} />;
-  return (
+  const block = (
     <CodeBlock
       code={text}
       lang={language ?? (looksLikeShell(text) ? 'bash' : null)}
@@ -57,6 +53,9 @@ function Fence({ node }: ExtraProps) {
       isGrowing={isInGrowingPiece}
     />
   );
+  if (!isDiagram(text, language)) return block;
+  const source = language === 'diagram' ? workflowDiagramToMermaid(text) : text;
+  return <MermaidDiagram code={isGrowing ? null : source}>{block}</MermaidDiagram>;
 }
 
 function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {

@@ -52,7 +52,6 @@ export const AssistantTurn = memo(function AssistantTurn({
   const activity = useActivityLabel(row, isLive);
   const retry = view.canRetry ? onRetry : undefined;
   const codingAgents = useMemo(() => codingAgentsOfTurn(timelineBlocks ?? []), [timelineBlocks]);
-  const hasFooter = !isLive && (view.isCompleted || autoModel !== null || codingAgents.length > 0);
 
   return (
     <div ref={turn} className="assistant-turn">
@@ -88,11 +87,9 @@ export const AssistantTurn = memo(function AssistantTurn({
       {isLive && !isAsked && showStreamingIndicator && !hasAnswer && (
         <WorkingIndicator startedAt={startedAt} label={`${activity}…`} />
       )}
-      {hasFooter && (
+      {view.isCompleted && (
         <footer className="assistant-response-footer">
-          {view.isCompleted && (
-            <MessageQuickActions timelineBlocks={timelineBlocks ?? []} createdAt={row.createdAt} />
-          )}
+          <MessageQuickActions timelineBlocks={timelineBlocks ?? []} createdAt={row.createdAt} />
           <ResponseModelBadges autoModel={autoModel} codingAgents={codingAgents} />
         </footer>
       )}

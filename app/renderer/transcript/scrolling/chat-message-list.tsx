@@ -4,6 +4,7 @@ import {
   type RefObject,
   useCallback,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
   useSyncExternalStore,
@@ -13,6 +14,7 @@ import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { useRestDue } from '../../kit/use-rest-due';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
+import { HoldReaderContext, holdReaderOf } from './hold-reader';
 import { createRowHeights, guessHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE } from './scroll-rules';
 import './chat-message-list.css';
@@ -245,6 +247,13 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
  * changes above it.
  */
 export function ChatMessageList(props: ChatMessageListProps) {
+  const { messages, viewport } = props;
+  const holdReader = useMemo(() => holdReaderOf(viewport), [viewport]);
   // With the first rows it is known where they begin.
-  return props.messages.length > 0 ? <Rows {...props} /> : null;
+  if (messages.length === 0) return null;
+  return (
+    <HoldReaderContext value={holdReader}>
+      <Rows {...props} />
+    </HoldReaderContext>
+  );
 }
