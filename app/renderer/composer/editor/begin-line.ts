@@ -27,14 +27,14 @@ export function beginLine(editor: Editor): boolean {
   const { $from } = state.selection;
   const { parent } = $from;
   if (parent.type.spec.code) return endCode(editor) || commands.newlineInCode();
+  const around = $from.node(-1)?.type.name;
+  if (around === 'listItem') {
+    return commands.splitListItem('listItem') || commands.liftListItem('listItem');
+  }
   const language = languageBegun(state.selection);
   if (language !== null) {
     const line = { from: $from.start(), to: $from.end() };
     return editor.chain().deleteRange(line).setCodeBlock({ language }).run();
-  }
-  const around = $from.node(-1)?.type.name;
-  if (around === 'listItem') {
-    return commands.splitListItem('listItem') || commands.liftListItem('listItem');
   }
   const endsQuotation = around === 'blockquote' && parent.childCount === 0;
   return endsQuotation ? commands.liftEmptyBlock() : commands.splitBlock();

@@ -53,7 +53,8 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
         name: 'promptLiteral',
         level: 'inline',
         tokenizer(source, before) {
-          const isInWord = WORD_END.test(before.at(-1)?.raw ?? '');
+          const { type = '', raw: text = '' } = before.at(-1) ?? {};
+          const isInWord = ['text', 'escape'].includes(type) && WORD_END.test(text);
           const [raw] = (isInWord && LITERAL_IN_WORD.exec(source)) || LITERAL.exec(source) || [];
           return raw === undefined ? undefined : { type: 'escape', raw, text: raw };
         },
