@@ -15,12 +15,7 @@ function milliseconds(style: CSSStyleDeclaration, name: string): number {
   return text.trim().endsWith('ms') ? value : value * 1000;
 }
 
-const centreOf = (element: Element) => {
-  const { left, width } = element.getBoundingClientRect();
-  return left + width / 2;
-};
-
-/** Lets the panel slide over the chat, which is laid out anew only once, and glides to its place. */
+/** Lets the panel slide over the chat, which is laid out anew only once: its text glides to its place. */
 export function useRightRailMotion(
   row: RefObject<HTMLElement | null>,
   { scopeKey, isOpen, isFullscreen }: RailPosition,
@@ -52,6 +47,9 @@ export function useRightRailMotion(
     let running: Motion | null = null;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let glide: Animation | undefined;
+    const conversation = chat.querySelector('.chat-page__conversation');
+    const text = conversation?.querySelector('.chat-thread');
+    const textEdge = () => text?.getBoundingClientRect().left ?? 0;
     const begin = (motion: Motion) => {
       running = motion;
       element.dataset.sidePanelMotion = motion;
@@ -62,27 +60,29 @@ export function useRightRailMotion(
       glide?.cancel();
       delete element.dataset.sidePanelMotion;
     };
-    const glideFrom = (centre: number) => {
-      const shift = Math.round(centre - centreOf(chat));
+    const glideFrom = (edge: number) => {
+      const shift = Math.round(edge - textEdge());
       if (shift === 0) return;
       const frames = [{ transform: `translateX(${shift}px)` }, { transform: 'none' }];
-      glide = chat.animate(frames, { duration: settleMs, easing });
+      glide = conversation?.animate(frames, { duration: settleMs, easing });
     };
 
     if (isOpen) {
       begin('enter');
       timer = setTimeout(() => {
-        const centre = centreOf(chat);
+        const edge = textEdge();
         begin('settle');
-        glideFrom(centre);
+        glideFrom(edge);
         timer = setTimeout(finish, settleMs);
       }, slideMs);
     } else {
+      // With the panel still in its place, the text stands where it stood until now.
+      slot.classList.add('is-open');
+      const edge = textEdge();
+      slot.classList.remove('is-open');
       begin('leave');
-      const { left } = chat.getBoundingClientRect();
-      const { left: panelLeft } = slot.getBoundingClientRect();
       // A panel that covered the chat had not moved it.
-      if (cutOff !== 'enter' && panelLeft > left) glideFrom((left + panelLeft) / 2);
+      if (cutOff !== 'enter') glideFrom(edge);
       timer = setTimeout(finish, slideMs + settleMs);
     }
     return () => {
