@@ -1,5 +1,6 @@
 import { ifNothing, splitList } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
+import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
@@ -32,15 +33,19 @@ const noBase = () => new Error('The branch comparison base is unavailable.');
 /** Null on a branch without a commit. */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
   const textOf = (...args: string[]) => git(...args).then((text) => text.trim(), ifNothing(''));
-  const [head, recorded] = await Promise.all([
+  const [head, settings] = await Promise.all([
     textOf('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
-    textOf('config', '--get', 'vostrel.baseBranch'),
+    textOf('config', '--null', '--get-regexp', BASE_SETTINGS),
   ]);
   if (!head) return null;
 
-  const names = recorded ? [recorded] : TRUNKS;
-  const refs = names.flatMap((name) => [ORIGIN + name, `refs/heads/${name}`]);
-  if (!recorded) refs.unshift(`${ORIGIN}HEAD`);
+  const bases = readBranchBases(settings);
+  const recorded = bases.ofRepository;
+  const begun = bases.hasNotes && bases.of(await textOf('symbolic-ref', '--short', 'HEAD'));
+  const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
+  const refs = recorded
+    ? refsOf(recorded)
+    : [...(begun ? refsOf(begun) : []), `${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
   const list = ['for-each-ref', '--format=%(refname) %(objectname) %(symref)', ...refs];
   const found = (await textOf(...list)).split('\n').map((line) => line.split(' '));
   for (const ref of refs) {

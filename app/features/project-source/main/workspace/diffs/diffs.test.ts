@@ -18,6 +18,7 @@ import { createMemoryShell } from '../../../../../shell/memory';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { noteBranchBase } from '../branch-base';
 import { runGitForAllowedProject } from './allowed-git';
 import { setupGitActionsIpc, setupGitDiffIpc } from './diff-channels';
 import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from './git-diffs';
@@ -150,6 +151,18 @@ describe('changed files', () => {
     const { files } = await readGitDiffList(project, 'committed', roots);
     expect(files.map(({ path }) => path)).toEqual(['a.txt', 'b.txt', 'c.txt']);
   });
+});
+
+it("of a chat's branch are counted from the branch of the user's on which it began", async () => {
+  const names = async () => (await list('committed')).map(({ path }) => path);
+  await git('checkout', '-qb', 'spike');
+  await commitFile(project, 'mine.txt', 'mine');
+  await git('checkout', '-qb', 'chat');
+  await noteBranchBase(project, 'chat', 'spike');
+  await commitFile(project, 'work.txt', 'done');
+  expect(await names()).toEqual(['work.txt']);
+  await git('branch', '-D', 'spike');
+  expect(await names()).toEqual(['mine.txt', 'work.txt']);
 });
 
 describe('diffs', () => {

@@ -24,6 +24,7 @@ import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
 import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
 import { owesStarterBaseline } from '../../starters/starter-baseline';
+import { noteBranchBase } from '../branch-base';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
 import { asGitPath } from '../diffs/relative-git-path';
@@ -296,6 +297,14 @@ async function fillWorktree(
   return head;
 }
 
+/** Git changes its settings for one at a time; the chat itself does without the note. */
+async function noteBase(folder: string, branch: string, base: string): Promise<void> {
+  const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
+  await withProjectGitLock(common, () => noteBranchBase(folder, branch, base)).catch((error) =>
+    console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error)),
+  );
+}
+
 /**
  * Makes a worktree beside the project, for a new branch or for one that lost its folder. The caller
  * holds no lock: files and hooks take their time, and others may begin meanwhile.
@@ -335,6 +344,7 @@ export async function createOrRepairWorktree(
     const head = await fillWorktree(folder, path, commit, request);
     const baseBranch =
       request.baseBranch || (head.branch ?? begunAt) || (await detectDefaultBranch(folder));
+    if (baseBranch) await noteBase(folder, branch, baseBranch);
     const context: GitContext = {
       mode: 'worktree',
       originalProjectPath: folder,
