@@ -99,7 +99,7 @@ async function findTakenAlong(
   trunk: string,
 ): Promise<PublishOutlook['takesAlong']> {
   const git = (...args: string[]) => runGit(args, workspace);
-  const begun = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(() => '');
+  const begun = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(ifNothing(''));
   if (!begun) return null;
   const known = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', begun, ...known];
