@@ -1,5 +1,11 @@
-import { expect, it } from 'vitest';
-import { diffOf } from './changed-files';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { PATIENCE_MS } from '../../../tests/patience';
+import { ChangedFiles, diffOf } from './changed-files';
 
 const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, n) => `${word} ${n}\n`).join('');
@@ -21,4 +27,55 @@ it('keeps only the counts of a change that is too large', () => {
     deletions: 20_000,
     patch_omitted: true,
   });
+});
+
+/** In a chat's own worktree, or in a project's folder. */
+async function makeCheckout(name: string) {
+  const base = await mkdtemp(join(tmpdir(), 'changed-files-'));
+  onTestFinished(() => removeFolder(base));
+  const folder = join(base, name);
+  await mkdir(folder, { recursive: true });
+  const git = (...args: string[]) => runGit(args, folder);
+  const write = (path: string, text: string) => writeFile(join(folder, path), text);
+  await git('init', '-q');
+  for (const path of ['kept.txt', 'gone.txt', 'moved.txt', 'tool.txt']) await write(path, 'one\n');
+  const commit = async () => {
+    await git('add', '-A');
+    await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Any');
+  };
+  await commit();
+  return { folder, write, commit };
+}
+
+it('counts what commands have changed, committed or not, and no more than this turn did', async () => {
+  const { folder, write, commit } = await makeCheckout('shop-vostrel-worktrees/a');
+  await write('open.txt', 'before\n');
+  await write('own.txt', 'before\n');
+  const changes = new ChangedFiles(PATIENCE_MS);
+  await changes.expectCommand(folder);
+  await rm(join(folder, 'gone.txt'));
+  await write('moved.txt', 'two\n');
+  await commit();
+  await changes.expectCommand(folder);
+  await write('open.txt', 'before\nafter\n');
+  await write('.env', 'KEY=1\n');
+  changes.note('tool.txt', Buffer.from('one\n'), true);
+  await write('tool.txt', 'two\n');
+  const { file_diffs = [] } = (await changes.summary(folder)) ?? {};
+  const told = file_diffs.map(
+    ({ path, additions, deletions }) => `${path} +${additions} -${deletions}`,
+  );
+  expect(told.sort()).toEqual([
+    ...['.env +1 -0', 'gone.txt +0 -1', 'moved.txt +1 -1', 'open.txt +1 -0', 'tool.txt +1 -1'],
+  ]);
+  expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
+  expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');
+});
+
+it('says nothing of commands where the user may be at work', async () => {
+  const { folder, write } = await makeCheckout('shop');
+  const changes = new ChangedFiles(PATIENCE_MS);
+  await changes.expectCommand(folder);
+  await write('kept.txt', 'two\n');
+  expect(await changes.summary(folder)).toBeNull();
 });

@@ -1,4 +1,5 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
+import { type FormerFiles, findChanges, readFormerFiles } from './command-changes';
 import { readBytes } from './project-files';
 import { versionOf } from './seen-files';
 import { readStoredText } from './text-form';
@@ -16,15 +17,22 @@ const LARGEST_PATCH = 50_000;
 const PATCHES_TOGETHER = 150_000;
 /** Very different versions of a large file are not worth the time it takes to match them. */
 const DIFF_TIME_MS = 200;
+/** A command may have changed many. */
+const DIFFS_TIME_MS = 1000;
 
 function lineCount(text: string): number {
   return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
-export function diffOf(path: string, before: string, after: string): FileDiff {
+export function diffOf(
+  path: string,
+  before: string,
+  after: string,
+  timeMs = DIFF_TIME_MS,
+): FileDiff {
   const patch = structuredPatch(path, path, before, after, undefined, undefined, {
     context: 3,
-    timeout: DIFF_TIME_MS,
+    timeout: timeMs,
   });
   if (!patch) {
     const counts = { additions: lineCount(after), deletions: lineCount(before) };
@@ -58,19 +66,25 @@ export function diffOfContents(
   path: string,
   before: Buffer | null,
   after: Buffer | null,
+  timeMs?: number,
 ): FileDiff {
   const [old, now] = [textOf(before), textOf(after)];
   return old === undefined || now === undefined
     ? { path, additions: 0, deletions: 0, patch_omitted: true }
-    : diffOf(path, old, now);
+    : diffOf(path, old, now, timeMs);
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
   content ? readStoredText(content)?.text : '';
 
-/** What the file tools of one turn changed, from the first touch of each file to the end. */
+/** What one turn changed: by file tools from the first touch of each file to the end, and by commands. */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
+  /** Undefined until the first command. */
+  #beforeCommands: FormerFiles | null | undefined;
+
+  /** What a message shows is worth no wait. */
+  constructor(private readonly gitPatienceMs = 1000) {}
 
   has(path: string): boolean {
     return this.#before.has(path);
@@ -81,6 +95,24 @@ export class ChangedFiles {
     if (!this.#before.has(path)) this.#before.set(path, { content, isKept });
   }
 
+  /** Right before each command: only git can tell later what it has done. */
+  async expectCommand(folder: string): Promise<void> {
+    if (this.#beforeCommands !== undefined) return;
+    this.#beforeCommands = await readFormerFiles(folder, this.gitPatienceMs);
+  }
+
+  async #changesOfCommands(folder: string): Promise<FileDiff[]> {
+    const former = this.#beforeCommands;
+    if (former?.folder !== folder) return [];
+    const changes = await findChanges(former, (path) => this.has(path));
+    const until = Date.now() + DIFFS_TIME_MS;
+    return changes.map(({ path, before, after, holdsSecrets }) => {
+      const timeMs = Math.min(DIFF_TIME_MS, Math.max(0, until - Date.now()));
+      const { patch, ...counts } = diffOfContents(path, before, after, timeMs);
+      return { ...counts, ...(patch && !holdsSecrets && { patch }) };
+    });
+  }
+
   /** The turn's changes as its message shows them; null when everything is as it was. */
   async summary(
     folder: string,
@@ -88,13 +120,15 @@ export class ChangedFiles {
     const file_diffs: FileDiff[] = [];
     const undo_manifest: UndoEntry[] = [];
     let room = PATCHES_TOGETHER;
+    const show = (diff: FileDiff) => {
+      const { patch = '', ...counts } = diff;
+      room -= patch.length;
+      file_diffs.push(room < 0 && patch ? { ...counts, patch_omitted: true } : diff);
+    };
     for (const [path, { content, isKept }] of this.#before) {
       const now = await readBytes(folder, path).catch(() => null);
       if (content === now || (content && now?.equals(content))) continue;
-      const diff = diffOfContents(path, content, now);
-      const { patch = '', ...counts } = diff;
-      room -= patch.length;
-      file_diffs.push(room < 0 ? { ...counts, patch_omitted: true } : diff);
+      show(diffOfContents(path, content, now));
       undo_manifest.push({
         path,
         baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
@@ -102,6 +136,7 @@ export class ChangedFiles {
         post_execution_blob: now ? versionOf(now) : '',
       });
     }
+    for (const diff of await this.#changesOfCommands(folder)) show(diff);
     return file_diffs.length > 0 ? { file_diffs, undo_manifest } : null;
   }
 }

@@ -6,6 +6,7 @@ import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { PATIENCE_MS as timeout_ms } from '../../../tests/patience';
 import { EventStream } from '../event-stream';
 import type { ToolUse } from './agent-tool';
+import { ChangedFiles } from './changed-files';
 import { ProjectTasks } from './project-tasks';
 import { createShellTools } from './shell-tools';
 
@@ -22,6 +23,7 @@ beforeEach(async () => {
     const around = {
       ...{ chatId: 'c1', folder, signal: AbortSignal.any([]) },
       ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
+      changes: new ChangedFiles(),
     };
     return (await tool?.run(input, around as unknown as ToolUse))?.text ?? '';
   };

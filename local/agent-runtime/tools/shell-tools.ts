@@ -101,9 +101,11 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
       }),
       async run(input, use) {
         const { folder, chatId, isForGuest, signal, progress, gitSettingsFor, followMerge } = use;
+        const { changes } = use;
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
         const leftOut = await readyForGit(command, folder);
+        await changes.expectCommand(folder);
         signal.throwIfAborted();
         const whose = { conversationId: chatId, isForGuest };
         const request = { command, description, folder, ...whose, gitSettings };

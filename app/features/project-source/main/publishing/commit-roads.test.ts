@@ -158,6 +158,7 @@ const ROADS: Record<string, Road> = {
     const around = {
       ...{ conversationId: 'c', folder, signal: AbortSignal.any([]) },
       ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
+      changes: { expectCommand: async () => {} },
     };
     // What the command itself writes counts as well.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
