@@ -162,9 +162,12 @@ export function installPrograms(programs, options) {
   const missing = missingPrograms(options);
   const needed = missing.filter(({ isOptional }) => !isOptional);
   if (needed.length > 0) throw new Error(howToInstall(needed, manager));
-  if (missing.length > 0 && options.withTests) {
-    console.log(`Without ${titles(missing)}, the tests that need it are skipped.`);
-  }
+  if (missing.length === 0) return;
+  console.log(
+    options.withTests
+      ? `Without ${titles(missing)}, the tests that need it are skipped.`
+      : howToInstall(missing, manager).replaceAll('\n', ' '),
+  );
 }
 
 function howToInstall(programs, manager) {

@@ -120,7 +120,11 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     await rm(join(folder, 'gh'));
     const missing = missingPrograms(options);
     expect(titlesOf(missing)).toEqual(["GitHub's gh"]);
+    const log = vi.spyOn(console, 'log').mockImplementation(() => {});
     installPrograms(missing, options);
+    expect(log.mock.calls).toEqual([
+      [expect.stringMatching(/^Missing: GitHub's gh\. Install .+$/)],
+    ]);
   });
 
   it('may lie anywhere when a setting names them', async () => {

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
 import { digestOfFile } from '../../../base/node/file-digest';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
+import { isThere } from '../../../base/node/is-there';
 import { RepositoryFailure } from '../repository-failure';
 
 /** The release of `gh` that comes with the application, for each platform. */
@@ -11,12 +12,12 @@ interface Manifest {
   targets: Readonly<Record<string, { binary_sha256: string } | undefined>>;
 }
 
-export const unavailableProgram = () =>
-  new RepositoryFailure(
-    'EXECUTION_UNAVAILABLE',
-    'The packaged GitHub executor or sandbox is unavailable.',
-    { outcome: 'not_started' },
-  );
+export const unavailableProgram = (
+  reason = 'The packaged GitHub executor or sandbox is unavailable.',
+) => new RepositoryFailure('EXECUTION_UNAVAILABLE', reason, { outcome: 'not_started' });
+
+/** Each start copies the installed one. */
+const NOT_INSTALLED = "Install GitHub's gh, then start Vostrel again.";
 
 /** The one program that gets credentials for GitHub. It is looked at anew whenever it has changed. */
 export class GitHubCliProgram {
@@ -33,7 +34,7 @@ export class GitHubCliProgram {
       return await this.verify();
     } catch (error) {
       console.warn('[repository] the packaged gh is unavailable:', messageOf(error));
-      throw unavailableProgram();
+      throw unavailableProgram((await isThere(this.executablePath)) ? undefined : NOT_INSTALLED);
     }
   }
 

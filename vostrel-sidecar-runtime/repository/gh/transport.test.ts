@@ -109,6 +109,11 @@ it('runs no other program than the one that came along', async () => {
   await appendFile(executablePath, '\n');
   const refusal = { code: 'EXECUTION_UNAVAILABLE', detail: { outcome: 'not_started' } };
   await expect(run(['env'])).rejects.toMatchObject(refusal);
+  await rm(executablePath);
+  await expect(run(['env'])).rejects.toMatchObject({
+    ...refusal,
+    message: "Install GitHub's gh, then start Vostrel again.",
+  });
 });
 
 it.each<[string, string[], Partial<GitHubCliInvocation>]>([
