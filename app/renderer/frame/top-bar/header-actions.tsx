@@ -3,6 +3,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { BusyRing } from '../../identity/busy-ring';
 import {
   Button,
+  classNames,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -31,7 +32,7 @@ interface HeaderActionsProps {
 /** How the chat's work reaches others. */
 export function HeaderActions(props: HeaderActionsProps) {
   const { shared, publishing, isCompact, onMutated } = props;
-  const { flow, deployments, isOffered, canPublish } = publishing;
+  const { flow, deployments, isOffered, mayBeOffered, canPublish } = publishing;
   const { isLooking, isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const isQueuing = flow.isQueuing(runs);
@@ -50,10 +51,10 @@ export function HeaderActions(props: HeaderActionsProps) {
           <span>Share</span>
         </Button>
       )}
-      {isOffered && (
+      {(isOffered || mayBeOffered) && (
         <Button
           size="xs"
-          className="publish-button"
+          className={classNames('publish-button', !isOffered && 'is-awaited')}
           aria-label={isQueuing ? 'Queuing publish' : 'Publish current workspace'}
           disabled={isDisabled}
           disabledReason={refusal}

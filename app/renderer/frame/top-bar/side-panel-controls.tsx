@@ -1,6 +1,6 @@
 import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
-import { Button, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
+import { Button, classNames, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
 import { useUntilLeft } from '../../kit/left-page';
 import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
 import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
@@ -13,10 +13,19 @@ interface PanelToggleProps {
   /** What goes on behind the button. */
   activity?: string;
   isPressed: boolean;
+  /** Only its place is taken: it is not known yet whether it is offered. */
+  isAwaited?: boolean;
   onClick(): void;
 }
 
-const PanelToggle = ({ icon, label, activity, isPressed, onClick }: PanelToggleProps) => (
+const PanelToggle = ({
+  icon,
+  label,
+  activity,
+  isPressed,
+  isAwaited,
+  onClick,
+}: PanelToggleProps) => (
   <ShortcutTooltip label={activity || label}>
     <Button
       variant="ghost"
@@ -24,7 +33,7 @@ const PanelToggle = ({ icon, label, activity, isPressed, onClick }: PanelToggleP
       aria-label={activity ? `${label}. ${activity}` : label}
       data-activity={activity ? true : undefined}
       aria-pressed={isPressed}
-      className="icon-button"
+      className={classNames('icon-button', isAwaited && 'is-awaited')}
       onClick={onClick}
     >
       <Icon icon={icon} />
@@ -49,11 +58,12 @@ export function SidePanelControls({
   const isDiffOpen = isOpen && activeTab === 'diff';
   return (
     <>
-      {surface.hasProjectSurface && (
+      {(surface.hasProjectSurface || surface.status === 'loading') && (
         <PanelToggle
           icon={FileDiff}
           label={isDiffOpen ? 'Hide working tree' : 'Show working tree'}
           isPressed={isDiffOpen}
+          isAwaited={!surface.hasProjectSurface}
           onClick={() => (isDiffOpen ? rail.setAllCollapsed(true) : rail.openTab('diff'))}
         />
       )}

@@ -12,6 +12,8 @@ export interface Publishing {
   allowance: AllowanceState;
   /** There is something that could be published, though perhaps not now. */
   isOffered: boolean;
+  /** It is not known yet whether there is. */
+  mayBeOffered: boolean;
   canPublish: boolean;
   /** The project's code is kept there. */
   isOnGitHub: boolean;

@@ -18,7 +18,8 @@ export function createPublishing(changes: Partial<Publishing> = {}) {
     deployments: inputs.deployments,
     flow: new PublishFlow(inputs),
     allowance: { allowance: undefined, error: null },
-    ...{ isOffered: false, canPublish: false, isOnGitHub: false, isOwner: true },
+    ...{ isOffered: false, mayBeOffered: false, canPublish: false },
+    ...{ isOnGitHub: false, isOwner: true },
     ...{ focus: { projectId: null, tab: 'overview', count: 0 }, help: {} },
     ...changes,
   };

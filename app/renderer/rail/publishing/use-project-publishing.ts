@@ -98,6 +98,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const isOnGitHub = shown?.source_provider === 'github';
   const canPublish = place !== null;
   const isOffered = canPublish || (isOwner && Boolean(projectId && surface.projectPath));
+  const mayBeOffered = isOwner && surface.status === 'loading';
   /** What an agent does here the user follows in the panel, as his own publishes. */
   const heedAgent = (tool: DeploymentTool) => {
     if (!isOffered) return;
@@ -106,10 +107,21 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   };
   const publishing = useMemo(
     (): Publishing => ({
-      ...{ deployments, flow, allowance, isOffered, canPublish, isOnGitHub },
-      ...{ isOwner, focus, help },
+      ...{ deployments, flow, allowance, isOffered, mayBeOffered, canPublish },
+      ...{ isOnGitHub, isOwner, focus, help },
     }),
-    [deployments, flow, allowance, isOffered, canPublish, isOnGitHub, isOwner, focus, help],
+    [
+      deployments,
+      flow,
+      allowance,
+      isOffered,
+      mayBeOffered,
+      canPublish,
+      isOnGitHub,
+      isOwner,
+      focus,
+      help,
+    ],
   );
   return { publishing, heedAgent };
 }
