@@ -10,3 +10,12 @@ export const readRoutingIntent = (accountId: string): RoutingIntent =>
 
 export const storeRoutingIntent = (accountId: string, intent: RoutingIntent): void =>
   writeStored(windowStorage('localStorage'), keyOf(accountId), intent);
+
+const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
+
+/** Whether "Auto" stood in the composer last: accounts without it have the same intent. */
+export const wasAutoShown = (accountId: string): boolean =>
+  readStored(windowStorage('localStorage'), shownKeyOf(accountId)) === 'auto';
+
+export const storeAutoShown = (accountId: string, isShown: boolean): void =>
+  writeStored(windowStorage('localStorage'), shownKeyOf(accountId), isShown ? 'auto' : null);

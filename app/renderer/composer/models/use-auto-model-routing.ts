@@ -15,7 +15,13 @@ import { logStructured } from '../../services/session/structured-log';
 import { type AutoCheck, autoAccess, CLASSIFIER } from './auto-access';
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
-import { type RoutingIntent, readRoutingIntent, storeRoutingIntent } from './routing-intent';
+import {
+  type RoutingIntent,
+  readRoutingIntent,
+  storeAutoShown,
+  storeRoutingIntent,
+  wasAutoShown,
+} from './routing-intent';
 
 const LOG = '[local-model-routing]';
 const RECHECK_MS = 60_000;
@@ -151,10 +157,16 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
+  // Until it is known, the composer goes on to name what it named last.
+  const [wasShown] = useState(() => wasAutoShown(accountId));
+  const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown);
+  useEffect(() => {
+    if (isFetched) storeAutoShown(accountId, isActive);
+  }, [accountId, isFetched, isActive]);
   const option = useMemo((): AutoRouteOption | undefined => {
     if (!isOffered) return undefined;
     return {
-      active: !isManual && !disabledReason,
+      active: isActive,
       label: 'Auto',
       classifier: CLASSIFIER,
       classifierOptions:
@@ -167,7 +179,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
         : undefined,
       disabledReason,
     };
-  }, [isOffered, isManual, disabledReason, data, arePreferencesResolved, choose, latest]);
+  }, [isOffered, isActive, disabledReason, data, arePreferencesResolved, choose, latest]);
 
   return {
     option,
