@@ -2,12 +2,14 @@ import { bootstrapGitEnvironment } from '../../../base/node/git';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
 import { branchChannels } from '../../features/project-source/contract/branches';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
 import { registerProjectAnew } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
 import { followDueMerges } from '../../features/project-source/main/merged-work/follow-due-merges';
+import { renewCredentialHelper } from '../../features/project-source/main/publishing/managed-remote';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -125,14 +127,25 @@ export const gitWorktrees: Service<Unsubscribe, Work> = {
   close: (cleanUp) => cleanUp(),
 };
 
-/** Lets the projects' own folders follow the merges that the application did not outlive. */
-export const dueMerges: Service<Unsubscribe, Work & Roots> = {
-  create: ({ shell }, { gitWork, projectAccess, projectRoots }) =>
+/**
+ * Lets the projects' own folders follow the merges that the application did not outlive, and the user's own
+ * git sign in there also after an update.
+ */
+export const dueMerges: Service<
+  Unsubscribe,
+  Work & Roots & { credentialBroker: ForgeCredentialBroker }
+> = {
+  create: ({ shell }, { credentialBroker, gitWork, projectAccess, projectRoots }) =>
     onceFoldersAreKnown(shell.channels, projectAccess.folders).handle(
       branchChannels.followMerges,
       async () => {
         const tell = (message: string) => gitWork.tellUser?.(message);
-        for (const folder of projectRoots.values()) await followDueMerges(folder, tell);
+        for (const folder of projectRoots.values()) {
+          await renewCredentialHelper(folder, credentialBroker.helperCommand()).catch((error) =>
+            console.warn(`Git may not sign in from ${folder}:`, error),
+          );
+          await followDueMerges(folder, tell);
+        }
       },
     ),
   close: (cleanUp) => cleanUp(),

@@ -7,7 +7,11 @@ import { runProgram } from '../../../../../base/node/run-program';
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestCustody } from '../custody/pull-request-custody';
 import { makeFolder, makeRepository } from '../project-fixture';
-import { configureManagedRemote, releaseManagedRemote } from './managed-remote';
+import {
+  configureManagedRemote,
+  releaseManagedRemote,
+  renewCredentialHelper,
+} from './managed-remote';
 
 const remoteUrl = 'https://127.0.0.1:4711/01/proj_0123456789ab.git';
 const connection = { remoteUrl, credentialHelper: '!helper', certificate: '/home/ada/ca.pem' };
@@ -47,6 +51,23 @@ describe('the remote of a project on Vostrel Git', () => {
     await git('config', `http.${new URL(remoteUrl).origin}/.proxy`, 'http://proxy');
     await configure();
     expect((await readFile(path, 'utf8')).split('\n').sort()).toEqual(text.split('\n').sort());
+  });
+
+  it('finds its helper again in the folder of a new version, and leaves other projects alone', async () => {
+    const helperIn = (folder: string) => `!f() { exec '${folder}/helper.js' "$@"; }; f`;
+    await configureManagedRemote(root, { ...connection, credentialHelper: helperIn('/old') });
+    await renewCredentialHelper(root, helperIn('/new'));
+    const helpers = await git('config', '--get-all', `credential.${remoteUrl}.helper`);
+    expect(helpers).toBe(helperIn('/new'));
+    const path = join(root, '.git/config');
+    const { ino } = await stat(path);
+    await renewCredentialHelper(root, helperIn('/new'));
+    expect((await stat(path)).ino).toBe(ino);
+
+    const other = await makeFolder(onTestFinished);
+    await makeRepository(other);
+    await renewCredentialHelper(other, helperIn('/new'));
+    expect(await runGit(['config', '--list', '--local'], other)).not.toContain('helper');
   });
 
   it.each([

@@ -1,12 +1,16 @@
+import { join } from 'node:path';
 import { forgeRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
 import {
+  commonFolderOf,
   type GitSetting,
+  gitFolderOf,
   ifNothing,
   parseGitSettings,
   resolvedGitPath,
   runGit,
   settingOf,
 } from '../../../../../base/node/git';
+import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /** How a project's checkout reaches its repository on Vostrel Git. */
 export interface ManagedGitConnection {
@@ -68,8 +72,7 @@ function managedSettings(
     ['vostrel.remoteUrl', [remoteUrl]],
     [`remote.${remote}.url`, [remoteUrl]],
     [`remote.${remote}.fetch`, [`+refs/heads/*:refs/remotes/${remote}/*`]],
-    // The empty one keeps the user's own helpers out.
-    [`credential.${remoteUrl}.helper`, credentialHelper ? ['', credentialHelper] : ['']],
+    [`credential.${remoteUrl}.helper`, helpersOf(credentialHelper)],
     [`credential.${remoteUrl}.useHttpPath`, ['true']],
     [`http.${origin}/.sslVerify`, ['true']],
     // No proxy reaches this computer for itself.
@@ -83,6 +86,46 @@ function managedSettings(
 /** As git lists it: only what stands between the first and the last dot keeps its letters. */
 const listedKey = (key: string) =>
   key.replace(/^[^.]+|[^.]+$/g, (part) => part.toLocaleLowerCase('en'));
+
+type Git = (...args: string[]) => Promise<string>;
+
+/** Leaves alone what is right already. */
+async function setLocally(
+  git: Git,
+  present: readonly CheckoutSetting[],
+  key: string,
+  values: readonly string[],
+): Promise<void> {
+  const found = present.filter((one) => one.isLocal && one.key === listedKey(key));
+  const isRight =
+    found.length === values.length && found.every(({ value }, place) => value === values[place]);
+  if (isRight) return;
+  const [first, ...others] = values;
+  if (first === undefined) await git('config', '--local', '--unset-all', key);
+  else await git('config', '--local', '--replace-all', key, first);
+  for (const value of others) await git('config', '--local', '--add', key, value);
+}
+
+/** The empty one keeps the user's own helpers out. */
+const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credentialHelper] : ['']);
+
+/**
+ * Git starts the helper by its path, which is gone where a new version lies in another folder: the user's own
+ * `git pull` would fail until the project is backed up again.
+ */
+export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
+  const gitFolder = gitFolderOf(root);
+  const config = gitFolder && join(await commonFolderOf(gitFolder), 'config');
+  const text = (config && (await readFileIfPresent(config))) || '';
+  // Git writes it down as it is, but for its quotation marks.
+  const isRight = credentialHelper.split('"').every((part) => text.includes(part));
+  if (isRight || !text.includes('[vostrel]')) return;
+  const settings = await readCheckoutSettings(root);
+  const url = settingOf(settings, 'vostrel.remoteurl');
+  if (!url) return;
+  const git: Git = (...args) => runGit(args, root);
+  await setLocally(git, settings, `credential.${url}.helper`, helpersOf(credentialHelper));
+}
 
 /**
  * Makes the checkout know its repository on Vostrel Git, and how to sign in there. Settings that are
@@ -98,14 +141,7 @@ export async function configureManagedRemote(
   const present = settings ?? (await readCheckoutSettings(root, gitPath));
   const remote = chooseRemoteName(present, connection.remoteUrl);
   for (const [key, values] of managedSettings(remote, connection)) {
-    const found = present.filter((one) => one.isLocal && one.key === listedKey(key));
-    const isRight =
-      found.length === values.length && found.every(({ value }, place) => value === values[place]);
-    if (isRight) continue;
-    const [first, ...others] = values;
-    if (first === undefined) await git('config', '--local', '--unset-all', key);
-    else await git('config', '--local', '--replace-all', key, first);
-    for (const value of others) await git('config', '--local', '--add', key, value);
+    await setLocally(git, present, key, values);
   }
   const former = formerUrl(present, connection.remoteUrl);
   if (former) {
