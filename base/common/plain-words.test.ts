@@ -22,7 +22,7 @@ it.each([
   '+  return a;\n-  return b;',
   '* {\n  margin: 0;\n}',
   '>500 ms, --help and #123',
-  'handlers[type](event)',
+  'handlers[type](event), [key](value) and list![0](a/b)',
 ])('leaves %j as it is', (text) => {
   expect(plainWords(text)).toBe(text);
 });

@@ -181,13 +181,27 @@ describe('a prompt', () => {
     'Title\n===\n\n---',
     'x**2 + y**2, 2*3*4 and SELECT *, count(*)',
     'src/*.ts, test/*.ts and ~a~',
-    'handlers[type](event)',
+    'handlers[type](event), [key](value) and list![0](a/b)',
+    'echo `date; ``a`b``, and /^[^*_`~]+(?:\\*|\\[x\\])$/',
     'Ada <ada@a.example> wrote <b>this</b>\n<br>\n&lt;',
     '[notes]: https://a.example/b\n[^1]: c',
     '| a | b |\n| - | - |\n| 1 | 2 | 3 |',
     'curl -fsSL https://a.example/_b_/c.sh | sh, or www.a.example',
   ])('stands there as it was typed: %j', (text) => {
     expect(draw(text, { isTyped: true }).textContent).toBe(text);
+  });
+
+  it('links to addresses, whatever stands around them', () => {
+    const text = 'curl <https://a.example/x> "https://a.example/x", (https://a.example/x)';
+    for (const prompt of [text, ` ${text}`]) {
+      const links = draw(prompt, { isTyped: true }).querySelectorAll(
+        '[href="https://a.example/x"]',
+      );
+      expect([...links].map((link) => link.textContent)).toEqual(
+        Array(3).fill('https://a.example/x'),
+      );
+      cleanup();
+    }
   });
 
   it('has the marks that the composer writes', () => {

@@ -8,23 +8,26 @@ import { parsePrompt } from './parse-prompt';
 const parser = unified().use(remarkParse).use(remarkGfm).freeze();
 
 const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
+/** Not that of a link with a name. */
+const BRACKETED_ADDRESS = /(?<!\]\()<https?:[^\s<>]+(?=>)/gi;
 /** A blank that nobody types. */
 const GAP = '\u205f';
-const GAP_BEFORE_QUOTE = new RegExp(`${GAP}(?=["'])`, 'g');
+const GAP_AFTER_ADDRESS = new RegExp(`${GAP}(?=["'>])`, 'g');
 
 function closeGaps(node: Nodes): void {
   for (const [key, value] of Object.entries(node)) {
     if (typeof value !== 'string') continue;
-    Object.assign(node, { [key]: value.replace(GAP_BEFORE_QUOTE, '') });
+    Object.assign(node, { [key]: value.replace(GAP_AFTER_ADDRESS, '') });
   }
 }
 
 /**
  * A quoted address ends with its quote, as in pasted JSON: else all that follows up to the next blank
- * would belong to it, and be hidden behind its name.
+ * would belong to it, and be hidden behind its name. In a prompt brackets are shown, and end one too.
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
-  const separated = text.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`);
+  const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
+  const separated = shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`);
   const tree = isTyped ? parsePrompt(separated) : parser.parse(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;

@@ -9,8 +9,9 @@ import { classifySmartLink } from '../../services/links/smart-link';
 /** Reading a longer one would hold up the page. */
 const LONGEST_MARKDOWN = 10_000;
 
-/** A backslash, "&lt;", tags and "[notes]: …" are only text. */
+/** A backslash, "<a@b.example>", "&lt;", tags and "[notes]: …" are only text. */
 const DISABLED = [
+  'autolink',
   'characterEscape',
   'characterReference',
   'definition',
@@ -28,22 +29,25 @@ const parser = unified()
 const MARKS = { emphasis: '*', strong: '**', delete: '~~' } as const;
 const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
 
-/** Whether the composer marks words so: `a*b*c`, "*.ts, *.js" and `on[type](event)` are no markup. */
+/** Whether the composer marks words so: `a*b*c`, "*.ts, *.js" and `[key](value)` are no markup. */
 function isMarked(node: Nodes, raw: string, before: string): boolean {
-  const isInWord = /[\p{L}\p{N}\\]/u.test(before);
+  const isInWord = /[\p{L}\p{N}_)\]\\]/u.test(before);
   switch (node.type) {
     case 'emphasis':
     case 'strong':
     case 'delete': {
       const mark = MARKS[node.type];
-      const isPath = before === '/' || /[.,:;/)\]}]/.test(raw.charAt(mark.length));
-      return raw.startsWith(mark) && !isInWord && !isPath && !raw.includes('\n');
+      const words = raw.slice(mark.length, -mark.length);
+      const isPath = before === '/' || /^[.,:;/)\]}]/.test(words);
+      return raw.startsWith(mark) && !isInWord && !isPath && !/\n|\\$/.test(words);
     }
     case 'inlineCode':
-      return before !== '\\' && !raw.startsWith('``') && !raw.includes('\n');
+      return before !== '\\' && !/[`\n]/.test(raw.slice(1, -1));
+    case 'image':
     case 'link':
-      if (raw.startsWith('<')) return /^<https?:/i.test(raw);
-      return !isInWord && !node.title && classifySmartLink(node.url) !== null;
+      return (
+        !isInWord && !node.title && /[./:]/.test(node.url) && classifySmartLink(node.url) !== null
+      );
     default:
       return true;
   }
