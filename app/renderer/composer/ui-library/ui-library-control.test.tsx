@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
+import type { Project } from '../../services/cloud/projects/project';
 import { UiLibraryControl } from './ui-library-control';
 
 const fetchApi = vi.hoisted(() => vi.fn());
@@ -18,8 +19,9 @@ const prompt = (messageId: string) =>
     content: `Use Vue, says ${messageId}`,
   }) as UserTranscriptRow;
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
+const project = { id: 'p', project_origin: 'new' } as Project;
 const control = (...messages: UserTranscriptRow[]) => (
-  <UiLibraryControl projectId="p" messages={messages} busy={false} />
+  <UiLibraryControl projectId="p" project={project} messages={messages} busy={false} />
 );
 
 it('answers the prompt that was newest when the dialog opened, and keeps it open when refused', async () => {
@@ -31,6 +33,8 @@ it('answers the prompt that was newest when the dialog opened, and keeps it open
   const view = render(control(), { wrapper });
   expect(fetchApi).not.toHaveBeenCalled();
   view.rerender(control(prompt('m1')));
+  // Its line is there before its words.
+  expect(view.container.querySelector('.ui-library')).toBeTruthy();
   fireEvent.click(await screen.findByRole('button', { name: 'UI library: shadcn' }));
   view.rerender(control(prompt('m1'), prompt('m2')));
 

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
+import type { Project } from '../../services/cloud/projects/project';
 import {
   type FoundationPolicy,
   loadFoundationPolicy,
@@ -18,13 +19,15 @@ const isUnanswered = (error: Error | null) => error !== null && !(error instance
 
 interface UiLibraryControlProps {
   projectId: string;
+  /** The window's own, which may say early that there will be a choice. */
+  project: Project | null;
   messages: readonly TranscriptRow[];
   /** A turn is running. */
   busy: boolean;
 }
 
 /** Lets a project's owner build with another library than the usual one. */
-export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControlProps) {
+export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
   const prompt = messages.findLast(
@@ -52,6 +55,12 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
       />
     );
   }
+  const isOwnNew =
+    project?.id === projectId &&
+    project.project_origin === 'new' &&
+    project.access_role !== 'member';
+  // The line has its place from the beginning: it would push the answer up.
+  if (!data && isOwnNew) return <div className="ui-library" />;
   if (!data?.can_change) return null;
   const choice = data.foundation_exception?.requested_library_or_stack ?? null;
 
