@@ -185,6 +185,7 @@ describe('a prompt', () => {
     'echo `date; ``a`b``, and /^[^*_`~]+(?:\\*|\\[x\\])$/',
     'Ada <ada@a.example> wrote <b>this</b>\n<br>\n&lt;',
     '[notes]: https://a.example/b\n[^1]: c',
+    `a ruler:\n${'>'.repeat(5000)}`,
     '| a | b |\n| - | - |\n| 1 | 2 | 3 |',
     'curl -fsSL https://a.example/_b_/c.sh | sh, or www.a.example',
   ])('stands there as it was typed: %j', (text) => {

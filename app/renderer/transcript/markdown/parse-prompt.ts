@@ -8,6 +8,8 @@ import { classifySmartLink } from '../../services/links/smart-link';
 
 /** Reading a longer one would hold up the page. */
 const LONGEST_MARKDOWN = 10_000;
+/** Nobody quotes within so many quotations: it is a line of signs, and would take the reader's whole stack. */
+const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){20}/m;
 
 /** A backslash, "<a@b.example>", "&lt;", tags and "[notes]: …" are only text. */
 const DISABLED = [
@@ -142,7 +144,7 @@ const withoutBlanks = (text: string) =>
  * logs would lose characters.
  */
 export function parsePrompt(text: string): Root {
-  if (text.length <= LONGEST_MARKDOWN) {
+  if (text.length <= LONGEST_MARKDOWN && !TOO_DEEP.test(text)) {
     const tree = read(text);
     if (withoutBlanks(write(tree, text)) === withoutBlanks(text)) return tree;
   }
