@@ -81,7 +81,9 @@ export async function runGit(
     throw new GitUnanswered(`${words}\n[git output truncated]`);
   }
   const Failure = result.failure ? GitUnanswered : Error;
-  throw new Failure(words || describeRunFailure('Git', result));
+  // Of a push, only its hook prints anything there: most tests say so what is wrong.
+  const cause = args[0] === 'push' ? result.stdout.toString() : undefined;
+  throw new Failure(words || describeRunFailure('Git', result), { cause });
 }
 
 /** What git lists with `-z`, such as paths, of which a large project has many. */

@@ -3,6 +3,7 @@ import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
 import { assertNoOpenSubmodule } from '../publishing/open-submodule';
+import { plainMessage } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
 
 const REFUSALS: CommitRefusals = {
@@ -30,7 +31,9 @@ export async function preparePublishableCommit(
   }
   if (hasChanges) {
     await assertNoOpenSubmodule(root, gitPath);
-    const message = hasHead ? 'Save changes for publishing' : 'Initial commit';
+    const message = hasHead
+      ? await plainMessage(root, 'Save changes for publishing')
+      : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {
       // Somebody else may have committed meanwhile.

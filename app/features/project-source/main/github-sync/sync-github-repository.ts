@@ -25,6 +25,7 @@ import {
   TRUNKS,
 } from '../publishing/github-publish-state';
 import { commitWithDraft } from '../publishing/kept-message';
+import { plainMessage } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
@@ -143,7 +144,9 @@ async function commitChanges(
   const commit = (message: string) => createGitCommit(root, message, options);
   // Without a model the work has to come to GitHub, too.
   const draft = () =>
-    syncOptions.draftMessage(root, state.branch).catch(() => 'Back up latest changes');
+    syncOptions
+      .draftMessage(root, state.branch)
+      .catch(() => plainMessage(root, 'Back up latest changes'));
   const result = await (hasHead
     ? commitWithDraft(root, state, draft, commit)
     : commit('Initial backup')

@@ -81,13 +81,25 @@ const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*
 /** How git says which branch, such as "a", leaves no room for one named "a/b". */
 export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create/;
 
+const MOST_LINES = 20;
+
+/** The end of what a hook has printed before it refused. */
+function printedByHook(error: unknown): string {
+  let printed = error;
+  while (printed instanceof Error) printed = printed.cause;
+  return typeof printed === 'string'
+    ? printed.trim().split('\n').slice(-MOST_LINES).join('\n')
+    : '';
+}
+
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const words = messageOf(error);
   // First: its words can be about anything.
   const hook = IS_REFUSED_BY_HOOK.exec(words);
   if (hook) {
-    const reason = hook[1]?.trim() || 'Push in a terminal to see why.';
+    const said = [printedByHook(error), hook[1]?.trim()].filter(Boolean).join('\n');
+    const reason = said || 'Push in a terminal to see why.';
     throw new Error(`A hook of this project refused the push. ${reason}`);
   }
   const known = explainTrouble(words) ?? explainMissingRepository(words);

@@ -283,6 +283,7 @@ describe('creating', () => {
 
   it.each([
     ['echo "3 tests failed." >&2', '3 tests failed.'],
+    ['echo "2 tests failed."', '2 tests failed.'],
     ['true', 'Push in a terminal to see why.'],
     // What it runs can speak of anything.
     ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],

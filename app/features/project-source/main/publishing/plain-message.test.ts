@@ -1,0 +1,17 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { plainMessage } from './plain-message';
+
+it.each([
+  [['Add a shop', 'Note: it is open'], 'Save it'],
+  [['feat: add a shop', 'fix(shop)!: open it', 'Merge of hand'], 'chore: save it'],
+])('is written as the commits %j', async (subjects, expected) => {
+  const root = await makeFolder(onTestFinished);
+  await makeRepository(root);
+  await setGitIdentity(root);
+  for (const subject of subjects) {
+    await runGit(['commit', '-q', '--allow-empty', '-m', subject], root);
+  }
+  expect(await plainMessage(root, 'Save it')).toBe(expected);
+});
