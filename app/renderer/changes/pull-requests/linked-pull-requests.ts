@@ -8,6 +8,8 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 
 /** A pull request of a chat, as the chat remembers it and its host has told since. */
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
+  /** The chat's title stands in for its own, for which its host is asked. */
+  isTitleAwaited: boolean;
   /** As the chat has it; together with the worktree it names the entry. */
   linkedUrl: string;
   urlAliases?: string[];
@@ -39,6 +41,7 @@ const entryOf = (
 ): LinkedPullRequest => ({
   ...{ linkedUrl: url, url, number, state },
   title: place?.context || conversation.title || `PR #${number}`,
+  isTitleAwaited: true,
   updatedAt: updated_at || conversation.updated_at || '',
   ...{ author: null, authorEmail: null, avatarUrl: null, isConfirmed: false },
   worktreeId: place?.id ?? null,
@@ -66,6 +69,7 @@ export const namedPullRequest = (
   ...{ linkedUrl: url, url, number: Number(url.split('/').at(-1)), title: 'Pull request' },
   ...{ state: 'unknown', updatedAt: '', isConfirmed: false, worktreeId: null, branch: null },
   ...{ author: null, authorEmail: null, avatarUrl: null },
+  isTitleAwaited: facts.title === undefined,
   ...facts,
 });
 
@@ -99,7 +103,7 @@ export const withSummaries = (
     const summary = findSummary(entry, summaries);
     if (!summary) return entry;
     const updatedAt = summary.updatedAt || entry.updatedAt;
-    return { ...entry, ...summary, updatedAt, isConfirmed: true };
+    return { ...entry, ...summary, updatedAt, isTitleAwaited: false, isConfirmed: true };
   });
 
 /** The newest first; merged ones after all others. */

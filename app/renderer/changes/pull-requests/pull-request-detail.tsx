@@ -66,7 +66,7 @@ interface PullRequestDetailProps
 export function PullRequestDetail(props: PullRequestDetailProps) {
   const { conversationId, pullRequest, isPanelActive, git, viewer, onPrefillPrompt } = props;
   const { message, setMessage } = props;
-  const { number, url, title, isConfirmed } = pullRequest;
+  const { number, url, isConfirmed } = pullRequest;
   const { actionView: view, activeAction, runGitAction } = git;
   const place = { conversationId, url: pullRequest.linkedUrl, number };
   // Another repository may have one of the same number.
@@ -95,7 +95,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     return (
       <div className="request">
         <PullRequestHeader
-          {...{ number, title }}
+          number={number}
+          title={pullRequest.isTitleAwaited ? null : pullRequest.title}
           githubUrl={githubUrlOf(url)}
           state={readPullRequestState(pullRequest.state)}
           details={null}

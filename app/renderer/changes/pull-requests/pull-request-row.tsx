@@ -1,5 +1,5 @@
 import { PersonAvatar } from '../../identity/person-avatar';
-import { GitHubLogo, Icon, ShortcutTooltip } from '../../kit';
+import { GitHubLogo, Icon, ShortcutTooltip, Skeleton } from '../../kit';
 import { githubUrlOf } from './github-url';
 import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
 import { ageText } from './view/age-text';
@@ -11,7 +11,8 @@ interface PullRequestChangeRowProps {
 }
 
 export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChangeRowProps) {
-  const { number, title, author, authorEmail, avatarUrl, branch, updatedAt, url } = pullRequest;
+  const { isTitleAwaited, number, title, author, authorEmail, avatarUrl, branch, updatedAt, url } =
+    pullRequest;
   const state = readPullRequestState(pullRequest.state);
   const age = ageText(updatedAt);
   const githubUrl = githubUrlOf(url);
@@ -25,14 +26,20 @@ export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChang
       >
         <Icon icon={pullRequestStateIcon[state]} size={16} />
         <span className="change-row__title" title={title}>
-          {title}
+          {isTitleAwaited ? <Skeleton className="awaited-words" /> : title}
         </span>
-        <span className="change-row__meta">
-          {author && <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />}
-          <span>{author ?? 'Unknown author'}</span>
-          {branch && <span title={branch}>{branch}</span>}
-          {age && <span>{age}</span>}
-        </span>
+        {isTitleAwaited ? (
+          <span className="change-row__meta">
+            <Skeleton className="awaited-words" />
+          </span>
+        ) : (
+          <span className="change-row__meta">
+            {author && <PersonAvatar name={author} seed={authorEmail} src={avatarUrl} size="sm" />}
+            <span>{author ?? 'Unknown author'}</span>
+            {branch && <span title={branch}>{branch}</span>}
+            {age && <span>{age}</span>}
+          </span>
+        )}
       </button>
       {githubUrl && (
         <ShortcutTooltip label={`Open PR #${number} on GitHub`}>

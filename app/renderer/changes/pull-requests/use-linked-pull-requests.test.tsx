@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { type LinkedPullRequest, namedPullRequest } from './linked-pull-requests';
@@ -14,6 +14,21 @@ const summaryOf = (number: number) => ({
   ...{ author: null, authorEmail: null, avatarUrl: null, urlAliases: [] },
 });
 
+function openChat(conversation: Conversation) {
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <QueryClientProvider client={client}>{children}</QueryClientProvider>
+  );
+  return renderHook(
+    (named: LinkedPullRequest | null) => useLinkedPullRequests(conversation, named, true),
+    { wrapper, initialProps: null as LinkedPullRequest | null },
+  );
+}
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
 it("is still loading while the host is asked about a chat's next pull request", async () => {
   let answer = () => {};
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation((_chat, numbers) => {
@@ -22,17 +37,10 @@ it("is still loading while the host is asked about a chat's next pull request", 
       answer = () => resolve({ ...DONE, pullRequests });
     });
   });
-  const client = new QueryClient();
-  const wrapper = ({ children }: { children: ReactNode }) => (
-    <QueryClientProvider client={client}>{children}</QueryClientProvider>
-  );
   const conversation = {
     ...{ id: 'chat', metadata: { pull_request: { number: 7, url: urlOf(7), state: 'MERGED' } } },
   } as unknown as Conversation;
-  const { result, rerender } = renderHook(
-    (named: LinkedPullRequest | null) => useLinkedPullRequests(conversation, named, true),
-    { wrapper, initialProps: null as LinkedPullRequest | null },
-  );
+  const { result, rerender } = openChat(conversation);
   const isLoaded = () =>
     vi.waitFor(() => {
       answer();
@@ -42,6 +50,31 @@ it("is still loading while the host is asked about a chat's next pull request", 
   await isLoaded();
   rerender(namedPullRequest(urlOf(8)));
   expect(result.current.isLoading).toBe(true);
+  expect(result.current.entries.map((entry) => entry.isTitleAwaited)).toEqual([false, true]);
   await isLoaded();
   expect(result.current.entries).toHaveLength(2);
+});
+
+it("names a pull request by the chat's title only where its host doesn't answer", async () => {
+  let fail = () => {};
+  vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation(
+    () => new Promise((_, reject) => (fail = () => reject(new Error('Away')))),
+  );
+  const conversation = {
+    ...{ id: 'chat', title: 'Totals' },
+    metadata: { pull_request: { number: 7, url: urlOf(7), state: 'OPEN' } },
+  } as unknown as Conversation;
+  const { result } = openChat(conversation);
+  const title = () => {
+    const [entry] = result.current.entries;
+    return entry?.isTitleAwaited ? null : entry?.title;
+  };
+  expect(title()).toBeNull();
+  await vi.waitFor(() => {
+    fail();
+    expect(title()).toBe('Totals');
+  });
+  result.current.refresh();
+  await vi.waitFor(() => expect(hostPullRequests.listRepositoryPullRequests).toBeCalledTimes(2));
+  expect(title()).toBe('Totals');
 });

@@ -43,15 +43,19 @@ export function useLinkedPullRequests(
 ): LinkedPullRequests {
   const stored = useMemo(() => {
     const linked = conversation ? linkedPullRequestsOf(conversation) : [];
-    const isKnown = named && linked.some(({ linkedUrl }) => linkedUrl === named.linkedUrl);
-    return named && !isKnown ? [...linked, named] : linked;
+    if (!named) return linked;
+    const known = linked.find(({ linkedUrl }) => linkedUrl === named.linkedUrl);
+    if (!known) return [...linked, named];
+    // The chat's record doesn't know the title with which it was made.
+    const { title, isTitleAwaited } = named.isTitleAwaited ? known : named;
+    return linked.map((entry) => (entry === known ? { ...entry, title, isTitleAwaited } : entry));
   }, [conversation, named]);
   const numbers = [...new Set(stored.map(({ number }) => number))].sort((a, b) => a - b);
   const storedStates = stored.map(({ state }) => state).join();
 
   const conversationId = conversation?.id ?? '';
   const isRead = isActive && numbers.length > 0;
-  const { data, error, isPending, isPlaceholderData, isFetched, refetch } = useQuery({
+  const { data, error, isPending, isPlaceholderData, isFetched, isFetching, refetch } = useQuery({
     // A state that the chat has noted may be newer than what its host has said.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
@@ -67,10 +71,11 @@ export function useLinkedPullRequests(
     [isRead, refetch],
   );
 
-  const entries = useMemo(
-    () => (data ? withSummaries(stored, data.pullRequests) : stored),
-    [stored, data],
-  );
+  const isFirstAsked = isFetching && !isFetched;
+  const entries = useMemo(() => {
+    const known = data ? withSummaries(stored, data.pullRequests) : stored;
+    return isFirstAsked ? known : known.map((entry) => ({ ...entry, isTitleAwaited: false }));
+  }, [stored, data, isFirstAsked]);
   const isPartial =
     data !== undefined && isFetched && entries.some(({ isConfirmed }) => !isConfirmed);
   return {

@@ -1,6 +1,6 @@
 import { ExternalLink } from 'lucide-react';
 import { PersonAvatar } from '../../../identity/person-avatar';
-import { Icon, ShortcutTooltip } from '../../../kit';
+import { Icon, ShortcutTooltip, Skeleton } from '../../../kit';
 import type { PullRequestState } from '../linked-pull-requests';
 import type { PullRequestDetails } from '../use-pull-request';
 import { pullRequestStateClass, pullRequestStateIcon } from './pull-request-state-icon';
@@ -21,7 +21,8 @@ interface PullRequestHeaderProps {
   /** Null for one that is not on GitHub. */
   githubUrl: string | null;
   state: PullRequestState;
-  title: string;
+  /** Null until it is known. */
+  title: string | null;
   /** Null until it is loaded. */
   details: PullRequestDetails | null;
 }
@@ -48,7 +49,7 @@ export function PullRequestHeader(props: PullRequestHeaderProps) {
           </ShortcutTooltip>
         )}
       </div>
-      <h2 className="request__title">{title}</h2>
+      <h2 className="request__title">{title ?? <Skeleton className="awaited-words" />}</h2>
       {details && <Branches details={details} />}
     </header>
   );
