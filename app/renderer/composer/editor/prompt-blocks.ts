@@ -10,6 +10,8 @@ const FENCED = /^(`{3,})([^`\n]*)\n(.*?)\n\1(?:\n|$)/s;
 const HEADING = /^(#{1,6}) ([^\n]*)\n?/;
 const QUOTED = /^(?:>(?: [^\n]*)?(?:\n|$))+/;
 const MARKER = /^(?:-|(0|[1-9]\d{0,8})\.) /;
+/** Looking for the marks of a longer one, such as of a minified file, would hold up the window. */
+const LONGEST_MARKED_LINE = 3000;
 
 type Token = { type: string; raw: string; text?: string; tokens?: Token[] };
 type Block = Token & Record<string, unknown>;
@@ -92,7 +94,9 @@ export function readBlock(source: string, before: Token[], reader: Reader): Bloc
     const above = before.findLast((block) => !isEmptyLine(block));
     if (TAKES_TEXT_BELOW.includes(above?.type ?? '')) before.pop();
   }
-  return { type: 'paragraph', raw, text: line, tokens: reader.inline(line) };
+  const isMarked = line.length <= LONGEST_MARKED_LINE;
+  const tokens = isMarked ? reader.inline(line) : [{ type: 'escape', raw: line, text: line }];
+  return { type: 'paragraph', raw, text: line, tokens };
 }
 
 export function writeBlocks(

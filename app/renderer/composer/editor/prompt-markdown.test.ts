@@ -52,6 +52,7 @@ it.each([
   PASTED_TEXTS['code that looks like links'],
   PASTED_TEXTS['paths with stars'],
   '2**3**4 and a*b*c',
+  `&lt; **a** ${'<b> '.repeat(1000)}`,
 ])('reads no marks in %j', (text) => {
   expect(read(text).content).toEqual([paragraph(text)]);
 });
