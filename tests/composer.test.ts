@@ -215,6 +215,24 @@ it('gives several lines away as they are sent', async () => {
   await page.context().close();
 });
 
+it('brings items of a list to another place in it', async () => {
+  const page = await openState('Empty');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await fieldOf(page).click();
+  await type(page, '- one', 'two', 'three', '');
+  await paste(page, '- four\n  - five\n- six\n');
+  await page.keyboard.type('!');
+  // The second item goes to the end, and comes also before the first one.
+  await press('Control+Home', 'ArrowDown', 'Home', 'Shift+ArrowDown', 'Control+x');
+  await press('Control+End', 'Control+v', 'Control+Home', 'Control+v', 'Enter');
+  const moved = '- two\n- one\n- three\n- four\n  - five\n- six!\n- two';
+  await expect.poll(sentOf(page)).toEqual([moved]);
+  await page.context().close();
+});
+
 it('writes each paragraph from the side on which its letters begin', async () => {
   const page = await openState('Empty');
   const field = fieldOf(page);

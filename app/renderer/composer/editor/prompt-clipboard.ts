@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { type Node as DocumentNode, type Schema, Slice } from '@tiptap/pm/model';
+import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import { documentOf, textOf } from './prompt-document';
 import { withLineFeeds } from './prompt-markdown';
@@ -12,12 +13,26 @@ export function sliceOf(schema: Schema, text: string): Slice {
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
 
+/** A list that comes to an item of its own kind goes on there; null for all else. */
+function insertItems({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
+  const { $from, empty } = selection;
+  const { parent, parentOffset } = $from;
+  const list = content.childCount === 1 && content.firstChild;
+  const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
+  if (!list || !isAtEdge || $from.node(-2)?.type !== list.type || $from.index(-1) > 0) return null;
+  const at = parentOffset > 0 ? $from.after(-1) : $from.before(-1);
+  const isReplaced = $from.node(-1).childCount === 1 && parent.childCount === 0;
+  tr.replaceWith(at, isReplaced ? $from.after(-1) : at, list.content);
+  return tr.setSelection(Selection.near(tr.doc.resolve(at + list.content.size), -1));
+}
+
 export function paste(editor: Editor, text: string): void {
   const { state, schema, view } = editor;
   const isCode = editor.isActive('codeBlock') || editor.isActive('code');
+  const slice = sliceOf(schema, text);
   const tr = isCode
     ? state.tr.insertText(withLineFeeds(text))
-    : state.tr.replaceSelection(sliceOf(schema, text));
+    : (insertItems(state, slice) ?? state.tr.replaceSelection(slice));
   view.dispatch(tr.scrollIntoView());
 }
 
@@ -26,7 +41,9 @@ export function selectedText({ state: { selection } }: Editor, { content }: Slic
   const { $from, $to } = selection;
   const { parent } = $from;
   if (!parent.isTextblock || !$from.sameParent($to)) {
-    return withoutLiteralStarts(textOf({ type: 'doc', content: content.toJSON() }));
+    const text = withoutLiteralStarts(textOf({ type: 'doc', content: content.toJSON() }));
+    // Up to the beginning of an item nothing of it is selected.
+    return $to.parentOffset === 0 ? text.replace(/\n *(?:-|\d+\.) ?$/, '\n') : text;
   }
   const hrefOf = (leaf: DocumentNode) => referenceOf(leaf).href;
   return parent.textBetween($from.parentOffset, $to.parentOffset, '\n', hrefOf);
