@@ -233,6 +233,23 @@ it('brings items of a list to another place in it', async () => {
   await page.context().close();
 });
 
+it('writes behind code once the caret was moved there, and before it', async () => {
+  const page = await openState('Empty');
+  await fieldOf(page).click();
+  await type(page, 'Use `a`');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type(' now');
+  await page.keyboard.press('Enter');
+  await type(page, '**b**');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Not ');
+  await page.keyboard.press('Enter');
+  await expect.poll(sentOf(page)).toEqual(['Use `a` now', 'Not **b**']);
+  await page.context().close();
+});
+
 it('writes each paragraph from the side on which its letters begin', async () => {
   const page = await openState('Empty');
   const field = fieldOf(page);

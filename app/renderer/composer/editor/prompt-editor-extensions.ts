@@ -8,6 +8,7 @@ import {
   type RenderContext,
 } from '@tiptap/core';
 import { StarterKit } from '@tiptap/starter-kit';
+import { besideMarks } from './beside-marks';
 import { writeBlocks, writeCode } from './prompt-blocks';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
 import { withTypingRules } from './typing-rules';
@@ -57,8 +58,8 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
     case 'hardBreak':
       return extension.extend({ renderMarkdown: () => '\n' });
     case 'code':
-      // Bold code is code too.
-      return extension.extend({ excludes: '' });
+      // Bold code is code too. The library's way out of it writes a blank.
+      return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({
         parseMarkdown: ({ lang, text }: MarkdownToken) => ({
@@ -111,6 +112,7 @@ const promptStarterKit = StarterKit.extend({
 export const promptEditorExtensions: AnyExtension[] = [
   promptStarterKit,
   promptInlineCodeShortcut,
+  besideMarks,
   promptSmartLink,
   promptImageReference,
 ];

@@ -9,6 +9,7 @@ import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
 import { beforeLeaving } from '../../services/before-leaving';
 import { beginLine } from './begin-line';
+import { marksBeside } from './beside-marks';
 import { createIdleText, type IdleText } from './idle-text';
 import { paste, selectedText, sliceOf } from './prompt-clipboard';
 import { documentOf, textOf } from './prompt-document';
@@ -33,7 +34,9 @@ const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
 /** In a state of its own: nothing that was written before can come back. */
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
   const doc = documentOf(schema, text);
-  view.updateState(EditorState.create({ doc, selection: Selection.atEnd(doc), plugins }));
+  const selection = Selection.atEnd(doc);
+  const storedMarks = marksBeside(selection);
+  view.updateState(EditorState.create({ doc, selection, storedMarks, plugins }));
 }
 
 function caretPlace({ $from, empty }: Selection): CaretPlace {
@@ -205,6 +208,7 @@ export function RichPromptEditor({
         const { tr, schema, doc } = editor.state;
         tr.replaceWith(0, doc.content.size, documentOf(schema, next).content);
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
+        tr.setStoredMarks(marksBeside(tr.selection));
         tr.setMeta('preventUpdate', true);
         // An empty field has nothing to scroll to, and looking for it takes a layout of the page.
         editor.view.dispatch(next ? tr.scrollIntoView() : tr);
