@@ -1,5 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
+import { inPieces } from '../../../../../base/common/in-pieces';
 import type { Unsubscribe } from '../../../../shell';
 import { watchFolder } from './folder-watch';
 
@@ -22,8 +23,13 @@ export interface FolderTreeWatch {
 /** Folders read at a time: enough to keep the disk busy, and never the whole process. */
 const READERS = 8;
 
-const isIn = (folder: string) => (path: string) =>
-  folder === '' || path === folder || path.startsWith(folder + sep);
+interface Watched {
+  close: Unsubscribe;
+  /** The watched folders right in it: nobody looks through all others when it is gone. */
+  below: Set<string>;
+}
+
+const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '');
 
 /**
  * Watches a folder with all that lies below it. Each folder has a watch of its own, found by a walk:
@@ -33,7 +39,7 @@ export async function watchFolderTree(
   root: string,
   { findLeftOut, onChange }: FolderTreeOptions,
 ): Promise<FolderTreeWatch> {
-  const watches = new Map<string, Unsubscribe>();
+  const watches = new Map<string, Watched>();
   /** What appeared, vanished or was replaced, and was not looked at yet. */
   const moved = new Set<string>();
   let isFollowing = false;
@@ -43,14 +49,18 @@ export async function watchFolderTree(
   let saidThatNoneAreLeft = false;
 
   const forget = (folder: string) => {
-    for (const path of [...watches.keys()].filter(isIn(folder))) {
-      watches.get(path)?.();
-      watches.delete(path);
-    }
+    const watched = watches.get(folder);
+    if (!watched) return;
+    watched.close();
+    watches.delete(folder);
+    watches.get(parentOf(folder))?.below.delete(folder);
+    for (const path of [...watched.below]) forget(path);
   };
 
   const add = (folder: string) => {
-    if (isClosed || watches.has(folder)) return;
+    if (isClosed) return;
+    if (folder !== '') watches.get(parentOf(folder))?.below.add(folder);
+    if (watches.has(folder)) return;
     try {
       const close = watchFolder(join(root, folder), {
         onChange: (name, isRename) => {
@@ -60,7 +70,7 @@ export async function watchFolderTree(
         },
         onStopped: () => forget(folder),
       });
-      watches.set(folder, close);
+      watches.set(folder, { close, below: new Set() });
     } catch (error) {
       if (folder === '') throw error;
       const { code, message } = error as NodeJS.ErrnoException;
@@ -97,6 +107,14 @@ export async function watchFolderTree(
       next();
     });
 
+  function* tell(paths: readonly string[]) {
+    for (const path of paths) {
+      if (isClosed) return;
+      onChange(path);
+      yield undefined;
+    }
+  }
+
   const followAll = async () => {
     isFollowing = true;
     while (moved.size > 0 && !isClosed) {
@@ -111,7 +129,7 @@ export async function watchFolderTree(
       }
       // Files may have come into a new folder before its watch: it is told of when all are heard.
       if (folders.length > 0) await walk(folders, await findLeftOut(folders));
-      if (!isClosed) paths.forEach(onChange);
+      await inPieces(tell(paths));
     }
     isFollowing = false;
   };
@@ -142,7 +160,8 @@ export async function watchFolderTree(
     refresh,
     close() {
       isClosed = true;
-      forget('');
+      for (const { close } of watches.values()) close();
+      watches.clear();
     },
   };
 }

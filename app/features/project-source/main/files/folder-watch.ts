@@ -1,6 +1,7 @@
 import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { inPieces } from '../../../../../base/common/in-pieces';
 import type { Unsubscribe } from '../../../../shell';
 
 export interface FolderListener {
@@ -20,6 +21,22 @@ const watches = new Map<string, FolderWatch>();
 
 /** Numbers of a deleted folder are given again at once; the time of its making is not. */
 const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
+
+/** Whoever deletes a large folder makes thousands of them doubtful in the same moment. */
+const doubtful = new Set<() => void>();
+
+function* lookAtAll() {
+  for (const look of doubtful) {
+    doubtful.delete(look);
+    look();
+    yield undefined;
+  }
+}
+
+function lookSoon(look: () => void): void {
+  if (doubtful.size === 0) setImmediate(() => void inPieces(lookAtAll()));
+  doubtful.add(look);
+}
 
 function open(folder: string): FolderWatch {
   const listeners = new Set<FolderListener>();
@@ -44,7 +61,7 @@ function open(folder: string): FolderWatch {
     // its place is another folder, which this watch never hears of.
     if (isRename && text === basename(folder)) {
       if (watches.get(folder) === opened) watches.delete(folder);
-      void stopWhenGone();
+      lookSoon(stopWhenGone);
     }
     for (const listener of [...listeners]) listener.onChange(text, isRename);
   });

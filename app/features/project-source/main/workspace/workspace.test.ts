@@ -86,6 +86,18 @@ describe('the project watch', () => {
     });
   });
 
+  it('hears what is below a folder that has taken the place of another', async () => {
+    const make = () => mkdir(join(project, 'src/deep'), { recursive: true });
+    await make();
+    await watch(project);
+    await rename(join(project, 'src'), join(folder, 'former'));
+    await make();
+    await vi.waitFor(async () => {
+      await write('src/deep/a.ts', String(Math.random()));
+      expect(heard()).toContain('src/deep/a.ts');
+    });
+  });
+
   it('takes in what stops being ignored while it begins', async () => {
     await write('.gitignore', 'dist\n');
     await mkdir(join(project, 'dist'));
