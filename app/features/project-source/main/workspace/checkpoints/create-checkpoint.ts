@@ -126,6 +126,7 @@ async function recordCheckpoint(
   const staging: Staging = {
     project,
     excludesFile,
+    workFolder,
     inProject: (args, options) => git(args, project, options),
     inStore: (args, options) =>
       git(['--git-dir', repository, '--work-tree', project, ...args], project, {

@@ -1,3 +1,4 @@
+import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inPieces, piecesOf } from '../../../../../../base/common/in-pieces';
@@ -35,6 +36,8 @@ export interface Staging {
   inStore: Git;
   /** The rules that hold besides the `.gitignore` files. */
   excludesFile: string;
+  /** For lists of all files, with which this process would stand still if they came in one piece. */
+  workFolder: string;
 }
 
 const UNREADABLE = 'Could not read the project folder.';
@@ -107,28 +110,46 @@ const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
   );
 };
 
-/** Takes a tree and a command, and lists what differs from the tree then: one start in place of two. */
+/** Takes a file, and a command that writes its list there. */
+const LIST = `!f() { list=$1; shift; git "$@" >"$list"; }; f`;
+
+/**
+ * Takes a file, a tree and a command, and lists there what differs from the tree then: one start in
+ * place of two.
+ */
 const STAGE = `!f() {
-  base=$1; shift
+  list=$1; base=$2; shift 2
   git "$@"; code=$?
-  git diff-index --cached --raw -z --no-renames --diff-filter=d "$base" || exit 128
+  git diff-index --cached --raw -z --no-renames --diff-filter=d "$base" >"$list" || exit 128
   exit $code
 }; f`;
+
+async function readList(path: string): Promise<string[]> {
+  const entries: string[] = [];
+  let begun = '';
+  for await (const text of createReadStream(path, 'latin1')) {
+    const read = (begun + text).split('\0');
+    begun = read.pop() ?? '';
+    entries.push(...read);
+  }
+  return entries;
+}
 
 /**
  * Answers how the index differs from the tree now, and what could not be read; that stays as it was
  * staged before.
  */
 async function add(
-  { inStore }: Staging,
+  { inStore, workFolder }: Staging,
   base: string,
   flags: readonly string[],
   pathspecs: readonly string[],
 ) {
   const stage = ['-c', 'advice.addEmbeddedRepo=false', '-c', `alias.stage-all=${STAGE}`];
+  const list = join(workFolder, 'changes');
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const result = await inStore(
-    [...stage, 'stage-all', base, 'add', ...flags, '--ignore-errors', ...fromInput],
+    [...stage, 'stage-all', list, base, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
       stdin: pathInput(pathspecs),
       // A first checkpoint reads every file of the project.
@@ -142,17 +163,25 @@ async function add(
   if (STORE_FAULT.test(result.stderr) || (result.code !== 0 && !isPartial)) {
     throw new Error(describeGitFailure(result, UNREADABLE));
   }
-  return { changes: splitList(result.stdout), unread };
+  return { changes: await readList(list), unread };
 }
 
 /** What came between the look at the project and its staging, or was hidden in a changed entry. */
-function findForbiddenEntries(fields: readonly string[]) {
-  const paths = fields.flatMap((field, place) => {
-    if (place % 2 === 0) return [];
-    const isNested = fields[place - 1]?.split(' ')[1] === NESTED_MODE;
-    return isNested ? [`${field}/`] : [field];
-  });
-  return inPieces(findLeftOut(paths));
+function* findForbiddenEntries(fields: readonly string[]) {
+  const paths: string[] = [];
+  /** Each entry has two fields: what it is, and its path. */
+  let entry: string | null = null;
+  for (const piece of piecesOf(fields)) {
+    for (const field of piece) {
+      if (entry === null) entry = field;
+      else {
+        paths.push(entry.split(' ', 2)[1] === NESTED_MODE ? `${field}/` : field);
+        entry = null;
+      }
+    }
+    yield undefined;
+  }
+  return yield* findLeftOut(paths);
 }
 
 export interface Staged {
@@ -164,9 +193,12 @@ export interface Staged {
 /** Brings the index to the state of the project's files, without what must never leave the computer. */
 export async function stageProject(staging: Staging, tip: string | null): Promise<Staged> {
   const { inStore } = staging;
-  const listNew = ['ls-files', '-z', '--others', '--exclude-standard'];
+  const newFiles = join(staging.workFolder, 'new');
+  const listNew = ['-c', `alias.list=${LIST}`, 'list', newFiles, 'ls-files', '-z', '--others'];
   const [news, staleEntries, listed] = await Promise.all([
-    answerOf(inStore(listNew), UNREADABLE).then(splitList),
+    answerOf(inStore([...listNew, '--exclude-standard']), UNREADABLE).then(() =>
+      readList(newFiles),
+    ),
     answerOf(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
       splitList,
     ),
@@ -195,7 +227,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
     unread = [...unread, ...after.unread];
   }
 
-  const forbidden = await withoutCommitted(staging, await findForbiddenEntries(changes));
+  const forbidden = await withoutCommitted(staging, await inPieces(findForbiddenEntries(changes)));
   await unstage(
     staging,
     forbidden.map(({ path }) => path),

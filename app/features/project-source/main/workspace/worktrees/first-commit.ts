@@ -1,4 +1,6 @@
-import { devNull } from 'node:os';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { devNull, tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { findMissingIdentity } from '../../publishing/commit';
 import { BASELINE_KEY, NOBODY } from '../../starters/starter-baseline';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
@@ -14,7 +16,9 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const ask = async (...args: string[]) => (await answerOf(git(args))).trim();
   const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
   if (isBegun) return;
-  await stageProject({ project, inProject: git, inStore: git, excludesFile: devNull }, null);
+  const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
+  const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
+  await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
   const identity =
     (await findMissingIdentity(project, { resolveIdentity: async () => NOBODY })) ?? [];
   const tree = await ask('write-tree');
