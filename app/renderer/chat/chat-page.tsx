@@ -195,7 +195,6 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
                   <UiLibraryControl
                     key={session.projectId}
                     projectId={session.projectId}
-                    project={page.activeProject}
                     messages={thread.liveMessages}
                     busy={thread.isActorBusy}
                   />

@@ -1,5 +1,6 @@
 import { readChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { apiPath, read, withDetails } from '../../services/cloud/request';
+import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 import { apiFetch, jsonRequest } from '../../services/session/api-fetch';
 
 export interface FoundationException {
@@ -14,8 +15,20 @@ export interface FoundationPolicy {
   foundation_exception: FoundationException | null;
 }
 
-/** A service that offers no choice is no failure. */
+const keyOf = (projectId: string) => `vostrel.ui-library-choice.${projectId}`;
+
+/** As the service said last. */
+export const couldChoose = (projectId: string): boolean =>
+  readStored(windowStorage('localStorage'), keyOf(projectId)) !== null;
+
 export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {
+  const policy = await readPolicy(projectId);
+  writeStored(windowStorage('localStorage'), keyOf(projectId), policy.can_change ? 'yes' : null);
+  return policy;
+}
+
+/** A service that offers no choice is no failure. */
+async function readPolicy(projectId: string): Promise<FoundationPolicy> {
   const response = await apiFetch(apiPath`/projects/${projectId}/foundation-policy`);
   if (response.ok) return response.json();
   if ([404, 405].includes(response.status))

@@ -2,7 +2,6 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
-import type { Project } from '../../services/cloud/projects/project';
 import { UiLibraryControl } from './ui-library-control';
 
 const fetchApi = vi.hoisted(() => vi.fn());
@@ -19,9 +18,8 @@ const prompt = (messageId: string) =>
     content: `Use Vue, says ${messageId}`,
   }) as UserTranscriptRow;
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
-const project = { id: 'p', project_origin: 'new' } as Project;
 const control = (...messages: UserTranscriptRow[]) => (
-  <UiLibraryControl projectId="p" project={project} messages={messages} busy={false} />
+  <UiLibraryControl projectId="p" messages={messages} busy={false} />
 );
 
 it('answers the prompt that was newest when the dialog opened, and keeps it open when refused', async () => {
@@ -33,8 +31,6 @@ it('answers the prompt that was newest when the dialog opened, and keeps it open
   const view = render(control(), { wrapper });
   expect(fetchApi).not.toHaveBeenCalled();
   view.rerender(control(prompt('m1')));
-  // Its line is there before its words.
-  expect(view.container.querySelector('.ui-library')).toBeTruthy();
   fireEvent.click(await screen.findByRole('button', { name: 'UI library: shadcn' }));
   view.rerender(control(prompt('m1'), prompt('m2')));
 
@@ -53,4 +49,11 @@ it('answers the prompt that was newest when the dialog opened, and keeps it open
     source_user_message_id: 'm1',
     requested_library_or_stack: 'Vue',
   });
+
+  // The next time, its line is there before its words.
+  view.unmount();
+  client.clear();
+  fetchApi.mockReturnValueOnce(new Promise(() => {}));
+  const { container } = render(control(prompt('m1')), { wrapper });
+  expect(container.querySelector('.ui-library')?.textContent).toBe('');
 });

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
-import type { Project } from '../../services/cloud/projects/project';
 import {
+  couldChoose,
   type FoundationPolicy,
   loadFoundationPolicy,
   saveFoundationException,
@@ -19,15 +19,13 @@ const isUnanswered = (error: Error | null) => error !== null && !(error instance
 
 interface UiLibraryControlProps {
   projectId: string;
-  /** The window's own, which may say early that there will be a choice. */
-  project: Project | null;
   messages: readonly TranscriptRow[];
   /** A turn is running. */
   busy: boolean;
 }
 
 /** Lets a project's owner build with another library than the usual one. */
-export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
+export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
   const prompt = messages.findLast(
@@ -55,12 +53,8 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
       />
     );
   }
-  const isOwnNew =
-    project?.id === projectId &&
-    project.project_origin === 'new' &&
-    project.access_role !== 'member';
-  // The line has its place from the beginning: it would push the answer up.
-  if (!data && isOwnNew) return <div className="ui-library" />;
+  // Where the line stood last it has its place from the beginning: it would push the answer up.
+  if (!data && couldChoose(projectId)) return <div className="ui-library" />;
   if (!data?.can_change) return null;
   const choice = data.foundation_exception?.requested_library_or_stack ?? null;
 
