@@ -215,6 +215,24 @@ it('gives several lines away as they are sent', async () => {
   await page.context().close();
 });
 
+it('takes text that is dropped as it takes text that is pasted', async () => {
+  const page = await openState('Empty');
+  await fieldOf(page).click();
+  await type(page, 'Look:', '');
+  await page.evaluate(`{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/plain', 'a\\tb\\n- c');
+    dataTransfer.setData('text/html', '<table><td>a<td>b</table><ul><li>c</ul>');
+    const line = document.activeElement.lastChild;
+    const { x: clientX, y: clientY } = line.getBoundingClientRect();
+    const place = { clientX, clientY, bubbles: true, cancelable: true };
+    line.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place }));
+  }`);
+  await page.keyboard.press('Enter');
+  await expect.poll(sentOf(page)).toEqual(['Look:\na\tb\n- c']);
+  await page.context().close();
+});
+
 it('brings items of a list to another place in it', async () => {
   const page = await openState('Empty');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);

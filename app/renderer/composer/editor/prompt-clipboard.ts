@@ -7,7 +7,7 @@ import { withLineFeeds } from './prompt-markdown';
 import { referenceOf } from './reference-of';
 
 /** The lines at both ends join those that they come into. */
-export function sliceOf(schema: Schema, text: string): Slice {
+function sliceOf(schema: Schema, text: string): Slice {
   const { content } = documentOf(schema, text);
   const openAt = (end: DocumentNode | null) => (end?.type.name === 'paragraph' ? 1 : 0);
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));

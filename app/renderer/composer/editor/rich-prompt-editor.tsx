@@ -11,7 +11,7 @@ import { beforeLeaving } from '../../services/before-leaving';
 import { beginLine } from './begin-line';
 import { marksBeside } from './beside-marks';
 import { createIdleText, type IdleText } from './idle-text';
-import { paste, selectedText, sliceOf } from './prompt-clipboard';
+import { paste, selectedText } from './prompt-clipboard';
 import { documentOf, textOf } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
@@ -75,8 +75,6 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       latest().onKeyDown?.(press, caretPlace(view.state.selection));
       return press.defaultPrevented;
     },
-    // Text that is dropped.
-    clipboardTextParser: (text) => sliceOf(editor.schema, text),
     clipboardTextSerializer: (slice) => selectedText(editor, slice),
     handlePaste(_, event) {
       // The composer took it as a file.
@@ -87,8 +85,18 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       paste(editor, text);
       return true;
     },
-    // Files that are dropped belong to the composer.
-    handleDrop: (_, event) => Boolean(event.dataTransfer?.files.length),
+    handleDrop(view, { dataTransfer, clientX, clientY }) {
+      // Files belong to the composer.
+      if (dataTransfer?.files.length) return true;
+      const text = dataTransfer?.getData('text/plain');
+      const place = view.posAtCoords({ left: clientX, top: clientY });
+      if (view.dragging || !text || !place) return false;
+      const { doc, tr } = view.state;
+      view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))));
+      paste(editor, text);
+      view.focus();
+      return true;
+    },
   } satisfies EditorOptions['editorProps'];
 }
 
