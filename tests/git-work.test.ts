@@ -58,8 +58,14 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
   const remote = join(working.application.home, 'remote.git');
   await runGit(['init', '-q', '--bare', remote], project);
   await git('remote', 'add', 'origin', remote);
-  const push = { conversationId: chat, projectPath: worktree, operation: 'push' };
-  expect(await working.call('runGitAction', { ...push, expectedBranch: branch })).toMatchObject({
+  const push = (more = {}) =>
+    working.call('runGitAction', {
+      ...{ conversationId: chat, projectPath: worktree, operation: 'push' },
+      ...{ expectedBranch: branch, ...more },
+    });
+  const names = ['readme.md'];
+  expect(await push()).toMatchObject({ success: false, ownFiles: names });
+  expect(await push({ ownFiles: { names, takesAlong: true } })).toMatchObject({
     message: 'Committed and pushed successfully.',
   });
   expect(await runGit(['--git-dir=.', 'log', '-1', '--format=%s', branch], remote)).toBe(

@@ -28,7 +28,9 @@ const MOST_NAMES = 8;
 function tellOfRepositories(names: readonly string[]): string {
   const others = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
   const listed = names.slice(0, MOST_NAMES).join(', ') + others;
-  return `Git repositories in it: ${listed}. One that is created here would lack their files. Select each as a folder to have it as a project of its own.`;
+  const [repositories, their, them] =
+    names.length === 1 ? ['repository', 'its', 'it'] : ['repositories', 'their', 'each'];
+  return `It holds the Git ${repositories} ${listed}: a new one here would lack ${their} files. Select ${them} to open it as a project of its own.`;
 }
 
 interface SetupEnvironmentModalProps {
@@ -88,8 +90,10 @@ export function SetupEnvironmentModal({
           {folder && `The folder ${folder} `}
           {introduction}
           {repositoryAround && ` It belongs to the repository in ${repositoryAround}.`}
+          {onCreateRepository &&
+            repositoriesInside.length > 0 &&
+            ` ${tellOfRepositories(repositoriesInside)}`}
         </p>
-        {repositoriesInside.length > 0 && <p>{tellOfRepositories(repositoriesInside)}</p>}
       </header>
       <footer className="modal-footer">
         <Button variant="outline" onClick={onCancel}>

@@ -244,12 +244,14 @@ describe('a picked folder', () => {
     const plain = await desktop.folder('plain');
     await writeFile(join(plain, 'notes.txt'), 'mine');
     expect(await make(plain)).toEqual({ success: false, error: 'Choose the folder again.' });
+    await makeRepository(await desktop.folder('plain', 'apps', 'web'));
     desktop.choose = async () => plain;
-    await pick();
+    expect(await pick()).toMatchObject({ hasGit: false, repositoriesInside: ['apps/web'] });
     expect(desktop.registry.isRegistered(plain)).toBe(false);
     expect(await make(plain)).toMatchObject({ context: { branch: 'main', repoRoot: plain } });
     expect(desktop.registry.isRegistered(plain)).toBe(true);
-    expect(await runGit(['status', '--porcelain'], plain)).toBe('?? notes.txt');
+    expect(await runGit(['status', '--porcelain'], plain)).toBe('?? apps/\n?? notes.txt');
+    await rm(join(plain, 'apps'), { recursive: true });
 
     const inner = await desktop.folder('plain', 'inner');
     await writeFile(join(inner, 'a.txt'), 'a');

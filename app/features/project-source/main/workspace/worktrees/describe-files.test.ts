@@ -1,0 +1,30 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { describeFiles } from './describe-files';
+import { takeOverState } from './take-over-state';
+
+it("tells an agent which files are its user's own, and which repositories are not there", async () => {
+  const project = join(await makeFolder(onTestFinished), 'shop');
+  for (const path of ['', 'api', 'packages/web', 'node_modules/tool', 'parts', 'worktrees']) {
+    const folder = join(project, path);
+    await mkdir(folder, { recursive: true });
+    if (path !== 'worktrees') await makeRepository(folder);
+  }
+  await setGitIdentity(project);
+  const git = (...args: string[]) => runGit(args, project);
+  await git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', './parts', 'parts');
+  await git('commit', '-qm', 'Parts');
+  await git('worktree', 'add', '-q', '-b', 'mine', 'worktrees/mine');
+  await writeFile(join(project, 'todo.txt'), 'private');
+  const chat = join(`${project}-vostrel-worktrees`, 'chat');
+  await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
+  await takeOverState(project, chat);
+
+  const told = await describeFiles(chat);
+  expect(told).toMatch(/^The user's own uncommitted changes: todo\.txt\. /);
+  expect(told).toContain('Not here: api, packages/web. ');
+  expect(await describeFiles(project)).toBe('');
+});
