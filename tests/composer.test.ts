@@ -289,6 +289,12 @@ it('writes each paragraph from the side on which its letters begin', async () =>
 
 it('makes a file of a long text, and chips of links', async () => {
   const page = await openState('Empty');
+  const heightOf = async () => (await fieldOf(page).boundingBox())?.height;
+  const lineHeight = await heightOf();
+  await paste(page, 'https://example.com/plan');
+  await fieldOf(page).locator('.prompt-link-chip').waitFor();
+  expect(await heightOf()).toBe(lineHeight);
+  await page.keyboard.press('Backspace');
   await paste(page, 'See [the plan](https://example.com/plan) of <Draft>');
   expect(await fieldOf(page).locator('.prompt-link-chip').textContent()).toBe('the plan');
   await paste(page, 'x'.repeat(2000));
