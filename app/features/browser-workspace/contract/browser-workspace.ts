@@ -61,6 +61,8 @@ export interface BrowserWorkspaceStateSnapshot {
   previewRuntime: PreviewRuntimeRecord;
   /** Where the project's app answered last, by the recipe that it still has. */
   previewAddress?: string;
+  /** There the preview of another chat answers now. */
+  isPreviewReplaced?: boolean;
   /** The recipe came from the chat's former folder, and has not run in this one yet. */
   hasMovedPreview?: boolean;
   /** Pages came along from the chat's former folder, whose browser has kept their sign-ins. */

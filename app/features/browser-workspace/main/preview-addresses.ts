@@ -30,3 +30,17 @@ export function previewAddressesOf({
   const origins = new Set(addresses.flatMap(originsOf));
   return (url) => origins.has(loopbackUrl(url)?.origin ?? '');
 }
+
+/** Whether another workspace's dev server answers where that of this one did, which does not run. */
+export function isPreviewReplaced(
+  workspace: BrowserWorkspaceRecord,
+  all: Iterable<BrowserWorkspaceRecord>,
+): boolean {
+  const { phase } = workspace.previewRuntime;
+  if (!workspace.previewConfig || phase === 'running' || phase === 'starting') return false;
+  const isOfPreview = previewAddressesOf(workspace);
+  for (const { previewRuntime: other } of all) {
+    if (other.phase === 'running' && isOfPreview(other.expectedUrl ?? '')) return true;
+  }
+  return false;
+}

@@ -7,6 +7,7 @@ import type { BrowserWorkspacePersistence, SavedEnvRecords } from './browser-wor
 import type { BrowserWorkspaceRecord } from './browser-workspace-types';
 import { BrowserWorkspaceConversationMap } from './conversation-map';
 import { GuestLifecycle } from './guest-lifecycle';
+import { isPreviewReplaced } from './preview-addresses';
 import { SaveQueue } from './save-queue';
 import { buildBrowserWorkspaceStateSnapshot } from './workspace-records';
 
@@ -74,7 +75,11 @@ export class WorkspaceState {
   buildStateSnapshot = (workspaceId: string): BrowserWorkspaceStateSnapshot => {
     const workspace = this.workspaces.get(workspaceId);
     if (!workspace) throw new Error(`Unknown workspace ${workspaceId}`);
-    return { ...buildBrowserWorkspaceStateSnapshot(workspace), revision: ++this.revision };
+    return {
+      ...buildBrowserWorkspaceStateSnapshot(workspace),
+      isPreviewReplaced: isPreviewReplaced(workspace, this.workspaces.values()),
+      revision: ++this.revision,
+    };
   };
 
   emitStateChanged = (workspaceId: string, change: Partial<BrowserWorkspaceStateSnapshot> = {}) => {

@@ -171,6 +171,12 @@ it('tells the page of another program on the app’s port from the app, and show
   const ofChat = { ...previewRuntime, lastError: 'Preview port conflict with another chat.' };
   await tell({}, { previewConfig, previewRuntime: ofChat });
   screen.getByText(/^The preview of another chat uses its port/);
+  const stopped = { ...previewRuntime, phase: 'stopped', lastError: null };
+  await tell({}, { previewConfig, previewRuntime: stopped });
+  expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+  await tell({}, { previewConfig, previewRuntime: stopped, isPreviewReplaced: true });
+  screen.getByText('Start preview');
+  await tell({}, { previewConfig, previewRuntime });
   const state = { workspaceId: 'w', revision: 0 };
   runPreview.mockResolvedValueOnce({ success: true, state });
   refreshTab.mockResolvedValueOnce({ success: true });

@@ -13,20 +13,26 @@ interface ForeignPageNoticeProps {
   attempt: ReturnType<typeof useAttempt>['attempt'];
 }
 
-/** The project's app could not start, and what answers at its address is easily taken for it. */
+/** The project's app does not run, and what answers at its address is easily taken for it. */
 export function ForeignPageNotice({ url, attempt }: ForeignPageNoticeProps) {
   const { view, startPreview } = useBrowser();
-  const { lastError } = view.workspace?.previewRuntime ?? {};
-  if (!isPortConflict(lastError) || !isStoppedPreview(view, url)) return null;
-  const who =
+  const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
+  const lastError = previewRuntime?.lastError;
+  const hasConflict = isPortConflict(lastError);
+  if (!(hasConflict || isPreviewReplaced) || !isStoppedPreview(view, url)) return null;
+  const holder =
     lastError === PREVIEW_CHAT_CONFLICT ? 'The preview of another chat' : 'Another program';
   return (
     <ErrorBanner
       tone="warning"
       title="This page is not your chat’s preview"
-      description={`${who} uses its port. Stop that one, then try again.`}
+      description={
+        hasConflict
+          ? `${holder} uses its port. Stop that one, then try again.`
+          : 'The preview of another chat answers here now. Start your own to see it.'
+      }
       action={{
-        label: 'Try again',
+        label: hasConflict ? 'Try again' : 'Start preview',
         variant: 'secondary',
         size: 'sm',
         onClick: () => void attempt(startPreview()),

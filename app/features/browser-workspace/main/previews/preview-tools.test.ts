@@ -124,6 +124,20 @@ it('keeps its pages when it is started again and answers on another port', async
   expect((await look('chat')).state?.previewAddress).toBe(second.href);
 });
 
+it('tells a stopped one from that of another chat, which answers at its address now', async () => {
+  const wanted = await recipe();
+  await call('configure', wanted);
+  await call('run');
+  await call('stop');
+  const isReplaced = async () => (await look('chat')).state?.isPreviewReplaced;
+  expect(await isReplaced()).toBe(false);
+  const other = join(folder, 'other');
+  mkdirSync(other);
+  await call('configure', { ...wanted, cwd: other }, 'other', other);
+  expect((await call('run', {}, 'other', other)).success).toBe(true);
+  expect(await isReplaced()).toBe(true);
+});
+
 it('shows its page to nobody who looks at another chat, and ends with the last chat', async () => {
   const { workspaceId } = await look('seen');
   const wanted = await recipe();
