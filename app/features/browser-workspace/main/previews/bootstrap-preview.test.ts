@@ -23,8 +23,12 @@ it('installs the locked packages before the server starts', async () => {
   await writeFile(join(project, 'package-lock.json'), '{}');
   const { command, args, readinessCheck } = await withPackages(recipe, project);
   const env = { PATH: `${home}:${process.env.PATH}` };
-  const said = execFileSync(command, args, { cwd, env, encoding: 'utf8' }).trim().split('\n');
-  expect(said).toEqual([
+  const run = (more = {}) =>
+    execFileSync(command, args, { cwd, env: { ...env, ...more }, encoding: 'utf8' })
+      .trim()
+      .split('\n');
+  expect(run({ VOSTREL_SECOND_TRY: 'true' })).toEqual([`${cwd}: run dev`]);
+  expect(run()).toEqual([
     'Installing saved preview dependencies…',
     `${project}: ci --no-audit --no-fund`,
     `${cwd}: run dev`,

@@ -11,6 +11,7 @@ import {
 import { filesIn } from '../../../../../base/node/project/project-files';
 import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { SECOND_TRY } from './server/preview-server';
 import { readinessTimeoutOf } from './server/wait-for-ready';
 
 interface PreviewBootstrapCommand {
@@ -66,9 +67,11 @@ async function bootstrapPreview(
   }
   const script = [
     'set -e',
+    `if [ -z "$${SECOND_TRY}" ]; then`,
     `cd ${quoteForShell(locked)}`,
     "printf '%s\\n' 'Installing saved preview dependencies…'",
     installCommand(manager).map(quoteForShell).join(' '),
+    'fi',
     `cd ${quoteForShell(folder)}`,
     'exec "$@"',
   ].join('\n');

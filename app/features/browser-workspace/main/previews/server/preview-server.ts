@@ -38,6 +38,9 @@ export interface PreviewServerTools {
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
 }
 
+/** A variable of servers that are tried once more: what has to come before them is done. */
+export const SECOND_TRY = 'VOSTREL_SECOND_TRY';
+
 const endedEarly = ({ code, startError }: PreviewEnd): Error =>
   startError ?? new Error(`${PREVIEW_ENDED_EARLY}${code === null ? '.' : ` (exit ${code})`}`);
 
@@ -257,7 +260,7 @@ export class PreviewServer {
     this.controller = new AbortController();
     const url = onPort(new URL(recipe.expectedUrl), port).href;
     this.noteOtherPort(url);
-    const env = { ...recipe.env, PORT: String(port) };
+    const env = { ...recipe.env, PORT: String(port), [SECOND_TRY]: 'true' };
     const found = await this.open({ ...recipe, env }, url);
     if (found === null) throw new Error(PREVIEW_PORT_CONFLICT);
     return found;
