@@ -18,10 +18,9 @@ export function rememberLeftCheckout({
 }: ConversationRecord): ConversationWorktrees | null {
   const { git, pull_request, worktrees } = metadata ?? {};
   if (!git || !pull_request) return null;
-  if (pull_request.branch !== git.branch) {
-    throw new Error('The current PR does not match its checkout.');
-  }
-  const { branch, repo_root, resolved_project_path: path } = git;
+  const { repo_root, resolved_project_path: path } = git;
+  // The user may have switched the project's own folder to another one since.
+  const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
   const isOfCheckout = (item: ConversationWorktreeItem) =>
     item.repo_root === repo_root && item.branch === branch;

@@ -271,6 +271,8 @@ describe('a conversation that is about to change something', () => {
       async () => {
         await git('checkout', '-qb', 'feature');
         await run('project.manage_conversation_worktree', { path: project });
+        const pr = { number: 7, url: 'u', state: 'OPEN', branch: 'earlier', updated_at: '' };
+        stored = { ...stored, metadata: { ...stored.metadata, pull_request: pr } };
       },
       'feature',
     ],
