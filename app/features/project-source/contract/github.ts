@@ -113,6 +113,8 @@ export interface GitHubSyncRequest {
   /** Newer commits of the branch on GitHub are merged into it first. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
+  /** Also what the user has committed where the chat began, and not pushed. */
+  sendsOwnCommits?: boolean;
   /** With these a model says what is committed. */
   conversationTitle?: string | null;
   modelSelection?: ModelSelection | null;

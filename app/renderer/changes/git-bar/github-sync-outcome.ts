@@ -4,7 +4,10 @@ import type {
 } from '../../../features/project-source/contract/github';
 import type { GitNotice } from './git-notice';
 
-export type SyncWish = Pick<GitHubSyncRequest, 'repositoryName' | 'mergeNewer' | 'ownFiles'>;
+export type SyncWish = Pick<
+  GitHubSyncRequest,
+  'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
+>;
 
 /** What a model is told of the chat whose work it describes. */
 export type DescribedChat = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
@@ -39,6 +42,9 @@ function remedyFor(
   }
   if (code === 'GITHUB_PUSH_REJECTED') {
     return { label: 'Merge them and sync', onClick: () => retry({ mergeNewer: true }) };
+  }
+  if (code === 'OWN_COMMITS') {
+    return { label: 'Send them, too', onClick: () => retry({ sendsOwnCommits: true }) };
   }
   if (unmerged && askAgent) {
     return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };

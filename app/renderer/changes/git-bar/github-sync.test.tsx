@@ -106,6 +106,7 @@ it.each([
   ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
   ['DETACHED_HEAD', false, undefined],
   ['GITHUB_PUSH_REJECTED', false, 'Merge them and sync'],
+  ['OWN_COMMITS', false, 'Send them, too'],
 ])('offers for %s (retryable: %s) "%s"', (code, retryable, label) => {
   const remedies = { retry() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };

@@ -13,6 +13,7 @@ import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
 import { openGitHubHome } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
+import { noteBranchBase } from '../workspace/branch-base';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { ensureProjectRepository } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
@@ -147,16 +148,27 @@ it("commits and sends the user's own files only when he has said so", async () =
   const name = `ada/${basename(folder)}`;
   await writeFile(join(folder, 'todo.txt'), 'private');
   expect(await press(project)).toMatchObject({ ownFiles: ['todo.txt'], isProjectFolder: true });
+  await git('switch', '-qc', 'spike');
+  await git('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Try', '--allow-empty');
   const worktree = join(`${folder}-vostrel-worktrees`, 'chat');
   await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', worktree);
+  await noteBranchBase(folder, 'chat', 'spike');
   await desktop.registry.remember(worktree);
   await takeOverState(folder, worktree);
   await writeFile(join(worktree, 'c.txt'), 'three\n');
+  expect(await press(project, worktree)).toMatchObject({
+    code: 'OWN_COMMITS',
+    error: expect.stringContaining('your spike, which has a commit that GitHub lacks: “Try”.'),
+  });
+  const sendsOwnCommits = true;
   const asked = { ownFiles: ['todo.txt'], isProjectFolder: false };
-  expect(await press(project, worktree)).toMatchObject(asked);
+  expect(await press(project, worktree, { sendsOwnCommits })).toMatchObject(asked);
   expect(await github.read(name, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
   const ownFiles = { names: ['todo.txt'], takesAlong: false };
-  expect(await press(project, worktree, { ownFiles })).toMatchObject({ success: true });
+  const wish = { sendsOwnCommits, ownFiles };
+  expect(await press(project, worktree, wish)).toMatchObject({ success: true });
+  // They are there now.
+  expect(await press(project, worktree)).toMatchObject({ success: true });
   expect(await github.read(name, 'ls-tree', '--name-only', 'chat')).toBe('a.txt\nc.txt');
   expect(await git('status', '--porcelain')).toBe('?? todo.txt');
 });

@@ -54,6 +54,7 @@ async function syncProject(
     repositoryName,
     mergeNewer,
     ownFiles,
+    sendsOwnCommits,
     ...chat
   }: GitHubSyncRequest,
   services: GitHubSyncServices & { github: NonNullable<CheckoutServices['github']> },
@@ -97,7 +98,8 @@ async function syncProject(
   }
   const name = repositoryName ?? suggestedRepositoryName(path);
   const result = await syncGithubRepository(workspace, {
-    ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer, ownFiles },
+    ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer },
+    ...{ ownFiles, sendsOwnCommits },
     repositoryName: name,
     draftMessage: (root, branch) =>
       draftGitCommitMessageForProject(
@@ -141,6 +143,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
       repositoryName,
       mergeNewer,
       ownFiles,
+      sendsOwnCommits,
       conversationTitle,
       modelSelection,
     } = (request ?? {}) as Partial<GitHubSyncRequest>;
@@ -165,6 +168,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
       const wanted = {
         ...{ projectId, projectPath, mergeNewer: mergeNewer === true },
         ...{ ownFiles, conversationTitle, modelSelection },
+        sendsOwnCommits: sendsOwnCommits === true,
         repositoryName: hasText(repositoryName) ? repositoryName : undefined,
       };
       return await syncProject(wanted, { ...services, github });

@@ -30,6 +30,7 @@ import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import { askAboutOwnFiles, settleOwnFiles } from '../workspace/actions/settle-own-files';
+import { findUnsentBase } from '../workspace/branch-base';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { mergeNewerCommits } from './merge-newer-commits';
@@ -46,6 +47,7 @@ interface GitHubSyncOptions {
   /** Newer commits of the branch on GitHub are merged into it first. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
+  sendsOwnCommits?: boolean;
   /** Tells the cloud service of a repository that the project has not known. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
 }
@@ -126,6 +128,22 @@ async function settleFiles(
   const isAsked = changedFiles.every((name) => answer?.names.includes(name));
   if (!isAsked) throw new UnaskedFiles(changedFiles, true);
   return '';
+}
+
+const MOST_SUBJECTS = 3;
+
+/** With a chat's branch goes all on which it began. */
+async function assertSendsOwnCommits(root: string, { branch }: GitPublishState): Promise<void> {
+  if (!isMadeForConversation(root)) return;
+  const { base, subjects } = await findUnsentBase(root, branch);
+  if (subjects.length === 0) return;
+  const commits = subjects.length === 1 ? 'a commit' : `${subjects.length} commits`;
+  const named = subjects.slice(0, MOST_SUBJECTS).map((subject) => `“${subject}”`);
+  const more = subjects.length > MOST_SUBJECTS ? ' and more' : '';
+  throw new GitHubSyncError(
+    'OWN_COMMITS',
+    `This chat began on your ${base}, which has ${commits} that GitHub lacks: ${named.join(', ')}${more}. Nothing was sent.`,
+  );
 }
 
 /** Commits all that has changed. Answers whether there was anything. */
@@ -247,6 +265,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
   const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
+  if (!options.sendsOwnCommits) await assertSendsOwnCommits(root, state);
   const leftOut = state.hasChanges ? await settleFiles(root, options) : '';
   const createdCommit = await commitChanges(root, state, options);
   assertCurrent();
