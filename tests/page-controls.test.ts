@@ -52,7 +52,21 @@ const DRAWN = page(
   <label for="news"><a href="#more">Read more</a><br>of our news, which you get by mail</label>
   <label for="town">Town</label>
   <div class="list" onmousedown="tell('list opened')"><input id="town" role="combobox"><span>Bern</span></div>
+  <label for="size">Size</label>
+  <div class="list" onmousedown="tell('sizes opened')">
+    <input type="hidden"><input id="size" role="combobox" style="left: -999px; width: 1px"><span>M</span>
+  </div>
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
+);
+
+/** In the middle of each lies something that has a press of its own. */
+const NESTED = page(
+  'Nested',
+  `<a id="card" href="#card" onclick="tell('card')" style="display: block; width: 200px; padding: 20px 90px">
+    <button onclick="event.stopPropagation(); event.preventDefault(); tell('like')">Like</button>
+  </a>
+  <label id="terms"><input type="checkbox" name="terms"> I accept <a href="#terms" onclick="tell('read')">all
+    of the terms and conditions</a></label>`,
 );
 
 const NAMES = page(
@@ -123,6 +137,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/sliding': SLIDING,
     '/drawn': DRAWN,
+    '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
   });
@@ -161,6 +176,7 @@ it('presses fields that a library draws itself', async () => {
     'input Read more of our news, which you get by mail',
     'a',
     'input Town',
+    'input Size',
   ]);
   for (const entry of elements.filter(({ tag }: { tag: string }) => tag === 'input')) {
     const { locator_kind, locator_value, index } = entry;
@@ -169,10 +185,18 @@ it('presses fields that a library draws itself', async () => {
       clicked: true,
     });
   }
-  await hears('terms=true loud=true news=true list opened');
+  await hears('terms=true loud=true news=true list opened sizes opened');
   expect((await call('browser_status', {})).state).toMatchObject({
     currentUrl: `${site.origin}/drawn`,
   });
+});
+
+it('presses a card or a label beside the controls in it', async () => {
+  await open('/nested');
+  for (const selector of ['#card', '#card button', '#terms', '#terms a']) {
+    expect(await call('browser_click', css(selector))).toMatchObject({ clicked: true });
+  }
+  await hears('card like terms=true read');
 });
 
 it('names controls by what people see of them', async () => {

@@ -13,7 +13,9 @@ export interface PressPlace extends Place {
   receiver: Element;
 }
 
-const OTHER_CONTROLS = 'a[href],button,input,select,textarea';
+const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
+/** What else these hold has a press of its own; elsewhere it is often the one that is meant. */
+const WITH_OTHERS = 'a[href],button,label,summary';
 /** How far a drawing may reach beyond the field that it stands for. */
 const MOST_MARGIN = 48;
 const FROM_THE_EDGE = 4;
@@ -41,16 +43,20 @@ const leftEdgeOf = (element: Element): Place => {
   return { x: Math.round(left + FROM_THE_EDGE), y: Math.round(top + height / 2) };
 };
 
-/** A press on the label presses its field, but not one on a link within the label. */
-function placeOnLabel(label: Element, field: Element): Place | undefined {
-  const { left, right, top, height } = label.getBoundingClientRect();
+/** Whether a press there is meant for something else within it, as a button on a card that is a link. */
+function isAnothers(place: Place, element: Element): boolean {
+  const control = elementAt(place)?.closest(OTHER_CONTROLS);
+  const own = element instanceof HTMLLabelElement ? element.control : element;
+  return Boolean(control && control !== own && control !== element && element.contains(control));
+}
+
+function placeBesideOthers(element: Element): Place | undefined {
+  const { left, right, top, height } = element.getBoundingClientRect();
   const y = Math.round(top + height / 2);
   const edges = [left + FROM_THE_EDGE, right - FROM_THE_EDGE].map((x) => ({ x: Math.round(x), y }));
-  return [...placesOn(label), ...edges].find((place) => {
-    const control = elementAt(place)?.closest(OTHER_CONTROLS);
-    const isAnother = control && control !== field && label.contains(control);
-    return !isAnother && isReached(place, label);
-  });
+  return [...placesOn(element), ...edges].find(
+    (place) => !isAnothers(place, element) && isReached(place, element),
+  );
 }
 
 /**
@@ -73,18 +79,30 @@ function drawingOver(field: Element, place: Place): Element | null {
   return isItsOwn && others.length === 0 ? drawing : null;
 }
 
+/** The field of a list without a search may lie far off: a press on the box around it opens the list. */
+function boxOfList(field: Element): PressPlace | null {
+  const box = field.role === 'combobox' ? renderedParent(field) : null;
+  if (!box || box.querySelectorAll(OTHER_CONTROLS).length > 1) return null;
+  const place = middleOf(box);
+  return isReached(place, box) ? { ...place, receiver: box } : null;
+}
+
 /** Answers what is in the way where no press reaches the element. */
 export function findPressPlace(element: Element, visibility: Visibility): PressPlace | string {
   const places = placesOn(element);
-  const own = places.find((place) => isReached(place, element));
+  const own =
+    (element.matches(WITH_OTHERS) && placeBesideOthers(element)) ||
+    places.find((place) => isReached(place, element));
   if (own) return { ...own, receiver: element };
   if (isField(element)) {
     for (const place of [...places, leftEdgeOf(element)]) {
       const drawing = drawingOver(element, place);
       if (drawing) return { ...place, receiver: drawing };
     }
+    const box = boxOfList(element);
+    if (box) return box;
     for (const label of labelsOf(element).filter((each) => visibility.visibleElement(each))) {
-      const place = placeOnLabel(label, element);
+      const place = placeBesideOthers(label);
       if (place) return { ...place, receiver: label };
     }
   }
