@@ -20,12 +20,15 @@ const SLIDING = page(
     #panel { position: absolute; top: 60px; left: 300px; translate: 0 -400px; transition: translate 900ms linear }
     #panel.open { translate: 0 }
     button { display: block; width: 200px; height: 30px }
+    @keyframes bounce { 50% { translate: 0 9px } }
   </style>
   <button onclick="panel.classList.toggle('open')">Open</button>
   <div id="panel">${['A', 'B', 'C', 'D']
     .map((row) => `<button onclick="tell('${row}')">Row ${row}</button>`)
     .join('')}</div>
   <button id="busy" style="position: absolute; top: 300px" onclick="tell('busy')">Busy</button>
+  <button id="restless" style="position: absolute; top: 400px; animation: bounce 1s infinite"
+    onclick="tell('restless')">Buy</button>
   <button id="trap" style="position: absolute; top: 500px" onclick="tell('trap')">Trap</button>
   <script>
     // Comes and goes over the other, also between the last look and the press.
@@ -161,7 +164,8 @@ it('presses what it means while the page moves, and nothing in its place', async
   for (let time = 0; time < 3; time++) {
     expect(await call('browser_click', css('#busy'))).toMatchObject({ clicked: true });
   }
-  await hears('C B busy busy busy');
+  expect(await call('browser_click', css('#restless'))).toMatchObject({ clicked: true });
+  await hears('C B busy busy busy restless');
 });
 
 it('presses fields that a library draws itself', async () => {

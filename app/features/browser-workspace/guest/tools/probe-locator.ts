@@ -9,6 +9,7 @@ import {
   selectContent,
   takesWholeValue,
 } from './fields';
+import { renderedParent } from './page-tree';
 import { guardPress } from './press-guard';
 import { findPressPlace, middleOf } from './press-place';
 import { Visibility } from './visibility';
@@ -22,11 +23,22 @@ const twoFrames = () =>
     setTimeout(resolve, LONGEST_FRAMES_MS);
   });
 
+/** Such a button never comes to rest, and stays about where it is. */
+function movesForever(element: Element): boolean {
+  for (let each: Element | null = element; each; each = renderedParent(each)) {
+    const animations = each.getAnimations();
+    if (animations.some(({ effect }) => effect?.getComputedTiming().endTime === Infinity))
+      return true;
+  }
+  return false;
+}
+
 async function isMoving(element: Element): Promise<boolean> {
   const before = middleOf(element);
   await twoFrames();
   const after = middleOf(element);
-  return before.x !== after.x || before.y !== after.y;
+  const isElsewhere = before.x !== after.x || before.y !== after.y;
+  return isElsewhere && !movesForever(element);
 }
 
 function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
