@@ -86,7 +86,8 @@ const NAMES = page(
 /** The second draws its text itself and hears the keyboard alone, as editors of code do. */
 const WRITING = page(
   'Writing',
-  `<input id="code" maxlength="5"><input id="phone" oninput="value = value.replace(/^(...)(...)(....)$/, '($1) $2-$3')">
+  `<input id="code" maxlength="5"><input id="phone" oninput="value = value.replace(/^(...)(...)(....)$/, '+1 ($1) $2 - $3')">
+  <input id="price" oninput="value = '$' + Number(value).toLocaleString('en')">
   <div style="position: relative; height: 60px">
     <div id="editor" role="textbox" aria-label="Editor" tabindex="0"
       style="position: absolute; z-index: -1; width: 0; height: 20px"></div>
@@ -231,9 +232,11 @@ it('says what a field made of its text, and writes into editors of code', async 
   const short = await call('browser_fill', { ...css('#code'), value: 'CH-8001 Zürich' });
   expect(short).toMatchObject({ filled: false, error: { code: 'value_not_applied' } });
   expect(short.error.message).toContain('"CH-80"');
-  expect(await call('browser_fill', { ...css('#phone'), value: '5551234567' })).toMatchObject({
-    filled: true,
-  });
+  for (const field of ['#phone', '#price']) {
+    expect(await call('browser_fill', { ...css(field), value: '5551234567' })).toMatchObject({
+      filled: true,
+    });
+  }
   expect(
     await call('browser_fill', { ...named('textbox', 'Editor'), value: 'let fresh = 2;' }),
   ).toMatchObject({ filled: true });
