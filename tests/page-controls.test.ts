@@ -78,6 +78,7 @@ const NAMES = page(
   <my-button>Pay</my-button>
   <input type="checkbox" checked>
   <div role="presentation"><div role="presentation"><div role="gridcell">Ann</div></div></div>
+  <div contenteditable>Notes</div><div role="alert" aria-live="polite" style="height: 9px"></div>
   <select name="size"><option value="s">Small</option><option value="m" selected>Medium</option></select>
   <script>document.querySelector('my-button').attachShadow({ mode: 'open' }).innerHTML =
     '<button>  <b>Now:</b> <slot></slot></button>';</script>`,
@@ -217,6 +218,7 @@ it('names controls by what people see of them', async () => {
     'button: Now: Pay',
     'input: true',
     'div: Ann',
+    'div: Notes',
     'select: Chosen: Medium. Options: Small, Medium',
   ]);
   const { error } = await call('browser_select_option', { ...css('select'), labels: ['Midium'] });

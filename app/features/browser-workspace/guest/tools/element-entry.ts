@@ -25,6 +25,7 @@ const ATTRIBUTES = [
   'aria-invalid',
   'aria-expanded',
   'aria-checked',
+  'contenteditable',
 ];
 
 /** As elements of a page's own making say it. */

@@ -3,6 +3,7 @@ import { engine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
 import { childrenOf } from './page-tree';
+import { shortText } from './short-text';
 import { UNREAD, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
@@ -15,11 +16,15 @@ const MOST_DOCUMENT_BYTES = 18_000;
 const LEAST_TEXT = 1000;
 
 const LISTED = [
-  'a[href],button,input,textarea,select,summary,[tabindex],[contenteditable=true]',
+  'a[href],button,input,textarea,select,summary,[tabindex]',
+  '[contenteditable]:not([contenteditable=false])',
   // What only arranges others would take their room.
   '[role]:not([role=presentation],[role=none])',
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
+
+/** Libraries keep empty ones for what they may have to say later. */
+const SPEAKING = '[aria-live],[role=alert],[role=log],[role=status]';
 
 const encoder = new TextEncoder();
 const bytesOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
@@ -103,6 +108,7 @@ class PageReader {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
     // Libraries have some of their own, which nobody is to use.
     if (isField(element) && element.ariaHidden === 'true') return null;
+    if (element.matches(SPEAKING) && !shortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
     // It tells its labels itself. Where it can't be seen, it takes the place of the first.
