@@ -39,7 +39,7 @@ function reasonOf({ lastError, logsTail }: PreviewRuntimeRecord): string | null 
 interface BlankPageProps {
   /** The tab has the address of the project's app. */
   isOfApp: boolean;
-  /** The chat works on another computer, and so does its preview. */
+  /** The chat works on another computer, or for another account of this one, and so does its preview. */
   isElsewhere: boolean;
   attempt: ReturnType<typeof useAttempt>['attempt'];
   onAskAgent(prompt: string): void;
@@ -82,7 +82,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
     return (
       <EmptyState
         {...blank}
-        description="This chat works on another computer, and its preview opens only there. You can type a URL in the address bar."
+        description="The preview runs on the computer where this chat works. If that is this one, type its address in the address bar."
       />
     );
   }

@@ -14,6 +14,7 @@ describe('what the host could not do', () => {
   it.each([
     [failure('NOT_FOUND'), 'Git status failed. (NOT_FOUND)'],
     [failure('CONFLICT', { message: ' Busy. ' }), 'Busy. (CONFLICT)'],
+    [failure('FORBIDDEN', { message: 'The host said no.' }), 'The host said no.'],
     [{ response: {} }, 'Git branches returned an unsupported result.'],
   ])('%j', async (answer, error) => {
     stubHost([answer]);

@@ -84,8 +84,10 @@ export async function runHostOperation(
   const conversation = UNAVAILABLE_CODES.has(code)
     ? await announceUnavailableHost(conversationId)
     : undefined;
+  const reason = message.trim() || 'Git status failed.';
   return {
-    error: `${message.trim() || 'Git status failed.'} (${code})`,
+    // Who reads that he may not do it learns nothing from the code.
+    error: code === 'FORBIDDEN' ? reason : `${reason} (${code})`,
     code,
     retryable: retryable || isTransientCode(code),
     retryAfterMs,
