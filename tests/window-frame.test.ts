@@ -241,3 +241,31 @@ it('keeps its tabs when the service fails at the start', async () => {
   await page.reload();
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
 });
+
+it('leaves the title in its place while the side panel comes and goes, and takes the text straight to its own', async () => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.getByRole('button', { name: 'Open side panel' }).waitFor();
+  for (const [name, end] of [
+    ['Open side panel', '.has-open-panel'],
+    ['Hide side panel', ':not(.has-open-panel)'],
+  ]) {
+    const { titles, texts } = await page.evaluate<
+      Record<'titles' | 'texts', number[]>
+    >(`(async () => {
+      const edge = (place) => Math.round(document.querySelector(place).getBoundingClientRect().left);
+      const film = { titles: [edge('.breadcrumb__current')], texts: [edge('.chat-thread')] };
+      document.querySelector('.chat-header [aria-label="${name}"]').click();
+      do {
+        await new Promise(requestAnimationFrame);
+        film.titles.push(edge('.breadcrumb__current'));
+        film.texts.push(edge('.chat-thread'));
+      } while (!document.querySelector('.chat-page__row${end}:not([data-side-panel-motion])'));
+      return film;
+    })()`);
+    expect(new Set(titles).size).toBe(1);
+    const ends = [texts[0] ?? 0, texts.at(-1) ?? 0];
+    expect(ends[0]).not.toBe(ends[1]);
+    expect(Math.min(...texts)).toBeGreaterThanOrEqual(Math.min(...ends) - 1);
+    expect(Math.max(...texts)).toBeLessThanOrEqual(Math.max(...ends) + 1);
+  }
+});
