@@ -212,6 +212,15 @@ it('gives several lines away as they are sent', async () => {
   await page.keyboard.press('Control+v');
   await page.keyboard.press('Enter');
   await expect.poll(sentOf(page)).toEqual([copied]);
+
+  await paste(page, 'Run `npm test` of [the plan](https://example.com/plan)');
+  await page.keyboard.press('Shift+Home');
+  await page.keyboard.press('Control+x');
+  await page.keyboard.type('1. ');
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('Enter');
+  const moved = '1. Run `npm test` of [the plan](<https://example.com/plan>)';
+  await expect.poll(async () => (await sentOf(page)())[1]).toBe(moved);
   await page.context().close();
 });
 

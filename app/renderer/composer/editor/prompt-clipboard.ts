@@ -26,10 +26,19 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   return tr.setSelection(Selection.near(tr.doc.resolve(at + list.content.size), -1));
 }
 
-export function paste(editor: Editor, text: string): void {
+/** What stands within one line, with its marks and links. */
+function wordsOf({ content }: Slice): Slice {
+  const { childCount, firstChild } = content;
+  const isWithin = childCount === 1 && firstChild && !firstChild.isInline;
+  return isWithin ? wordsOf(new Slice(firstChild.content, 0, 0)) : new Slice(content, 0, 0);
+}
+
+/** `copied` is what the text was in a prompt. */
+export function paste(editor: Editor, text: string, copied: Slice | null = null): void {
   const { state, schema, view } = editor;
   const isCode = editor.isActive('codeBlock') || editor.isActive('code');
-  const slice = sliceOf(schema, text);
+  const words = copied && !text.includes('\n') ? wordsOf(copied) : null;
+  const slice = words?.content.firstChild?.isInline ? words : sliceOf(schema, text);
   const tr = isCode
     ? state.tr.insertText(withLineFeeds(text))
     : (insertItems(state, slice) ?? state.tr.replaceSelection(slice));

@@ -76,13 +76,14 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       return press.defaultPrevented;
     },
     clipboardTextSerializer: (slice) => selectedText(editor, slice),
-    handlePaste(_, event) {
+    handlePaste(_, event, slice) {
       // The composer took it as a file.
       if (event.defaultPrevented) return true;
       const text = event.clipboardData?.getData('text/plain');
       if (!text) return false;
       event.preventDefault();
-      paste(editor, text);
+      const isOwn = event.clipboardData?.getData('text/html').includes('data-pm-slice');
+      paste(editor, text, isOwn ? slice : null);
       return true;
     },
     handleDrop(view, { dataTransfer, clientX, clientY }) {
