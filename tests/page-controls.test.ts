@@ -75,6 +75,7 @@ const NESTED = page(
 const NAMES = page(
   'Names',
   `<input type="submit" value="Send order"><button title="Delete row"><svg width="9" height="9"></svg></button>
+  <button><span role="img" aria-label="close"><svg width="9" height="9"></svg></span></button>
   <my-button>Pay</my-button>
   <input type="checkbox" checked>
   <div role="presentation"><div role="presentation"><div role="gridcell">Ann</div></div></div>
@@ -215,6 +216,8 @@ it('names controls by what people see of them', async () => {
   ).toEqual([
     'input: Send order',
     'button: Delete row',
+    'button: close',
+    'span: close',
     'button: Now: Pay',
     'input: true',
     'div: Ann',

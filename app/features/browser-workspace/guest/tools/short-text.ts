@@ -13,6 +13,10 @@ function optionsOf({ options, selectedOptions }: HTMLSelectElement): string {
   return `Chosen: ${chosen || 'nothing'}. Options: ${all.join(', ')}`;
 }
 
+/** Many buttons hold nothing but an icon. */
+const PICTURES = 'img[alt],[role=img][aria-label]';
+const nameOfPicture = (element: Element) => element.ariaLabel || element.getAttribute('alt');
+
 /** In the order in which it is read, also where a part of it comes from elsewhere. */
 function readText(element: Element, visibility: Visibility): string {
   const stack: Node[] = [element];
@@ -25,6 +29,8 @@ function readText(element: Element, visibility: Visibility): string {
       if (node.data.trim()) count++;
       if (visibility.visibleText(node)) text = (text + node.data).replace(/\s+/g, ' ');
     } else if (node instanceof Element && !node.matches(UNREAD)) {
+      const isPicture = node !== element && node.matches(PICTURES);
+      if (isPicture && visibility.visibleElement(node)) text += ` ${nameOfPicture(node)} `;
       stack.push(...Array.from(childrenOf(node)).reverse());
     }
   }
