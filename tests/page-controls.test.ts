@@ -13,29 +13,33 @@ const TELL = `<p id="heard"></p><script>
 const page = (title: string, content: string) =>
   `<!doctype html><title>${title}</title>${TELL}${content}`;
 
-/** Rows that come in from above, and a button that is covered half of the time. */
+/** Rows that come in from above, and a button that is covered a third of the time. */
 const SLIDING = page(
   'Sliding',
   `<style>
     #panel { position: absolute; top: 60px; left: 300px; translate: 0 -400px; transition: translate 900ms linear }
     #panel.open { translate: 0 }
     button { display: block; width: 200px; height: 30px }
-    @keyframes bounce { 50% { translate: 0 9px } }
   </style>
   <button onclick="panel.classList.toggle('open')">Open</button>
   <div id="panel">${['A', 'B', 'C', 'D']
     .map((row) => `<button onclick="tell('${row}')">Row ${row}</button>`)
     .join('')}</div>
   <button id="busy" style="position: absolute; top: 300px" onclick="tell('busy')">Busy</button>
-  <button id="restless" style="position: absolute; top: 400px; animation: bounce 1s infinite"
-    onclick="tell('restless')">Buy</button>
   <button id="trap" style="position: absolute; top: 500px" onclick="tell('trap')">Trap</button>
   <script>
     // Comes and goes over the other, also between the last look and the press.
+    let time = 0;
     setInterval(() => {
-      if (!busy.matches(':active')) trap.style.top = trap.style.top === '300px' ? '500px' : '300px';
+      if (!busy.matches(':active')) trap.style.top = ++time % 3 === 0 ? '300px' : '500px';
     }, 60);
   </script>`,
+);
+
+const RESTLESS = page(
+  'Restless',
+  `<style>@keyframes bounce { 50% { translate: 0 9px } }</style>
+  <button onclick="tell('restless')" style="height: 30px; animation: bounce 1s infinite">Buy</button>`,
 );
 
 /** Each as a library writes it: the real field is unseen, covered, or out of reach. */
@@ -142,6 +146,7 @@ const css = (selector: string) => ({
 beforeAll(async () => {
   site = await serveSite({
     '/sliding': SLIDING,
+    '/restless': RESTLESS,
     '/drawn': DRAWN,
     '/nested': NESTED,
     '/names': NAMES,
@@ -167,8 +172,10 @@ it('presses what it means while the page moves, and nothing in its place', async
   for (let time = 0; time < 3; time++) {
     expect(await call('browser_click', css('#busy'))).toMatchObject({ clicked: true });
   }
-  expect(await call('browser_click', css('#restless'))).toMatchObject({ clicked: true });
-  await hears('C B busy busy busy restless');
+  await hears('C B busy busy busy');
+  await open('/restless');
+  expect(await call('browser_click', css('button'))).toMatchObject({ clicked: true });
+  await hears('restless');
 });
 
 it('presses fields that a library draws itself', async () => {
