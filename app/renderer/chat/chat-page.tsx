@@ -87,7 +87,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { conversationId, findViewportChannel } = page;
   const session = useChatSession(viewer, page);
   const { thread, shownRows: rows, parts } = session;
-  const situation = useComposerGate(session, page.activeProject?.id ?? null);
+  const situation = useComposerGate(session, page);
   const { access, composer } = situation;
   const composing = useChatInput({ ...situation, viewerId: viewer.id, session, page });
   const actions = useRowActions(session, page, composing.focusComposer);

@@ -6,10 +6,12 @@ import {
 import { leavesComposer } from '../conversation/permissions/open-question';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
+import type { ChatPageProps } from './chat-page-props';
 import { deriveComposerState } from './composer-state';
 import { obstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
+import { useNewChatHost } from './use-new-chat-host';
 
 const nothing = () => () => {};
 
@@ -17,7 +19,7 @@ const nothing = () => () => {};
 function useSendFacts(
   { thread, chat, runtime, parts, marking }: ChatSession,
   isTurnInterrupted: boolean,
-  projectId: string | null,
+  { conversationId, activeProject }: Pick<ChatPageProps, 'conversationId' | 'activeProject'>,
 ) {
   const { credits, areModelsKnown, modelAccess } = parts;
   const { isModelUnavailable } = modelAccess;
@@ -37,6 +39,9 @@ function useSendFacts(
     marking?.phase.subscribe ?? nothing,
     () => marking?.phase.getSnapshot() === 'preparing',
   );
+  const isNew = conversationId === null && thread.conversation === null;
+  const isNewChatHostAway = useNewChatHost(isNew ? activeProject : null).isAway;
+  const projectId = activeProject?.id ?? null;
   const isGitHubSyncing = useSyncExternalStore(subscribeGitHubSyncInFlight, () =>
     isGitHubSyncInFlight(projectId),
   );
@@ -45,6 +50,7 @@ function useSendFacts(
       place,
       isTurnInterrupted,
       isLoadingChat,
+      isNewChatHostAway,
       isQuestionOpen,
       areSettingsLoading,
       isModelUnavailable: isModelUnavailable && areModelsKnown,
@@ -60,6 +66,7 @@ function useSendFacts(
       place,
       isTurnInterrupted,
       isLoadingChat,
+      isNewChatHostAway,
       isQuestionOpen,
       areSettingsLoading,
       isModelUnavailable,
@@ -76,7 +83,7 @@ function useSendFacts(
 }
 
 /** What the composer can do now, and what is said about it. */
-export function useComposerGate(session: ChatSession, projectId: string | null) {
+export function useComposerGate(session: ChatSession, page: ChatPageProps) {
   const { thread, chat, runtime, ui, liveRows, isTurnActive, parts } = session;
   const { credits } = parts;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
@@ -99,7 +106,7 @@ export function useComposerGate(session: ChatSession, projectId: string | null) 
     hasConnectedOnce: chat.hasConnectedOnce,
     turnActive: isTurnActive,
   });
-  const sendFacts = useSendFacts(session, access.turnConnectionInterrupted, projectId);
+  const sendFacts = useSendFacts(session, access.turnConnectionInterrupted, page);
   const { sendGate } = session;
   useLayoutEffect(() => sendGate.publish(sendFacts), [sendGate, sendFacts]);
   const notice = obstacleNotice(obstaclesTo(sendFacts), {

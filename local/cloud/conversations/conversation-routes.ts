@@ -5,12 +5,11 @@ import { permissionModeFor } from '../../../base/common/guest-rights';
 import { PERMISSION_MODES } from '../../runtime-link';
 import { type CloudEnvironment, CloudError } from '../area';
 import { modelSelectionSchema } from '../models/model-catalog';
-import type { Checkout } from '../projects/checkout-store';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';
 import type { ConversationChanges, ConversationServices } from './conversation-changes';
 import type { ConversationRow } from './conversation-store';
-import { hostFor } from './new-chat-host';
+import { hostFor, presenceOfFolders } from './new-chat-host';
 import type { RequestedConversation } from './requested-conversation';
 import { createSidebar } from './sidebar';
 
@@ -80,10 +79,7 @@ export function conversationRoutes(
   const answer = (c: Context<CloudEnvironment>, row: ConversationRow) =>
     c.json(records.record(row, c.get('caller').userId));
 
-  const isThere = ({ account_id, device_id }: Checkout) => {
-    const runtimeId = projects.device(account_id, device_id)?.origin_runtime_id;
-    return Boolean(runtimeId && actors.runtimeSession(account_id, runtimeId));
-  };
+  const isThere = presenceOfFolders(projects, actors);
 
   app.post('/chat/conversations', (c) => {
     const { userId } = c.get('caller');

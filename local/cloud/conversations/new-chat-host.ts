@@ -1,7 +1,16 @@
 import { CloudError } from '../area';
+import type { ConversationActors } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRow } from './conversation-store';
+
+/** Tells of a project's folder whether the computer that has it is there now. */
+export const presenceOfFolders =
+  (projects: ProjectStore, actors: Pick<ConversationActors, 'runtimeSession'>) =>
+  ({ account_id, device_id }: Checkout): boolean => {
+    const runtimeId = projects.device(account_id, device_id)?.origin_runtime_id;
+    return Boolean(runtimeId && actors.runtimeSession(account_id, runtimeId));
+  };
 
 /** Whose desktop does the work of a new chat, and in which folder: if possible, one that is there now. */
 export function hostFor(

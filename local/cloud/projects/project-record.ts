@@ -11,6 +11,8 @@ interface ProjectView {
   checkout: Checkout | null;
   /** Whether some computer of the owner holds the project's files. */
   ownerHasFiles: boolean;
+  /** The caller's chats work on the owner's desktop, which is not there now. */
+  isHostAway: boolean;
 }
 
 export const repositoryName = (project: ProjectRow): string | null =>
@@ -30,6 +32,7 @@ export function projectRecord(project: ProjectRow, view: ProjectView) {
     access_role: role,
     // Members without files of their own work on the owner's desktop.
     shareable: view.ownerHasFiles && !awaitsRepository,
+    is_host_away: view.isHostAway,
     checkout_binding_id: checkout?.id ?? null,
     repository_full_name: repository,
     repository_link_status: repository ? 'linked' : null,

@@ -1,6 +1,7 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type CloudEnvironment, CloudError } from '../area';
+import { presenceOfFolders } from '../conversations/new-chat-host';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { Checkout } from './checkout-store';
@@ -60,6 +61,7 @@ export function projectRoutes(
   { projectOf, ownedProject }: RequestedProject,
 ): void {
   const { context, projects, conversations, access, chats } = services;
+  const isThere = presenceOfFolders(projects, services.actors);
 
   /** The caller's folder of a project on the computer that the request names, or says nothing about. */
   function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
@@ -75,13 +77,17 @@ export function projectRoutes(
     checkout: Checkout | null,
     counts = conversations.counts(c.get('caller').userId),
   ) {
+    const { userId } = c.get('caller');
     const owner = projects.owner(project.id)?.account_id ?? '';
+    const ownersFolders = projects.checkoutsOf(project.id, owner);
+    const hasFiles = owner === userId || projects.checkoutsOf(project.id, userId).length > 0;
     return projectRecord(project, {
-      role: context.projectRole(c.get('caller').userId, project.id) ?? 'member',
+      role: context.projectRole(userId, project.id) ?? 'member',
       conversationCount: counts.get(project.id) ?? 0,
       deviceKnown: c.req.header('X-Vostrel-Device-Id') !== undefined,
       checkout,
-      ownerHasFiles: projects.checkoutsOf(project.id, owner).length > 0,
+      ownerHasFiles: ownersFolders.length > 0,
+      isHostAway: !hasFiles && ownersFolders.length > 0 && !ownersFolders.some(isThere),
     });
   }
 

@@ -267,3 +267,16 @@ describe('a project', () => {
     expect(await pending()).toEqual([]);
   });
 });
+
+it('tells a member without its files whether the host is there', async () => {
+  const project = await open(host, 'den', 'den');
+  await join(project);
+  await host.json('PUT', '/projects/devices/den', { origin_runtime_id: 'runtime-of-den' });
+  const seenBy = (caller: TestCaller) => caller.json('GET', `/projects/${project.id}`);
+  expect(await seenBy(guest)).toMatchObject({ is_host_away: true });
+  expect(await seenBy(host)).toMatchObject({ is_host_away: false });
+  const runtime = await connectRuntime(service, host, 'runtime-of-den');
+  expect(await seenBy(guest)).toMatchObject({ is_host_away: false });
+  runtime.close();
+  await eventually(async () => expect(await seenBy(guest)).toMatchObject({ is_host_away: true }));
+});

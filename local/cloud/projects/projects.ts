@@ -17,7 +17,7 @@ export interface ProjectServices {
   conversations: ConversationStore;
   access: AccessChanges;
   chats: Pick<Conversations, 'deleteConversations' | 'handOver'>;
-  actors: Pick<ConversationActors, 'followHosts'>;
+  actors: Pick<ConversationActors, 'followHosts' | 'runtimeSession'>;
   onRemoved(): void;
 }
 

@@ -117,7 +117,12 @@ export class ConversationOpener {
       const result = await hostOperationClient.provisionOwnerHostedWorkspace(conversation.id);
       this.refuseWhenOver(isCancelled);
       if (!result.success) {
-        if (result.conversation) this.keep(result.conversation);
+        if (result.conversation) {
+          // Its host has just gone: the page tells of that for as long as it is so.
+          this.keep(result.conversation);
+          showError(null);
+          throw new TurnPreparationCancelledError();
+        }
         throw new Error(result.error || 'The host could not prepare the workspace.');
       }
       const provisioned = result.conversation ?? (await cloudApi.getConversation(conversation.id));

@@ -106,6 +106,12 @@ const CASES: Case[] = [
     'typing',
   ],
   [
+    'the host of a new chat is away',
+    { isNewChatHostAway: true, isModelUnavailable: true },
+    /^The host of this project is offline/,
+    'sending',
+  ],
+  [
     'the plan is used up',
     { isModelUnavailable: true, usageNotice: 'Used up' },
     /^Used up$/,

@@ -8,6 +8,8 @@ export interface SendFacts {
   /** The running answer has lost its connection. */
   isTurnInterrupted?: boolean;
   isLoadingChat?: boolean;
+  /** A new chat would work on the computer of the project's owner, which is not there. */
+  isNewChatHostAway?: boolean;
   isQuestionOpen?: boolean;
   areSettingsLoading?: boolean;
   /** Nobody pays for the chosen model. */
@@ -198,6 +200,13 @@ const OBSTACLES: readonly Row[] = [
         ? 'The host running this chat is offline. Ask its owner to open Vostrel.'
         : 'This chat works on another computer of yours, which is offline. Open Vostrel there.',
     ...AWAY_HOST,
+  },
+
+  {
+    when: ({ isNewChatHostAway }) => isNewChatHostAway,
+    stops: 'sending',
+    says: 'The host of this project is offline. Ask its owner to open Vostrel.',
+    tone: 'warning',
   },
 
   // The model, and who pays for it.

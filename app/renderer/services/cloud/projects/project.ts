@@ -7,6 +7,8 @@ export interface Project {
   path?: string | null;
   access_role?: 'owner' | 'member';
   shareable: boolean;
+  /** The user's chats work on the owner's computer, which is not there now. */
+  is_host_away?: boolean;
   checkout_binding_id?: string | null;
   repository_full_name?: string | null;
   source_provider?: string | null;
