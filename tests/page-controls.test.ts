@@ -42,6 +42,14 @@ const RESTLESS = page(
   <button onclick="tell('restless')" style="height: 30px; animation: bounce 1s infinite">Buy</button>`,
 );
 
+/** Three of the same below one that goes. */
+const ROWS = page(
+  'Rows',
+  `<button onclick="remove()">Accept cookies</button>${['A', 'B', 'C']
+    .map((row) => `<p>${row} <button onclick="tell('${row}')">Delete</button></p>`)
+    .join('')}`,
+);
+
 /** Each as a library writes it: the real field is unseen, covered, or out of reach. */
 const DRAWN = page(
   'Drawn',
@@ -147,6 +155,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/sliding': SLIDING,
     '/restless': RESTLESS,
+    '/rows': ROWS,
     '/drawn': DRAWN,
     '/nested': NESTED,
     '/names': NAMES,
@@ -176,6 +185,19 @@ it('presses what it means while the page moves, and nothing in its place', async
   await open('/restless');
   expect(await call('browser_click', css('button'))).toMatchObject({ clicked: true });
   await hears('restless');
+});
+
+it('presses what it has read of, also when something before it is gone', async () => {
+  await open('/rows');
+  const { elements } = await read();
+  for (const place of [0, 2]) {
+    const { locator_kind, locator_value, index } = elements[place];
+    const locator = { locator_kind, locator_value, index };
+    expect(await call('browser_click', { ...locator, ...PATIENT })).toMatchObject({
+      clicked: true,
+    });
+  }
+  await hears('B');
 });
 
 it('presses fields that a library draws itself', async () => {

@@ -1,4 +1,4 @@
-import { ANNOTATION_HOST_ATTRIBUTE, type ElementQuery } from '../../contract/page-tools';
+import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 
 /** The automation engine's script, as far as our tools use it. */
 export interface AutomationEngine {
@@ -30,10 +30,4 @@ export function findAll(selector: string): Element[] {
   return engine()
     .querySelectorAll(parsed, document)
     .filter((found) => !isOurs(found));
-}
-
-/** Null where the query names no single element. */
-export function pick(found: readonly Element[], { index }: ElementQuery): Element | null {
-  if (index === undefined && found.length > 1) return null;
-  return found[index ?? 0] ?? null;
 }

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
-import { engine, findAll, pick } from './engine';
+import { engine, findAll } from './engine';
 import {
   isCodeEditor,
   isEditable,
@@ -9,6 +9,7 @@ import {
   selectContent,
   takesWholeValue,
 } from './fields';
+import { pick } from './named-elements';
 import { renderedParent } from './page-tree';
 import { guardPress } from './press-guard';
 import { findPressPlace, middleOf } from './press-place';

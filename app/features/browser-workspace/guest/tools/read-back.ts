@@ -1,5 +1,6 @@
 import type { ElementQuery } from '../../contract/page-tools';
-import { findAll, pick } from './engine';
+import { findAll } from './engine';
+import { pick } from './named-elements';
 
 /** A field may write the same thing in its own way: spaces, capitals, or the signs of a telephone number. */
 const essence = (text: string) =>

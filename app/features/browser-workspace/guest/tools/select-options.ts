@@ -1,6 +1,7 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
 import { failed, mayChange, pending, tellOfChange } from './authorised';
-import { engine, findAll, pick } from './engine';
+import { engine, findAll } from './engine';
+import { pick } from './named-elements';
 import { Visibility } from './visibility';
 
 const SINGLE = ['invalid_selection', 'A single select requires exactly one option.'] as const;

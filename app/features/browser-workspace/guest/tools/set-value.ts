@@ -1,7 +1,8 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
 import { failed, mayChange, pending, tellOfChange } from './authorised';
-import { engine, findAll, pick } from './engine';
+import { engine, findAll } from './engine';
 import { isEditable, takesWholeValue } from './fields';
+import { pick } from './named-elements';
 import { Visibility } from './visibility';
 
 const EXAMPLES: Record<string, string> = {

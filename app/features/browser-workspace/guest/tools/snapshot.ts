@@ -2,6 +2,7 @@ import { elementEntry } from './element-entry';
 import { engine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
+import { noteElement } from './named-elements';
 import { childrenOf } from './page-tree';
 import { shortText } from './short-text';
 import { UNREAD, Visibility } from './visibility';
@@ -135,6 +136,8 @@ class PageReader {
       }
       bytes += size;
       this.entries.push(entry);
+      const index = located.count > 1 ? located.index : undefined;
+      noteElement({ selector: located.selector, index }, element, entry.description);
     }
   }
 
