@@ -15,6 +15,8 @@ export interface ToolAnswer {
   reason?: string | undefined;
   /** Pictures and documents, for models that read them. */
   files?: ModelFile[];
+  /** The text is that of a file of secrets: the transcript leaves it out. */
+  holdsSecrets?: boolean;
   /** What the agent asked about goes on by itself: it may well ask again and again. */
   isWaiting?: boolean;
 }

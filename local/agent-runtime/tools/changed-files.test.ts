@@ -61,12 +61,21 @@ it('counts what commands have changed, committed or not, and no more than this t
   await write('.env', 'KEY=1\n');
   changes.note('tool.txt', Buffer.from('one\n'), true);
   await write('tool.txt', 'two\n');
+  changes.note('.envrc', null, true);
+  await write('.envrc', 'KEY=1\n');
   const { file_diffs = [] } = (await changes.summary(folder)) ?? {};
   const told = file_diffs.map(
     ({ path, additions, deletions }) => `${path} +${additions} -${deletions}`,
   );
   expect(told.sort()).toEqual([
-    ...['.env +1 -0', 'gone.txt +0 -1', 'moved.txt +1 -1', 'open.txt +1 -0', 'tool.txt +1 -1'],
+    ...[
+      '.env +1 -0',
+      '.envrc +1 -0',
+      'gone.txt +0 -1',
+      'moved.txt +1 -1',
+      'open.txt +1 -0',
+      'tool.txt +1 -1',
+    ],
   ]);
   expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
   expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');

@@ -1,6 +1,7 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
 import { type FormerFiles, findChanges, readFormerFiles } from './command-changes';
 import { readBytes } from './project-files';
+import { hasSecretName } from './secret-of-call';
 import { versionOf } from './seen-files';
 import { readStoredText } from './text-form';
 
@@ -128,7 +129,8 @@ export class ChangedFiles {
     for (const [path, { content, isKept }] of this.#before) {
       const now = await readBytes(folder, path).catch(() => null);
       if (content === now || (content && now?.equals(content))) continue;
-      show(diffOfContents(path, content, now));
+      const { patch, ...counts } = diffOfContents(path, content, now);
+      show({ ...counts, ...(patch && !hasSecretName(path) && { patch }) });
       undo_manifest.push({
         path,
         baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',

@@ -7,6 +7,7 @@ import { ToolRefusal } from './contained-path';
 import type { ProjectTask } from './project-task';
 import type { ProjectTasks } from './project-tasks';
 import { readyForGit } from './ready-for-git';
+import { secretOfCall } from './secret-of-call';
 
 /** A longer command goes on in the background, unless the agent says how long to wait. */
 const USUAL_WAIT_MS = 120_000;
@@ -51,6 +52,9 @@ function describeTask(task: ProjectTask): string {
   const { command, description } = task.request;
   return `${task.id}: ${task.status}, ${description ? `${description}: ` : ''}${command}`;
 }
+
+const holdsSecrets = ({ request: { command } }: ProjectTask): boolean =>
+  secretOfCall({ command }) !== null;
 
 /** Waits as long as the turn does: a stop ends the command with all it started. */
 async function waitForEnd(task: ProjectTask, timeoutMs: number, signal: AbortSignal) {
@@ -157,6 +161,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
           text: `${describeTask(task)}\n${outputOf(task, tail_bytes)}`,
           summary: task.status,
           isWaiting: task.status === 'running',
+          holdsSecrets: holdsSecrets(task),
         };
       },
     }),
@@ -184,6 +189,7 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         return {
           text: listed.map(describeTask).join('\n') || 'There are no background tasks.',
           summary: `${listed.length} items`,
+          holdsSecrets: listed.some(holdsSecrets),
         };
       },
     }),

@@ -34,7 +34,8 @@ export class IncomingCall {
     try {
       const view = this.#tool?.view(value as Record<string, unknown>);
       if (!view) return;
-      showView(this.shown, view);
+      // Only its end may tell that it writes a secret.
+      showView(this.shown, view.command ? { ...view, target: 'a command' } : view);
       this.#known = true;
     } catch {
       // Something that the tool needs is not there yet.

@@ -12,6 +12,7 @@ import {
 import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
 import { hidingFiles, ToolRefusal } from '../tools/contained-path';
 import { powerOfFile } from '../tools/files-with-power';
+import { printsSecretFile, secretOfCall } from '../tools/secret-of-call';
 import type { PermissionRequests } from './permission-requests';
 import { onlyLooks } from './permission-rules';
 import type { MadeCall } from './repeated-steps';
@@ -156,7 +157,9 @@ async function runWithPermission(
     const project = place?.project ?? '';
     const isForGuest = guest !== null;
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
-    const tell = { timeline, changes, progress, announce };
+    // The last line that a command has printed.
+    const tellProgress = secretOfCall(call.input) ? () => {} : progress;
+    const tell = { timeline, changes, progress: tellProgress, announce };
     return { ...whereAndHow, isForGuest, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
@@ -212,6 +215,7 @@ async function runCall(
   shown: ShownCall,
 ): Promise<ToolAnswer> {
   const tool = around.tools.find(({ name }) => name === call.name);
+  const secret = secretOfCall(call.input);
   /** Of the folder: the agent has to know it also where the call itself fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
@@ -229,7 +233,8 @@ async function runCall(
       );
     }
     const view = tool.view(call.input);
-    showView(shown, view);
+    const verb = view.command ? 'Use' : view.verb;
+    showView(shown, secret ? { ...view, verb, target: secret } : view);
     around.onCall(shown);
     answer = await runWithPermission(around, tool, call, view, shown, news);
   } catch (error) {
@@ -241,8 +246,11 @@ async function runCall(
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = answer.summary;
-  if (answer.failed) shown.raw_error_excerpt = shorten(answer.reason ?? answer.text, EXCERPT);
-  else shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
+  // All members read the transcript.
+  const isShown = !secret && !answer.holdsSecrets && !printsSecretFile(call.input, answer.text);
+  if (isShown && answer.failed) {
+    shown.raw_error_excerpt = shorten(answer.reason ?? answer.text, EXCERPT);
+  } else if (isShown) shown.raw_result_excerpt = shorten(answer.text, EXCERPT);
   around.onCall(shown);
   return answer;
 }
@@ -282,7 +290,9 @@ export async function runCalls(
           shown = newShownCall(call.id, call.name);
           shownCalls.push(shown);
         }
-        shown.raw_arguments_text = JSON.stringify(shortArguments(call.input));
+        if (!secretOfCall(call.input)) {
+          shown.raw_arguments_text = JSON.stringify(shortArguments(call.input));
+        }
         const answer = await runCall(around, call, shown);
         const result = resultOf(call, answer);
         await onResult(result);
