@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { markGuestWorktree, unmarkGuestWorktree } from '../base/node/git';
+import { markGuestWorktree } from '../base/node/git';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { ConversationCommand, TurnReport } from '../local/runtime-link';
 import { AgentAtWork } from './agent-at-work';
@@ -163,9 +163,10 @@ it("he sees the chat's own folder alone, and no secrets of the host's there", as
   expect(saidOf(await service.ending('g1'))).toContain('.env does not exist');
   expect(service.placesAsked).toMatchObject([{ payload: { turnAuthorId: 'user-2' } }]);
 
-  // The host gives the chat a key of his.
-  await unmarkGuestWorktree(worktree);
-  await writeFile(join(worktree, '.env'), 'KEY=2');
+  // From now on the host works there himself.
+  await runtime.submit('c1', 'm1', 'write .env: KEY=2');
+  await service.ending('m1');
+  expect(await readFile(join(worktree, '.env'), 'utf8')).toBe('KEY=2\n');
   promptOfGuest('g2', 'read .env');
   expect(saidOf(await service.ending('g2'))).toContain('Only the host of this chat can see .env');
 

@@ -1,6 +1,10 @@
 import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/awaited-answer';
-import { listFilesShownByCommit, withoutGitHooks } from '../../../base/node/git';
+import {
+  listFilesShownByCommit,
+  unmarkGuestWorktree,
+  withoutGitHooks,
+} from '../../../base/node/git';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
   type AgentTool,
@@ -203,7 +207,11 @@ async function runWithPermission(
     throw new ToolRefusal('The files have changed since the host was asked. Try again.');
   }
   const isChange = tool.worksInFolder && !onlyLooks(view.reach);
-  if (isChange && place) news.push(await place.prepare(signal, progress, guest));
+  if (isChange && place) {
+    news.push(await place.prepare(signal, progress, guest));
+    // What comes now is the host's own, also where a guest has begun.
+    if (!guest) await unmarkGuestWorktree(place.folder);
+  }
   // The user may have thought about it for long.
   else news.push(place?.followOthers() ?? '');
   return await forGuest(around, () => tool.run(call.input, thisUse()));
