@@ -11,6 +11,7 @@ import { GitContextRefreshProvider } from '../changes/git-context/git-context-pr
 import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
+import type { Project } from '../services/cloud/projects/project';
 import { reply, stubService } from '../services/cloud/service-fixture';
 import { setSearchTarget } from '../services/navigation/search-target';
 import { PlatformProvider } from '../services/platform/platform-provider';
@@ -136,6 +137,19 @@ it('keeps the text of a new chat that could not be made', async () => {
   await userEvent.type(field, 'Hello{Enter}');
   await screen.findByText(/Your message is saved/);
   expect(field.value).toBe('Hello');
+});
+
+it('makes no chat for a member while his host is away, and says so before', async () => {
+  const project = { id: 'p', name: 'Shop', access_role: 'member', shareable: true } as Project;
+  const { sent } = openWindow(({ path }) =>
+    path.startsWith('/projects/p') ? { ...project, is_host_away: true } : null,
+  );
+  render(drawn({ conversationId: null, activeProject: project, providersLoaded: true }));
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  await screen.findAllByText(/host of this project is offline/);
+  await userEvent.type(field, 'Hello{Enter}');
+  expect(field.value).toContain('Hello');
+  expect(sent.some(({ path }) => path === '/chat/conversations')).toBe(false);
 });
 
 it.each([
