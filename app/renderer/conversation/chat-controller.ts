@@ -33,7 +33,7 @@ export interface ChatController {
     action: { action: ContextAction; prompt: string },
     answer: { messageId: string; text: string; blocks: FinalAnswerBlock[] },
   ): Promise<void>;
-  handleNextAction(action: Pick<NextAction, 'prompt'>): Promise<void>;
+  handleNextAction(action: Pick<NextAction, 'prompt'> & Partial<NextAction>): Promise<void>;
   /** A failed prompt is found or sent again; an answer is asked for again, with all that led to it. */
   handleRetryMessage(turnId: string): Promise<void>;
   /** Answers the command of a prompt that did not arrive, which is out of the chat then. */

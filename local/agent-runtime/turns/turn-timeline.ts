@@ -1,3 +1,4 @@
+import { asSent } from '../../../base/common/as-sent';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -216,7 +217,7 @@ export class TurnTimeline {
   }
 
   suggest(steps: NextStep[]): void {
-    this.#nextSteps = steps;
+    this.#nextSteps = steps.map((step) => ({ ...step, prompt: asSent(step.prompt) }));
   }
 
   handOver(document: HandedOverDocument): void {

@@ -287,13 +287,21 @@ describe('conversation actors', () => {
       return begun.author_id;
     };
     const asking = { tool_name: 'request_env_values' };
-    const suggesting = { actions: [{ label: 'Test it', prompt: 'Say "yes"' }] };
+    const suggesting = {
+      actions: [
+        { label: 'Test it', prompt: 'Say "yes"' },
+        // The window takes such signs out before it sends them.
+        { label: 'Run it', prompt: ' Run\u2065 it \ud83d' },
+      ],
+    };
     await run('ann', 'one', { ...asking, ...suggesting });
     expect(await run('ann', 'env-resumption:1')).toBe('ann');
     expect(await run('ann', 'two', undefined, 'Say "yes"')).toBe('ann');
 
     await run('bob', 'three', { ...asking, ...suggesting });
     expect(await run('ann', 'four', undefined, 'Say "yes"')).toBe('bob');
+    expect(await run('ann', 'again', undefined, 'Run it \ufffd')).toBe('bob');
+    expect(await run('ann', 'next-step:again:1', undefined, 'Anything')).toBe('bob');
     expect(await run('ann', 'five')).toBe('ann');
     expect(await run('ann', 'env-resumption:2')).toBe('bob');
 

@@ -1,3 +1,4 @@
+import { asSent } from '../../../base/common/as-sent';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, toRecord } from './actor-store';
 import { END } from './projections';
@@ -5,8 +6,20 @@ import { whoseTurn } from './whose-turn';
 
 /** With these ids the host's window tells an agent of the values that it has asked for. */
 const VALUES_GIVEN = /^env-resumption:/;
+/** With these it sends what an answer suggests, and names the end of that answer's id. */
+const NEXT_STEP = /^next-step:([^:]+):/;
 /** An answer whose suggestions are still in sight need not be the last one any more. */
 const TURNS_IN_SIGHT = 3;
+
+function suggests(snapshot: string | null, words: string): boolean {
+  if (!snapshot?.includes('"prompt":')) return false;
+  let isSuggested = false;
+  JSON.parse(snapshot, (key, value) => {
+    isSuggested ||= key === 'prompt' && typeof value === 'string' && asSent(value) === words;
+    return value;
+  });
+  return isSuggested;
+}
 
 /**
  * In whose name a message of the host is taken. Where an agent has asked for values, or put words into a
@@ -18,10 +31,15 @@ export function hostSpeaksFor(
   hostId: string,
 ): string {
   const turnOfSuggestion = () => {
-    const words = `"prompt":${JSON.stringify(content)}`;
     const turns = store.turnsBefore(id, END, TURNS_IN_SIGHT);
-    const turn = turns.findLast(({ snapshot }) => snapshot?.includes(words));
-    return turn ? toRecord(turn).command.command_id : null;
+    const idOf = (turn: (typeof turns)[number]) => toRecord(turn).command.command_id;
+    const [, pressed] = NEXT_STEP.exec(command_id) ?? [];
+    const words = asSent(content);
+    // The words alone are a sign, too: they can be put into the field, and sent from there.
+    const turn =
+      turns.findLast((one) => pressed && idOf(one).split(':').at(-1) === pressed) ??
+      turns.findLast(({ snapshot }) => suggests(snapshot, words));
+    return turn ? idOf(turn) : null;
   };
   // An agent that works for another one asks in that one's chat.
   const turnId = VALUES_GIVEN.test(command_id)

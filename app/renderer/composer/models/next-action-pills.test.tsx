@@ -17,6 +17,7 @@ it('sends one suggestion at a time', async () => {
     id: label,
     label,
     prompt: label,
+    turnId: 'turn',
     hints: null,
   }));
   const page = render(<NextActionPills actions={actions} onSelect={onSelect} />);

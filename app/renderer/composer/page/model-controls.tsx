@@ -54,6 +54,7 @@ const ACTIONS = ['Run all tests', 'Review the changes', 'Open a pull request'].m
   id: label,
   label,
   prompt: `${label}, please.`,
+  turnId: 'turn',
   hints: null,
 }));
 

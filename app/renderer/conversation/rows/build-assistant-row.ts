@@ -113,7 +113,7 @@ function build(entry: ActorCommandEntry): AssistantTranscriptRow | null {
     ...timesOf(entry, status),
     routingDecision: parseRoutingDecision(snapshot?.metadata?.routing_decision),
     autoModelSelection: autoModelSelectionOf(command),
-    nextActions: parseNextActions(suggestions.at(-1)),
+    nextActions: parseNextActions(suggestions.at(-1), command_id),
     hasPersistedNextActionsUnit: suggestions.length > 0,
   };
 }

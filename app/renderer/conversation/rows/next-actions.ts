@@ -19,13 +19,13 @@ function parseNextActionHints(hints: unknown): NextActionHints | null {
 }
 
 /** What the agent suggests to do next. */
-export function parseNextActions(data: unknown): NextAction[] {
+export function parseNextActions(data: unknown, turnId: string): NextAction[] {
   const actions = isRecord(data) && Array.isArray(data.actions) ? data.actions : [];
   return actions.flatMap((action: unknown) => {
     if (!isRecord(action)) return [];
     const [id, label, prompt] = [action.id, action.label, action.prompt].map(trimmed);
     return id && label && prompt
-      ? [{ id, label, prompt, hints: parseNextActionHints(action.hints) }]
+      ? [{ id, turnId, label, prompt, hints: parseNextActionHints(action.hints) }]
       : [];
   });
 }

@@ -63,6 +63,8 @@ export interface NextActionHints {
 
 export interface NextAction {
   id: string;
+  /** Of the answer that suggests it. */
+  turnId: string;
   label: string;
   prompt: string;
   hints: NextActionHints | null;

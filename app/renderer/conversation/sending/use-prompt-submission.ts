@@ -7,6 +7,7 @@ import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-com
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { shownCommands } from '../rows/build-transcript-rows';
+import { newCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { steeringOf, withSteering } from './repeated-turn';
 import type { SendingPage } from './sending-page';
@@ -275,11 +276,18 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const options = { contextItems: [pill], routeModelSelection: true };
         await quietly(sender.submitCommand(prompt, options));
       },
-      async handleNextAction({ prompt }) {
+      async handleNextAction({ prompt, turnId }) {
         // The button that asks it may still be there.
         if (isUnderWay(prompt)) return;
         page().inputs.clearFinishedBackgroundTasks?.();
-        const options = { showImmediateTurnStatus: true, routeModelSelection: true };
+        const options = {
+          showImmediateTurnStatus: true,
+          routeModelSelection: true,
+          // The service sees by it whose agent has suggested this.
+          ...(turnId && {
+            clientMessageId: `next-step:${turnId.split(':').at(-1)}:${newCommandId()}`,
+          }),
+        };
         await nextActions.run(prompt, () => quietly(sender.submitCommand(prompt, options)));
       },
       handleRetryMessage,
