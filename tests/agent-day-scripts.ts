@@ -68,7 +68,8 @@ export function* renameFunction(): ScriptedAgent {
   while (files.length > 0) {
     const change = { old_text: 'priceOf', new_text: 'netPriceOf', replace_all: true };
     const calls = files.splice(0, SIDE_BY_SIDE).map((file_path) => ({
-      ...{ name: 'edit_file', arguments: { file_path, ...change } },
+      name: 'edit_file',
+      arguments: { file_path, ...change },
     }));
     yield { calls };
   }

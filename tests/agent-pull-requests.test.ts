@@ -34,7 +34,9 @@ async function newProject(name: string, more: object = {}) {
     'import',
   );
   const project = await working.ask('POST', '/projects', {
-    ...{ name, checkout, project_origin },
+    name,
+    checkout,
+    project_origin,
     ...more,
   });
   await working.call('registerProjectPath', folder);
@@ -147,7 +149,8 @@ async function expectMergedIsKnown(chat: string): Promise<void> {
   const path = `/chat/conversations/${chat}/host-operations/execute`;
   await eventually(async () => {
     const shown = await working.ask('POST', path, {
-      ...{ action_id: randomUUID(), operation_name: 'repository.pr.details' },
+      action_id: randomUUID(),
+      operation_name: 'repository.pr.details',
       payload: { number: 1 },
     });
     expect(JSON.stringify(shown)).toContain('Drafts');

@@ -29,8 +29,13 @@ afterEach(async () => {
 /** Gives a delegated agent its only prompt. */
 function begin(id: string, content: string, author_id = 'user-1'): void {
   service.commands.push({
-    ...{ command_id: id, conversation_id: 'child', kind: 'send', author_id, content },
-    ...{ created_at: new Date().toISOString(), metadata: { delegation: { title: 'Look' } } },
+    command_id: id,
+    conversation_id: 'child',
+    kind: 'send',
+    author_id,
+    content,
+    created_at: new Date().toISOString(),
+    metadata: { delegation: { title: 'Look' } },
   });
   service.send({ ...service.startOf(id), parent_conversation_id: 'parent' } as never);
 }
@@ -42,8 +47,10 @@ const question = (number: number): Promise<Record<string, unknown>> =>
   });
 const respond = ({ requestId }: Record<string, unknown>, allowed: boolean) =>
   runtime.call('respondPermission', {
-    ...{ requestId: String(requestId), reason: '' },
-    ...{ allowed, choiceId: allowed ? 'allow_once' : '' },
+    requestId: String(requestId),
+    reason: '',
+    allowed,
+    choiceId: allowed ? 'allow_once' : '',
   });
 const saidIn = async (id: string) => JSON.stringify((await service.ending(id)).units);
 
@@ -146,11 +153,15 @@ it('gives work away in the name of whoever steered the turn', async () => {
   await eventually(() => expect(made('begun')).toBe(true));
   const steering = { conversation_id: 'parent', kind: 'interrupt', author_id: 'user-2' } as const;
   service.send({
-    ...{ type: 'turn.steer', conversation_id: 'parent', command_id: 'turn' },
+    type: 'turn.steer',
+    conversation_id: 'parent',
+    command_id: 'turn',
     author_has_left: true,
     command: {
       ...steering,
-      ...{ command_id: 'guests', content: 'delegate Look: list .', metadata: {} },
+      command_id: 'guests',
+      content: 'delegate Look: list .',
+      metadata: {},
       created_at: new Date().toISOString(),
     },
   });

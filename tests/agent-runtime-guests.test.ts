@@ -31,8 +31,13 @@ afterEach(async () => {
 });
 
 const guestCommand = (id: string, content: string): ConversationCommand => ({
-  ...{ command_id: id, conversation_id: 'c1', kind: 'send', author_id: 'user-2', content },
-  ...{ created_at: new Date().toISOString(), metadata: {} },
+  command_id: id,
+  conversation_id: 'c1',
+  kind: 'send',
+  author_id: 'user-2',
+  content,
+  created_at: new Date().toISOString(),
+  metadata: {},
 });
 
 function promptOfGuest(id: string, content: string): void {
@@ -48,8 +53,10 @@ const question = (number: number): Promise<Record<string, unknown>> =>
   });
 const respond = ({ requestId }: Record<string, unknown>, choiceId: string) =>
   runtime.call('respondPermission', {
-    ...{ requestId: String(requestId), reason: '' },
-    ...{ allowed: choiceId !== '', choiceId },
+    requestId: String(requestId),
+    reason: '',
+    allowed: choiceId !== '',
+    choiceId,
   });
 const saidOf = ({ units }: TurnReport) => JSON.stringify(units);
 
@@ -142,7 +149,10 @@ it('his question goes with him, unless the host lets his agent go on', async () 
   await runtime.submit('c1', 'm1', 'run touch begun; until test -e go; do sleep 0.05; done');
   await eventually(() => expect(made('begun')).toBe(true));
   service.send({
-    ...{ type: 'turn.steer', conversation_id: 'c1', command_id: 'm1', author_has_left: true },
+    type: 'turn.steer',
+    conversation_id: 'c1',
+    command_id: 'm1',
+    author_has_left: true,
     command: guestCommand('g3', 'run touch two'),
   });
   await service.delivery();
@@ -219,7 +229,8 @@ it('he neither sees nor ends what runs for the host', async () => {
   await service.ending('m1');
   await eventually(() => expect(made('running')).toBe(true));
   const { tasks } = await runtime.call('listBackgroundTasks', {
-    ...{ conversationId: 'c1', projectPath: project },
+    conversationId: 'c1',
+    projectPath: project,
   });
   const task_id = String(tasks[0]?.taskId);
   const use = (tool: string, input = {}) => `use ${tool} ${JSON.stringify(input)}`;

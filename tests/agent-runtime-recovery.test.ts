@@ -152,7 +152,10 @@ describe('a quit', () => {
     await ask('m1', 'Write the log.');
     const { requestId } = await runtime.event('sidecar.permission_request');
     await runtime.call('respondPermission', {
-      ...{ requestId: String(requestId), allowed: false, reason: 'app_shutdown', choiceId: '' },
+      requestId: String(requestId),
+      allowed: false,
+      reason: 'app_shutdown',
+      choiceId: '',
     });
     await service.ending('m1');
     await ask('m2', 'Go on');

@@ -73,8 +73,11 @@ it('nothing runs on in a chat that was archived elsewhere while this computer sl
   await writeFile(join(cwd, 'server.cjs'), server);
   const port = String(await freePort());
   const recipe = {
-    ...{ cwd, command: process.execPath, args: ['server.cjs', port] },
-    ...{ expected_url: `http://127.0.0.1:${port}/`, readiness_timeout_ms: 100_000 },
+    cwd,
+    command: process.execPath,
+    args: ['server.cjs', port],
+    expected_url: `http://127.0.0.1:${port}/`,
+    readiness_timeout_ms: 100_000,
   };
   await sendPrompt(page, `use preview_configure ${JSON.stringify(recipe)}\nuse preview_run {}`);
   const running = async () => [

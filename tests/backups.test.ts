@@ -82,8 +82,10 @@ it("keeps each state of a new user's project, and gives all of them back", async
   // A chat that is not on screen has its work saved as well, before any of it is committed.
   const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const { id: conversationId } = await ask('POST', '/chat/conversations', {
-    ...{ project_id: project?.id, checkout_binding_id: project?.checkout_binding_id },
-    ...{ model_selection: modelSelection, permission_mode: 'full_access' },
+    project_id: project?.id,
+    checkout_binding_id: project?.checkout_binding_id,
+    model_selection: modelSelection,
+    permission_mode: 'full_access',
   });
   const message = 'write work.txt: done';
   const prompt = { conversationId, message, clientMessageId: 'unseen', modelSelection };

@@ -124,7 +124,10 @@ describe('an agent on a page', () => {
       ({ labels }: { labels: string[] }) => labels[0]?.trim() === 'Name',
     );
     const filled = await call('browser_fill', {
-      ...{ locator_kind, locator_value, index, ...PATIENT },
+      locator_kind,
+      locator_value,
+      index,
+      ...PATIENT,
       value: 'Ann',
     });
     expect(filled).toMatchObject({ filled: true, matchCount: 1 });
@@ -242,7 +245,9 @@ it('shows a page as a telephone would, and presses where it is drawn', async () 
 it('ends with its prompt or its tab, whatever the user does meanwhile', async () => {
   await open('/form');
   const never = JSON.stringify({
-    ...{ condition: 'visible', locator_kind: 'text', locator_value: 'No' },
+    condition: 'visible',
+    locator_kind: 'text',
+    locator_value: 'No',
     ...PATIENT,
   });
   const [stopped, lasted] = await run<[Result, number]>(`

@@ -182,8 +182,11 @@ it('what another agent has found is told again as such, when nobody could hear i
   await say('Tidy up');
   const { command_id } = await begun();
   await window.call('POST', `/agents/conversations/${conversationId}/delegations`, {
-    ...{ id: 'run', title: 'Find drafts', task: 'Search' },
-    ...{ request_turn_id: command_id, asked_by_command_id: command_id },
+    id: 'run',
+    title: 'Find drafts',
+    task: 'Search',
+    request_turn_id: command_id,
+    asked_by_command_id: command_id,
   });
   const work = await begun();
   runtime.report(work.conversation_id, work.command_id, 1, 'completed', 'In zoo.ts');

@@ -80,8 +80,12 @@ async function leave(project = working.checkout): Promise<Traveller> {
   const resolve = 'browserWorkspace.resolveForConversation';
   const { workspaceId } = await working.call<{ workspaceId: string }>(resolve, place);
   const config = {
-    ...{ version: 1, cwd: projectPath, command: '/usr/bin/env', args: START },
-    ...{ expectedUrl: 'http://127.0.0.1:3000/', readinessCheck: { type: 'http' } },
+    version: 1,
+    cwd: projectPath,
+    command: '/usr/bin/env',
+    args: START,
+    expectedUrl: 'http://127.0.0.1:3000/',
+    readinessCheck: { type: 'http' },
   };
   await working.call('browserWorkspace.updatePreviewConfig', { workspaceId, config });
 

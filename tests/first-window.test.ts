@@ -16,8 +16,13 @@ it('waits empty for its page, and comes back when its user closes it before', as
   const userDataFolder = await mkdtemp(join(tmpdir(), 'first-window-'));
   const pages = join(import.meta.dirname, 'shell-program/interface');
   const start = startChromium({
-    ...{ isPackaged: false, version: '1.0.0', isHeadless: true, debuggingPort: 0 },
-    ...{ scriptFolder, applicationFolder: pages, resourcesFolder: pages },
+    isPackaged: false,
+    version: '1.0.0',
+    isHeadless: true,
+    debuggingPort: 0,
+    scriptFolder,
+    applicationFolder: pages,
+    resourcesFolder: pages,
   });
   const { application } = start;
   Object.assign(application, { name: 'First window', userDataFolder });

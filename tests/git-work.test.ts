@@ -60,8 +60,11 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
   await git('remote', 'add', 'origin', remote);
   const push = (more = {}) =>
     working.call('runGitAction', {
-      ...{ conversationId: chat, projectPath: worktree, operation: 'push' },
-      ...{ expectedBranch: branch, ...more },
+      conversationId: chat,
+      projectPath: worktree,
+      operation: 'push',
+      expectedBranch: branch,
+      ...more,
     });
   const names = ['readme.md'];
   expect(await push()).toMatchObject({ success: false, ownFiles: names });

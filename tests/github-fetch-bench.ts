@@ -29,7 +29,10 @@ function commandsOf(address: string, ann: TestCaller, { login, id }: User) {
     getAccountId: () => ann.id,
     getAccessToken: async () => ann.token,
     getRuntimeProof: async () => ({
-      ...{ proof: 'proof', runtimeId: 'runtime', runtimeGeneration: 1, processEpoch: '' },
+      proof: 'proof',
+      runtimeId: 'runtime',
+      runtimeGeneration: 1,
+      processEpoch: '',
       expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
     }),
     listProjects: () => ann.json('GET', '/projects'),

@@ -39,10 +39,16 @@ async function makeProject(name: string) {
   await writeFile(join(projectPath, 'notes.txt'), 'Good day');
   const device_id = (await callBridge(page, 'getDeviceIdentity')).device_id;
   const { id } = await ask('POST', '/projects', {
-    ...{ name, project_origin: 'new', source_provider: 'github' },
+    name,
+    project_origin: 'new',
+    source_provider: 'github',
     checkout: {
-      ...{ device_id, local_path: projectPath, realpath_key: `path:${projectPath}` },
-      ...{ git_remote_fingerprint: 'none', git_root_fingerprint: 'none', checkout_kind: 'unknown' },
+      device_id,
+      local_path: projectPath,
+      realpath_key: `path:${projectPath}`,
+      git_remote_fingerprint: 'none',
+      git_root_fingerprint: 'none',
+      checkout_kind: 'unknown',
     },
   });
   await eventually(async () => {
@@ -66,7 +72,9 @@ it.runIf(hasGh)(
 
     const project = await makeProject('shop');
     expect(await callBridge(page, 'syncGitHubRepo', project)).toMatchObject({
-      ...{ success: true, repositoryFullName: 'ada/shop', createdCommit: true },
+      success: true,
+      repositoryFullName: 'ada/shop',
+      createdCommit: true,
     });
     expect(await github.read('ada/shop', 'show', 'main:notes.txt')).toBe('Good day');
     // What `gh` would have asked.

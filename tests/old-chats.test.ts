@@ -44,7 +44,10 @@ function fail(commandId: string) {
   runtime.send({
     type: 'turn.report',
     report: {
-      ...{ conversation_id: chat, command_id: commandId, revision: 1, status: 'failed' },
+      conversation_id: chat,
+      command_id: commandId,
+      revision: 1,
+      status: 'failed',
       units: [],
       error,
       metadata: {},

@@ -44,7 +44,8 @@ it('the host is asked by name for others, and not at all for himself', async () 
   expect(folder).not.toBe(host.project);
   expect(existsSync(join(folder, 'from-afar'))).toBe(true);
   const answer = await member('POST', `/chat/conversations/${chat}/host-operations/execute`, {
-    ...{ action_id: 'a', operation_name: 'project.file.read_chunk' },
+    action_id: 'a',
+    operation_name: 'project.file.read_chunk',
     payload: { filePath: '.env', workspacePath: host.project },
   });
   expect(answer).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
@@ -108,7 +109,9 @@ it('a member gets by his own requests only what the host allows', async () => {
   }
   expect(await host.call('getPermissionSnapshot')).toMatchObject({ prompts: [] });
   const committing = member('POST', path, {
-    ...{ action_id: 'commit', operation_name: 'git.commit', payload: { message: 'Mine' } },
+    action_id: 'commit',
+    operation_name: 'git.commit',
+    payload: { message: 'Mine' },
   });
   const asked = await host.question();
   expect(asked).toMatchObject({ toolName: 'git.commit', target: '.envrc' });
@@ -124,7 +127,10 @@ it('a member gets by his own requests only what the host allows', async () => {
   ];
   await member('POST', `/agents/conversation-actors/${child}/commands`, {
     command: {
-      ...{ command_id: 'steer', kind: 'interrupt', content: 'run echo Push it', metadata: {} },
+      command_id: 'steer',
+      kind: 'interrupt',
+      content: 'run echo Push it',
+      metadata: {},
       expected_active_command_id: `delegated:${child}`,
     },
   });
@@ -143,7 +149,9 @@ it('a member gets by his own requests only what the host allows', async () => {
   // A publish would put into the trunk what is hidden from him: his agent is asked each time.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: {
-      ...{ command_id: 'publish', kind: 'send', metadata: {} },
+      command_id: 'publish',
+      kind: 'send',
+      metadata: {},
       content: 'use publish_current_workspace {}',
     },
   });
@@ -160,7 +168,9 @@ it('with access to the project an agent asks before each start of its preview', 
   const chat = await host.newChat('project_access');
   const use = (tool: string, input: object = {}) => `use ${tool} ${JSON.stringify(input)}`;
   const recipe = {
-    ...{ cwd: host.project, command: process.execPath, args: ['serve.js'] },
+    cwd: host.project,
+    command: process.execPath,
+    args: ['serve.js'],
     expected_url: 'http://localhost:4999/',
   };
   const steps = [

@@ -28,7 +28,10 @@ export default async function moveIn(): Promise<() => Promise<void>> {
   const launcher = join(home, '.program-launcher.mjs');
   await build({
     entryPoints: [join(import.meta.dirname, '../base/node/program-launcher-process.ts')],
-    ...{ outfile: launcher, bundle: true, platform: 'node', format: 'esm' },
+    outfile: launcher,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
   });
   // Not GIT_CONFIG_GLOBAL: it would hide the settings of tests that have a home of their own.
   const own = {

@@ -138,17 +138,24 @@ const open = async (path: string) => {
 };
 const read = async (selector = 'body') => {
   const { snapshotJson } = await call('browser_snapshot', {
-    ...{ selector, include_image: false, ...PATIENT },
+    selector,
+    include_image: false,
+    ...PATIENT,
   });
   return JSON.parse(String(snapshotJson));
 };
 const hears = (text: string) =>
   eventually(async () => expect((await read('#heard')).visible_text).toBe(text));
 const named = (role: string, name: string) => ({
-  ...{ locator_kind: 'role', locator_value: role, locator_name: name, ...PATIENT },
+  locator_kind: 'role',
+  locator_value: role,
+  locator_name: name,
+  ...PATIENT,
 });
 const css = (selector: string) => ({
-  ...{ locator_kind: 'css', locator_value: selector, ...PATIENT },
+  locator_kind: 'css',
+  locator_value: selector,
+  ...PATIENT,
 });
 
 beforeAll(async () => {

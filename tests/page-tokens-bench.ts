@@ -37,7 +37,8 @@ it('tells the model of a page', async () => {
   const { requestId } = await agent.runtime.event('sidecar.desktop_tool_request');
   const outcome = { $case: 'browserSnapshot' as const, browserSnapshot: seen };
   await agent.runtime.call('completeDesktopTool', {
-    ...{ requestId: String(requestId), error: '' },
+    requestId: String(requestId),
+    error: '',
     toolResult: ToolResult.fromPartial({ outcome }),
   });
   await answer;

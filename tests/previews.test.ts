@@ -97,7 +97,11 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   expect(await chooser.opened()).toBe('Approve preview shell command');
   await chooser.choose('yes');
   const config = {
-    ...{ version: 1, cwd: folder, command: '', args: [], shell: { enabled: true, command } },
+    version: 1,
+    cwd: folder,
+    command: '',
+    args: [],
+    shell: { enabled: true, command },
     expectedUrl: recipe.expected_url,
     readinessCheck: { type: 'http', timeoutMs: recipe.readiness_timeout_ms },
   };

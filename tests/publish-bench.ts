@@ -102,7 +102,8 @@ async function main(): Promise<void> {
     const ask = async <Answer>(method: string, path: string, body?: object): Promise<Answer> => {
       const headers = { Authorization: `Bearer ${token}` };
       const response = await fetch(address + path, {
-        ...{ method, headers },
+        method,
+        headers,
         body: body && JSON.stringify(body),
       });
       if (!response.ok) throw new Error(`${path}: ${await response.text()}`);
@@ -116,10 +117,15 @@ async function main(): Promise<void> {
     const app = join(home, 'app');
     await makeApp(app);
     const { id } = await ask<{ id: string }>('POST', '/projects', {
-      ...{ name: 'Bench', source_provider: 'github' },
+      name: 'Bench',
+      source_provider: 'github',
       checkout: {
-        ...{ device_id: 'desk', local_path: app, realpath_key: app, checkout_kind: 'primary' },
-        ...{ git_remote_fingerprint: 'r', git_root_fingerprint: 'r' },
+        device_id: 'desk',
+        local_path: app,
+        realpath_key: app,
+        checkout_kind: 'primary',
+        git_remote_fingerprint: 'r',
+        git_root_fingerprint: 'r',
       },
     });
     const publish = async (sha: string): Promise<Run> => {

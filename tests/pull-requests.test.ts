@@ -86,7 +86,9 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   const projects = (await working.ask('GET', '/projects')) as unknown as Record<string, string>[];
   await working.ask('POST', '/forge/pull-requests', {
     project_id: projects.find(({ name }) => name === 'My Shop')?.id,
-    ...{ action: 'comments.create', number: 1, body: 'From afar' },
+    action: 'comments.create',
+    number: 1,
+    body: 'From afar',
   });
   await seen('From afar');
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);

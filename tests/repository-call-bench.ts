@@ -20,8 +20,11 @@ const run = promisify(execFile);
 /** What the cloud service says of the repository; it is asked once a minute. */
 async function startCloud(repositoryId: number) {
   const repository_context = {
-    ...{ canonical_url: `https://github.com/${REPOSITORY}.git`, repositoryId },
-    ...{ provider: 'github', provider_login: 'ada', role: 'host' },
+    canonical_url: `https://github.com/${REPOSITORY}.git`,
+    repositoryId,
+    provider: 'github',
+    provider_login: 'ada',
+    role: 'host',
   };
   const credential = { username: 'x-access-token', password: TOKEN, expires_in: 3600 };
   const answer = { repository_context, ...credential, expires_at: new Date().toISOString() };
@@ -63,8 +66,11 @@ export async function measureRepositoryCalls(rounds: number) {
       await run(executablePath, LINE, { cwd: work, env });
       const middle = performance.now();
       const payload = {
-        ...{ origin_runtime_id: 'runtime', runtime_generation: 1, process_epoch: 'now' },
-        ...{ args: { provider: 'github', argv: LINE }, invocation_key: String(round) },
+        origin_runtime_id: 'runtime',
+        runtime_generation: 1,
+        process_epoch: 'now',
+        args: { provider: 'github', argv: LINE },
+        invocation_key: String(round),
       };
       const result = await host.invoke(work, payload, { conversationId: 'chat' });
       if (result.exit_code !== 0) throw new Error(result.stderr);

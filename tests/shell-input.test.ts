@@ -43,13 +43,18 @@ it('keeps the keys of a browser from it, and leaves those of an application', as
   };
   const browser: [string, string?][] = [
     ...['P', 'F', 'S', 'H', 'U', '+', 'Shift+I'].map((key): [string] => [`Control+${key}`]),
-    ...[['Control+р', 'H'] as [string, string], ['F1'] as [string], ['F12'] as [string]],
+    ['Control+р', 'H'] as [string, string],
+    ['F1'] as [string],
+    ['F12'] as [string],
     ['Shift+Escape'],
   ];
   const application: [string, string?][] = [
     ...['A', 'C', 'V', 'X', 'Z', 'Shift+Z', 'ArrowLeft'].map((key): [string] => [`Control+${key}`]),
-    ...[['Control+с', 'C'] as [string, string], ['F11'] as [string], ['Shift+F10'] as [string]],
-    ...[['Escape'] as [string], ['P'] as [string]],
+    ['Control+с', 'C'] as [string, string],
+    ['F11'] as [string],
+    ['Shift+F10'] as [string],
+    ['Escape'] as [string],
+    ['P'] as [string],
   ];
   for (const keys of browser) expect([keys, await isHeld(keys)]).toEqual([keys, true]);
   for (const keys of application) expect([keys, await isHeld(keys)]).toEqual([keys, false]);

@@ -65,8 +65,11 @@ export async function startBackups(address: string, home: string, scripts: strin
     /** A project that has no other home. */
     async newProject(folder: string): Promise<string> {
       const checkout = {
-        ...{ device_id: 'd', local_path: folder, realpath_key: folder },
-        ...{ git_remote_fingerprint: 'none', git_root_fingerprint: 'none' },
+        device_id: 'd',
+        local_path: folder,
+        realpath_key: folder,
+        git_remote_fingerprint: 'none',
+        git_root_fingerprint: 'none',
         checkout_kind: 'primary',
       };
       const project = { name: 'Shop', project_origin: 'new', checkout };

@@ -79,8 +79,12 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
   expect(push).toMatchObject({ message: 'Committed and pushed successfully.' });
   const head = await runGit(['symbolic-ref', '--short', 'HEAD'], worktree);
   const { number } = await working.ask('POST', '/forge/pull-requests', {
-    ...{ project_id: project.id, action: 'create', head, base: 'main' },
-    ...{ title: 'Keep notes', body: '' },
+    project_id: project.id,
+    action: 'create',
+    head,
+    base: 'main',
+    title: 'Keep notes',
+    body: '',
   });
   // A look that takes too long is left to the next one.
   await eventually(async () => {

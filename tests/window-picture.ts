@@ -36,7 +36,8 @@ const OTHERS = [
 
 function stepsFor(prompt: string, project: string, marsh: string): ModelStep[] {
   const call = (name: string, input: Record<string, unknown>, text = ''): ModelStep => ({
-    ...{ text, calls: [{ name, arguments: input }] },
+    text,
+    calls: [{ name, arguments: input }],
   });
   if (prompt.includes(DRAW)) {
     const image = '<img src="marsh.svg" alt="The marsh at low tide" />';
@@ -45,15 +46,20 @@ function stepsFor(prompt: string, project: string, marsh: string): ModelStep[] {
       call('read_file', { file_path: 'style.css' }),
       call('write_file', { file_path: 'marsh.svg', content: marsh }),
       call('edit_file', {
-        ...{ file_path: 'index.html', old_text: '<!-- picture -->', new_text: image },
+        file_path: 'index.html',
+        old_text: '<!-- picture -->',
+        new_text: image,
       }),
       { text: `${DONE}: low tide, reeds, and the sun over the dike.` },
     ];
   }
   if (!prompt.includes(START)) return [{ text: 'That is done.' }];
   const recipe = {
-    ...{ cwd: project, command: process.execPath, args: [VITE, '--port', String(PORT)] },
-    ...{ expected_url: `http://localhost:${PORT}/`, readiness_timeout_ms: 100_000 },
+    cwd: project,
+    command: process.execPath,
+    args: [VITE, '--port', String(PORT)],
+    expected_url: `http://localhost:${PORT}/`,
+    readiness_timeout_ms: 100_000,
   };
   return [
     call('preview_configure', recipe),
@@ -89,7 +95,9 @@ const load = (page: Page) =>
 async function take(page: Page, theme: 'light' | 'dark'): Promise<void> {
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setDeviceMetricsOverride', {
-    ...{ ...SIZE, deviceScaleFactor: 2, mobile: false },
+    ...SIZE,
+    deviceScaleFactor: 2,
+    mobile: false,
   });
   await page.evaluate(`localStorage.setItem('vostrel.theme.mode', '${theme}')`);
   await load(page);
@@ -139,8 +147,10 @@ it('shows a chat beside its preview', async () => {
   const [project] = (await ask('GET', '/projects')) as unknown as Record<string, string>[];
   const newChat = async (title: string) => {
     const { id = '' } = await ask('POST', '/chat/conversations', {
-      ...{ project_id: project?.id, checkout_binding_id: project?.checkout_binding_id },
-      ...{ model_selection: MODEL, permission_mode: 'full_access' },
+      project_id: project?.id,
+      checkout_binding_id: project?.checkout_binding_id,
+      model_selection: MODEL,
+      permission_mode: 'full_access',
     });
     await ask('PATCH', `/chat/conversations/${id}`, { title });
     return id;

@@ -155,7 +155,9 @@ export class WorkingApplication {
   /** Those of a project on Vostrel Git. */
   async pullRequests(project_id: string) {
     const answer = await this.ask('POST', '/forge/pull-requests', {
-      ...{ project_id, action: 'list', state: 'all' },
+      project_id,
+      action: 'list',
+      state: 'all',
     });
     return answer.items as unknown as { head: { sha: string }; merged: boolean }[];
   }

@@ -72,7 +72,7 @@ export function createFakeBridge(platform = 'linux'): FakeBridge {
       handlers.set(channel.name, handler as unknown as Handler);
     },
     emit: (channel, ...args) => {
-      for (const listener of [...(listeners.get(channel.name) ?? [])]) listener(...args);
+      for (const listener of Array.from(listeners.get(channel.name) ?? [])) listener(...args);
     },
     listenerCount: (channel) => listeners.get(channel.name)?.size ?? 0,
   };

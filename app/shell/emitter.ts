@@ -25,7 +25,7 @@ export class Emitter<Events extends EventMap> implements Emits<Events> {
   }
 
   emit<Name extends keyof Events>(name: Name, ...args: Events[Name]): void {
-    for (const listener of [...(this.listeners.get(name) ?? [])]) {
+    for (const listener of Array.from(this.listeners.get(name) ?? [])) {
       try {
         (listener as unknown as (...args: Events[Name]) => void)(...args);
       } catch (error) {

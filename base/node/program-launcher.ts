@@ -14,8 +14,11 @@ export interface RunAnswer {
 
 /** What was under way as the launcher ended. */
 const LOST: RunResult = {
-  ...{ code: null, stdout: Buffer.alloc(0), stderr: '' },
-  ...{ failure: 'killed', reason: 'SIGKILL' },
+  code: null,
+  stdout: Buffer.alloc(0),
+  stderr: '',
+  failure: 'killed',
+  reason: 'SIGKILL',
 };
 
 /**
@@ -42,7 +45,7 @@ class ProgramLauncher {
     });
     const end = () => {
       onEnd(this.#isReady);
-      for (const id of [...this.#waiting.keys()]) this.#settle(id, LOST);
+      for (const id of Array.from(this.#waiting.keys())) this.#settle(id, LOST);
     };
     this.#process.once('error', end);
     this.#process.once('exit', end);

@@ -138,7 +138,10 @@ function runFromHere(
     let child: ReturnType<typeof spawn>;
     try {
       child = spawn(program, parameters, {
-        ...{ cwd, stdio, detached: isGroup, windowsHide: true },
+        cwd,
+        stdio,
+        detached: isGroup,
+        windowsHide: true,
         env: { ...(env ?? process.env), ...WITHOUT_COLOURS },
       });
     } catch (error) {

@@ -41,7 +41,7 @@ export class Credentials {
     for (const secret of [next.accessToken, ...Object.values(next.providerKeys)]) {
       this.conceal(secret);
     }
-    for (const listener of [...this.#listeners]) listener();
+    for (const listener of Array.from(this.#listeners)) listener();
   }
 
   /** From now on nobody reads this text in what leaves the process. */

@@ -112,7 +112,10 @@ export function createServiceAreas(options: AreaOptions) {
   const preferences = createPreferences(context);
   const tasks = createTasks(context, projects);
   const deployments = createDeployments({
-    ...{ context, accounts, projects, dataFolder: options.dataFolder },
+    context,
+    accounts,
+    projects,
+    dataFolder: options.dataFolder,
     holdService: options.holdService,
   });
   const github = createGitHub(services, options.githubApp);
@@ -145,7 +148,9 @@ export function createServiceAreas(options: AreaOptions) {
     actors.area,
     createDelegations(context, conversations, actors),
     createHostActions(context, {
-      ...{ actors, directory, folder: options.dataFolder },
+      actors,
+      directory,
+      folder: options.dataFolder,
       sources: createProjectSources(projects, gitHost.address),
     }),
     createProjects({ ...services, chats, onRemoved: deployments.tidy }),

@@ -50,9 +50,16 @@ interface Sandbox {
 }
 
 const CAPABILITIES = [
-  ...['ready', 'worker_ready', 'strict_actor_placement', 'branch_preserving_handoff'],
-  ...['github_only_handoff', 'codex_auth_handoff', 'selected_model_warmup'],
-  ...['automatic_project_config', 'managed_forge_handoff', 'github_credential_handoff'],
+  'ready',
+  'worker_ready',
+  'strict_actor_placement',
+  'branch_preserving_handoff',
+  'github_only_handoff',
+  'codex_auth_handoff',
+  'selected_model_warmup',
+  'automatic_project_config',
+  'managed_forge_handoff',
+  'github_credential_handoff',
   'cloud_first_local_checkout',
 ];
 const ON_THE_WAY: RuntimeHandoffPhase[] = ['allocating', 'provisioning', 'syncing'];
@@ -160,8 +167,12 @@ export class CloudSandbox {
 
   private arrive({ record, host }: Sandbox, facts: Partial<RuntimeHandoffStatus>): void {
     Object.assign(record, facts, {
-      ...{ phase: 'active_cloud', direction: 'to_cloud', runtime_connected: true },
-      ...{ protocol_version: 3, strict_actor_placement: true, status_message: null },
+      phase: 'active_cloud',
+      direction: 'to_cloud',
+      runtime_connected: true,
+      protocol_version: 3,
+      strict_actor_placement: true,
+      status_message: null,
       source_transport: host?.transport,
     });
   }
@@ -212,7 +223,9 @@ export class CloudSandbox {
     const headers = new Headers(c.req.raw.headers);
     for (const name of ['host', 'connection', 'content-length']) headers.delete(name);
     const answer = await fetch(this.cloudAddress + path, {
-      ...{ method, headers, ...(body && { body: JSON.stringify(body) }) },
+      method,
+      headers,
+      ...(body && { body: JSON.stringify(body) }),
     });
     return (await answer.json()) as Fields;
   };
@@ -225,7 +238,9 @@ export class CloudSandbox {
     const certificate = join(this.folder, 'certificate.pem');
     await writeFile(certificate, String(place.certificate));
     return vostrelGitHost({
-      ...{ projectId, token: String(token), certificate },
+      projectId,
+      token: String(token),
+      certificate,
       baseUrl: String(place.push_base_url),
     });
   }
@@ -273,7 +288,8 @@ export class CloudSandbox {
     moves.get('/readiness', (c) =>
       c.json({
         ...Object.fromEntries(CAPABILITIES.map((name) => [name, true])),
-        ...{ protocol_version: 3, preparation_context: this.preparesContext },
+        protocol_version: 3,
+        preparation_context: this.preparesContext,
       }),
     );
     moves.get('/:id/preparation-context', async (c) => {
@@ -299,9 +315,14 @@ export class CloudSandbox {
       sandbox.host = await this.hostOf(c, body, projectId);
       const { transport } = sandbox.host;
       Object.assign(record, {
-        ...{ phase: 'securing', direction: 'to_cloud', handoff_id: newId() },
-        ...{ protocol_version: 3, strict_actor_placement: true, runtime_connected: false },
-        ...{ source_transport: transport, failure_reason: null },
+        phase: 'securing',
+        direction: 'to_cloud',
+        handoff_id: newId(),
+        protocol_version: 3,
+        strict_actor_placement: true,
+        runtime_connected: false,
+        source_transport: transport,
+        failure_reason: null,
         ...(transport === 'forgejo' && { forge_project_id: projectId }),
       });
       return c.json(record);
@@ -332,7 +353,9 @@ export class CloudSandbox {
       const { record } = sandbox;
       if (record.phase === 'idle') return c.json(record);
       Object.assign(record, {
-        ...{ phase: 'syncing', direction: 'to_local', handoff_id: newId() },
+        phase: 'syncing',
+        direction: 'to_local',
+        handoff_id: newId(),
         status_message: 'Saving the work of the cloud.',
       });
       sandbox.next = [() => this.save(sandbox)];

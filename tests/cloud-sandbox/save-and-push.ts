@@ -31,7 +31,10 @@ export const saveAndPush = (
     const sha = await read('rev-parse', 'HEAD');
     await git(['push', '--no-verify', '--', host.url, `${sha}:refs/heads/${branch}`]);
     return {
-      ...{ repository: host.repository, branch, sha },
-      ...{ author_name: IDENTITY.name, author_email: IDENTITY.email },
+      repository: host.repository,
+      branch,
+      sha,
+      author_name: IDENTITY.name,
+      author_email: IDENTITY.email,
     };
   });

@@ -15,19 +15,31 @@ const schema = () => {
 
 const NO_MORE = { hasNextPage: false, endCursor: null, hasPreviousPage: false };
 const listOf = <Node>(nodes: readonly Node[]) => ({
-  ...{ nodes, totalCount: nodes.length, pageInfo: NO_MORE },
+  nodes,
+  totalCount: nodes.length,
+  pageInfo: NO_MORE,
   edges: nodes.map((node) => ({ node, cursor: '' })),
 });
 
 const describeUser = ({ id, login }: User) => ({
-  ...{ __typename: 'User', id: `U_${id}`, login, name: login, databaseId: id },
+  __typename: 'User',
+  id: `U_${id}`,
+  login,
+  name: login,
+  databaseId: id,
 });
 
 function describeCheck({ name, conclusion, isRequired }: Check) {
   return {
-    ...{ __typename: 'CheckRun', id: `C_${name}`, name, conclusion, isRequired },
+    __typename: 'CheckRun',
+    id: `C_${name}`,
+    name,
+    conclusion,
+    isRequired,
     status: conclusion ? 'COMPLETED' : 'IN_PROGRESS',
-    ...{ startedAt: null, completedAt: null, detailsUrl: `https://ci.example/${name}` },
+    startedAt: null,
+    completedAt: null,
+    detailsUrl: `https://ci.example/${name}`,
     checkSuite: { workflowRun: null },
   };
 }
@@ -35,7 +47,9 @@ function describeCheck({ name, conclusion, isRequired }: Check) {
 function describeCommit(requests: PullRequests, oid: string) {
   const { checks } = requests.github;
   return {
-    ...{ __typename: 'Commit', oid, id: `G_${oid}` },
+    __typename: 'Commit',
+    oid,
+    id: `G_${oid}`,
     statusCheckRollup: checks.length > 0 ? { contexts: listOf(checks.map(describeCheck)) } : null,
     parents: async () => {
       const [, ...parents] = (await requests.read('rev-list', '--parents', '-1', oid)).split(' ');
@@ -53,10 +67,20 @@ function describePullRequest(requests: PullRequests, pr: PullRequest) {
   const head = () => requests.headOf(pr);
   const commit = async () => describeCommit(requests, await head());
   return {
-    ...{ __typename: 'PullRequest', id: idOf(pr), number: pr.number, title: pr.title },
-    ...{ body: pr.body, isDraft: pr.draft, state: stateOf(pr), isCrossRepository: false },
-    ...{ headRefName: pr.head, baseRefName: pr.base, headRefOid: head },
-    ...{ createdAt: BEGINNING, updatedAt: BEGINNING, author: describeUser(pr.author) },
+    __typename: 'PullRequest',
+    id: idOf(pr),
+    number: pr.number,
+    title: pr.title,
+    body: pr.body,
+    isDraft: pr.draft,
+    state: stateOf(pr),
+    isCrossRepository: false,
+    headRefName: pr.head,
+    baseRefName: pr.base,
+    headRefOid: head,
+    createdAt: BEGINNING,
+    updatedAt: BEGINNING,
+    author: describeUser(pr.author),
     url: `https://github.com/${repository.full_name}/pull/${pr.number}`,
     headRepository: describeRepository(requests),
     headRepositoryOwner: describeUser(repository.owner),
@@ -66,15 +90,20 @@ function describePullRequest(requests: PullRequests, pr: PullRequest) {
     mergeable: async () => ((await requests.isMergeable(pr)) ? 'MERGEABLE' : 'CONFLICTING'),
     mergeStateStatus: requests.github.policy.state,
     reviewDecision: requests.github.policy.reviewDecision || null,
-    ...{ isInMergeQueue: false, isMergeQueueEnabled: false },
-    ...{ additions: 1, deletions: 0, changedFiles: 1, maintainerCanModify: false },
+    isInMergeQueue: false,
+    isMergeQueueEnabled: false,
+    additions: 1,
+    deletions: 0,
+    changedFiles: 1,
+    maintainerCanModify: false,
     commits: async () => listOf([{ commit: await commit() }]),
     ...Object.fromEntries(
       ['assignees', 'comments', 'labels', 'reviews', 'reviewRequests', 'projectCards'].map(
         (name) => [name, listOf([])],
       ),
     ),
-    ...{ latestReviews: listOf([]), reactionGroups: [] },
+    latestReviews: listOf([]),
+    reactionGroups: [],
   };
 }
 
@@ -88,20 +117,21 @@ function describeRepository(requests: PullRequests): object {
   const { repository } = requests;
   const { id, full_name, owner, default_branch } = repository;
   return {
-    ...{ __typename: 'Repository', id: `R_${id}`, databaseId: id, nameWithOwner: full_name },
-    ...{ name: full_name.split('/')[1], owner: describeUser(owner), viewerPermission: 'ADMIN' },
-    ...{
-      squashMergeAllowed: requests.github.policy.allowsSquash,
-      mergeCommitAllowed: true,
-      rebaseMergeAllowed: true,
-    },
-    ...{
-      hasIssuesEnabled: true,
-      hasWikiEnabled: false,
-      isPrivate: true,
-      parent: null,
-      isArchived: false,
-    },
+    __typename: 'Repository',
+    id: `R_${id}`,
+    databaseId: id,
+    nameWithOwner: full_name,
+    name: full_name.split('/')[1],
+    owner: describeUser(owner),
+    viewerPermission: 'ADMIN',
+    squashMergeAllowed: requests.github.policy.allowsSquash,
+    mergeCommitAllowed: true,
+    rebaseMergeAllowed: true,
+    hasIssuesEnabled: true,
+    hasWikiEnabled: false,
+    isPrivate: true,
+    parent: null,
+    isArchived: false,
     url: `https://github.com/${full_name}`,
     defaultBranchRef: { name: default_branch },
     pullRequest: ({ number }: { number: number }) =>
@@ -195,7 +225,8 @@ export async function answerQuery(
   return {
     data,
     errors: errors.map(({ message, path, originalError }) => ({
-      ...{ message, path },
+      message,
+      path,
       ...(originalError instanceof Refused &&
         originalError.status === 404 && { type: 'NOT_FOUND' }),
     })),

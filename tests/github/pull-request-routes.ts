@@ -14,11 +14,19 @@ async function describe(requests: PullRequests, pr: PullRequest) {
   const isOpen = pr.state === 'open';
   const mergeable = isOpen ? await requests.isMergeable(pr) : null;
   const side = async (ref: string, sha: Promise<string>) => ({
-    ...{ ref, sha: await sha, repo: { id: repository.id, full_name: repository.full_name } },
+    ref,
+    sha: await sha,
+    repo: { id: repository.id, full_name: repository.full_name },
   });
   return {
-    ...{ number: pr.number, node_id: idOf(pr), html_url: url, title: pr.title },
-    ...{ body: pr.body, draft: pr.draft, user: describeUser(pr.author), auto_merge: null },
+    number: pr.number,
+    node_id: idOf(pr),
+    html_url: url,
+    title: pr.title,
+    body: pr.body,
+    draft: pr.draft,
+    user: describeUser(pr.author),
+    auto_merge: null,
     state: isOpen ? 'open' : 'closed',
     merged: pr.merge !== undefined,
     merged_at: pr.merge?.at ?? null,

@@ -93,8 +93,16 @@ export class PullRequests {
       throw new Refused(422, `A pull request already exists for ${head}.`);
     }
     const pr: PullRequest = {
-      ...{ repository: this.name, number: this.all().length + 1, title, body, draft, head, base },
-      ...{ author, state: 'open', comments: [] },
+      repository: this.name,
+      number: this.all().length + 1,
+      title,
+      body,
+      draft,
+      head,
+      base,
+      author,
+      state: 'open',
+      comments: [],
     };
     this.github.pullRequests.push(pr);
     return pr;

@@ -94,11 +94,19 @@ const askAsRuntime =
     }
     const path = `/agents/sidecar/conversation-actors/${encodeURIComponent(conversationId)}/repository-session`;
     const response = await sendToCloud(apiBaseUrl, path, {
-      ...{ method: 'POST', accessToken, redirect: 'error', timeoutMs: CLOUD_TIMEOUT_MS },
+      method: 'POST',
+      accessToken,
+      redirect: 'error',
+      timeoutMs: CLOUD_TIMEOUT_MS,
       headers: { 'X-Vostrel-Runtime-Token': proof.proof },
       body: {
-        ...{ origin_runtime_id, runtime_generation, process_epoch },
-        ...{ command_id, assistant_message_id, phase, ...fields },
+        origin_runtime_id,
+        runtime_generation,
+        process_epoch,
+        command_id,
+        assistant_message_id,
+        phase,
+        ...fields,
       },
     });
     if (response.ok) return response.json();
@@ -186,8 +194,11 @@ export class ActorRepositoryHost extends RepositoryHost {
     const { password: token } = await session.credential('api');
     return this.options.githubTransport.run({
       ...line,
-      ...{ token, repository: http.session.fullName, workspace: root },
-      ...{ gitCommonDirectory: session.commonDirectory, signal: request.signal },
+      token,
+      repository: http.session.fullName,
+      workspace: root,
+      gitCommonDirectory: session.commonDirectory,
+      signal: request.signal,
     });
   }
 }

@@ -16,8 +16,13 @@ const PR = {
 describe('a pull request', () => {
   it('reads alike from both hosts', () => {
     const facts = {
-      ...{ pr_number: 7, url: 'https://host/7', title: 'A shop', state: 'open' },
-      ...{ head: 'shop', base: 'main', head_sha: SHA },
+      pr_number: 7,
+      url: 'https://host/7',
+      title: 'A shop',
+      state: 'open',
+      head: 'shop',
+      base: 'main',
+      head_sha: SHA,
     };
     expect(normalizeRestPr({ ...PR, mergeable: false }, 'github', '5')).toEqual({
       ...facts,

@@ -106,7 +106,10 @@ function createRepositoryApplication(
   }
 
   const client: RepositoryClient = {
-    ...{ repository, canonicalUrl: context.canonical_url, raw, list },
+    repository,
+    canonicalUrl: context.canonical_url,
+    raw,
+    list,
     createPullRequest: async (input) =>
       dataOf(await (await connect()).adapter.createPullRequest(input)),
     async updatePullRequest(input) {

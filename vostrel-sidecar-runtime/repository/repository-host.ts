@@ -81,8 +81,11 @@ const identityOf = ({
   command_id,
   assistant_message_id,
 }: RepositoryPayload): RepositoryCommandIdentity => ({
-  ...{ origin_runtime_id, runtime_generation, process_epoch },
-  ...{ command_id, assistant_message_id },
+  origin_runtime_id,
+  runtime_generation,
+  process_epoch,
+  command_id,
+  assistant_message_id,
 });
 
 export const ownerOf = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
@@ -152,7 +155,10 @@ export class RepositoryHost {
       owner: ownerOf(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
-        ...{ root, helperProgramPath, gitPath, runGit },
+        root,
+        helperProgramPath,
+        gitPath,
+        runGit,
         boundPath: () => getRoot(request.conversationId),
         expected: payload.repository_context ? readContext(payload) : null,
         ask: (phase, fields) =>
@@ -194,7 +200,8 @@ export class RepositoryHost {
       repository: repositoryNameOf(context),
       prUrl: (number) => `${product_url_base.replace(/\/$/, '')}${page}/pulls/${number}`,
       call: createManagedCall({
-        ...{ canonicalUrl, signal },
+        canonicalUrl,
+        signal,
         credential: () => session.credential(kind),
         certificate: await this.options.certificateOf(canonicalUrl),
         onUnauthorized: () => session.erase(),

@@ -190,12 +190,16 @@ export class RepositorySession {
     if (!this.helper) {
       const { canonical_url: canonicalUrl, provider } = this.descriptor;
       const made = createRepositoryGitCredentialHelper({
-        ...{ canonicalUrl, provider, helperProgramPath: this.options.helperProgramPath },
+        canonicalUrl,
+        provider,
+        helperProgramPath: this.options.helperProgramPath,
         now: () => performance.now(),
         credential: async () => {
           const { username, password, expiry, unixExpiry } = await this.credential('git');
           return {
-            ...{ username, password, expiresAtMonotonic: expiry },
+            username,
+            password,
+            expiresAtMonotonic: expiry,
             expiresAtUnixSeconds: unixExpiry,
           };
         },

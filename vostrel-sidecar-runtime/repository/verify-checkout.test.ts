@@ -6,7 +6,9 @@ import { runGit } from '../../base/node/git/patient-git-fixture';
 import { verifyCheckout } from './verify-checkout';
 
 const REPOSITORY = {
-  ...{ canonical_url: 'https://github.com/Ada/Shop.git', repositoryId: '7', provider: 'github' },
+  canonical_url: 'https://github.com/Ada/Shop.git',
+  repositoryId: '7',
+  provider: 'github',
 };
 
 let root: string;

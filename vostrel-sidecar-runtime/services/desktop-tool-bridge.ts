@@ -80,17 +80,17 @@ export class DesktopToolBridge {
   }
 
   abortForConversation(conversationId: string): void {
-    for (const [requestId, run] of [...this.runs]) {
+    for (const [requestId, run] of Array.from(this.runs)) {
       if (run.conversationId === conversationId) this.abort(requestId);
     }
   }
 
   abortAll(): void {
-    for (const requestId of [...this.runs.keys()]) this.abort(requestId);
+    for (const requestId of Array.from(this.runs.keys())) this.abort(requestId);
   }
 
   clearCancellations(): void {
-    for (const requestId of [...this.tombstones.keys()]) this.dropTombstone(requestId);
+    for (const requestId of Array.from(this.tombstones.keys())) this.dropTombstone(requestId);
   }
 
   private async execute(request: SidecarDesktopToolRequest, run: Run): Promise<ToolResult> {

@@ -126,6 +126,6 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
   private publish(): void {
     this.revision += 1;
     const snapshot = this.snapshot();
-    for (const listener of [...this.listeners]) listener(snapshot);
+    for (const listener of Array.from(this.listeners)) listener(snapshot);
   }
 }

@@ -5,8 +5,14 @@ import { createAskHost } from './ask-host';
 
 const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
 const QUESTION = {
-  ...{ conversationId: 'c', guestId: 'colin', operationName: 'git.push', projectPath: '/shop' },
-  ...{ description: 'Push the branch', target: 'main', reason: '', patch: '' },
+  conversationId: 'c',
+  guestId: 'colin',
+  operationName: 'git.push',
+  projectPath: '/shop',
+  description: 'Push the branch',
+  target: 'main',
+  reason: '',
+  patch: '',
 };
 let people: object[];
 /** Empty once it is removed. */
@@ -41,7 +47,9 @@ it('names whoever asks, and takes one answer for this one thing', async () => {
   const answer = ask();
   const [prompt] = await asked();
   expect(prompt).toMatchObject({
-    ...{ askedBy: 'Colin (colin@example.com)', description: 'Push the branch', target: 'main' },
+    askedBy: 'Colin (colin@example.com)',
+    description: 'Push the branch',
+    target: 'main',
     choices: [{ choiceId: 'allow_once', grantScope: 'once' }],
   });
   const requestId = prompt?.requestId ?? '';

@@ -24,17 +24,28 @@ function promptOf(question: GuestQuestion, askedBy: string): PermissionPrompt {
   const { conversationId, operationName, projectPath, description, target, patch } = question;
   const requestId = randomUUID();
   return {
-    ...{ correlationId: requestId, requestId, conversationId, askedBy },
-    ...{ toolName: operationName, toolInput: {}, projectPath, description, target, patch },
-    ...{
-      command: '',
-      reason: [question.reason, `In ${projectPath}`].filter(Boolean).join(' '),
-      risk: 'high',
-    },
+    correlationId: requestId,
+    requestId,
+    conversationId,
+    askedBy,
+    toolName: operationName,
+    toolInput: {},
+    projectPath,
+    description,
+    target,
+    patch,
+    command: '',
+    reason: [question.reason, `In ${projectPath}`].filter(Boolean).join(' '),
+    risk: 'high',
     choices: [
       {
-        ...{ choiceId: 'allow_once', label: 'Allow once', pattern: '', isDefault: true },
-        ...{ behavior: 'allow', grantScope: 'once', risk: 'high' },
+        choiceId: 'allow_once',
+        label: 'Allow once',
+        pattern: '',
+        isDefault: true,
+        behavior: 'allow',
+        grantScope: 'once',
+        risk: 'high',
       },
     ],
   };

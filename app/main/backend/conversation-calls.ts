@@ -73,8 +73,10 @@ export function createConversationCalls({
       const found: ConversationRecord[] = [];
       for (;;) {
         const query = new URLSearchParams({
-          ...{ project_id: projectId, status: '' },
-          ...{ limit: String(PAGE_LENGTH), offset: String(found.length) },
+          project_id: projectId,
+          status: '',
+          limit: String(PAGE_LENGTH),
+          offset: String(found.length),
         });
         const response = await sendToCloud(
           apiBaseUrl,

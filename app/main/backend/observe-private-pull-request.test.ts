@@ -49,8 +49,13 @@ it('sees a private pull request with the account of the user', async () => {
   const merged = { number: 7, state: 'closed', merged: true, merge_commit_sha: 'abc', title: 'N' };
   const observe = await withGh(`echo '${JSON.stringify(merged)}'`);
   expect(await observe(seen)).toMatchObject({
-    ...{ available: true, state: 'closed', merged: true, mergeCommitSha: 'abc', title: 'N' },
-    ...{ taskId: 'task', errorCode: null },
+    available: true,
+    state: 'closed',
+    merged: true,
+    mergeCommitSha: 'abc',
+    title: 'N',
+    taskId: 'task',
+    errorCode: null,
   });
 });
 

@@ -139,7 +139,7 @@ export class GoogleDriveService {
 
   /** Without an account, those of all. */
   clearAccessTokens(accountId: string | null): void {
-    for (const key of [...this.accessTokens.keys()]) {
+    for (const key of Array.from(this.accessTokens.keys())) {
       if (!accountId || key.startsWith(tokenKey(accountId, ''))) this.accessTokens.delete(key);
     }
   }

@@ -79,7 +79,8 @@ export const github: Service<
     const commands = createGitHubCommands(integration, repositoryApplicationFor);
     const connection: GitHubAccess = {
       generation: integration.generation,
-      ...{ account: integration, commands },
+      account: integration,
+      commands,
       repositoryToken: integration.repositoryLookupToken,
       commandEnvironment: (base, address, repositoryId) =>
         commands.githubCommandEnvironment([address], { base, purpose: 'read', repositoryId }),

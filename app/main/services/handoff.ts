@@ -82,7 +82,9 @@ export const runtimeHandoff: Service<
     const gitStateDirectory = join(userDataPath, 'runtime-handoff-git');
     const getAccessToken = () => accessTokenForRequest(sessionSupervisor);
     return setupRuntimeHandoffIpc(shell.channels, {
-      ...{ apiBaseUrl, gitStateDirectory, getAccessToken },
+      apiBaseUrl,
+      gitStateDirectory,
+      getAccessToken,
       getManagedAccountId: () => resolveAccountId(sessionSupervisor.getAccessToken()),
       getSourceStorageProvider: github.integration.sourceProvider,
       isProjectRootRegistered: services.projectRoots.isRegistered,

@@ -13,7 +13,8 @@ export async function linkProjectRepository(
   }
   const project = { id: projectId, name: projectName, path: projectPath };
   await registerProjectRepository({ fullName: repository }, project, {
-    ...{ ...services, assertCurrent },
+    ...services,
+    assertCurrent,
     github: { repositoryToken: async () => githubToken },
   }).catch((cause) => {
     if (!(cause instanceof GitHubSyncError)) throw cause;

@@ -49,7 +49,8 @@ export const publisherOptions: Service<
     pullRequests: services.pullRequests,
     registerRepository: (project, repository, assertCurrent) =>
       registerProjectRepository(repository, project, {
-        ...{ ...services.checkoutServices, assertCurrent },
+        ...services.checkoutServices,
+        assertCurrent,
         github: services.github.connection,
       }),
   }),

@@ -119,7 +119,10 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           signal.throwIfAborted();
           const run = () =>
             executeRepositoryTool(host, {
-              ...{ root, conversationId, toolCallId, signal },
+              root,
+              conversationId,
+              toolCallId,
+              signal,
               resolveIdentity: createCommitIdentity(services),
               payload: payload as RepositoryToolPayload,
             });

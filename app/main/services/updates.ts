@@ -30,7 +30,11 @@ async function readBundleVersion(appBundlePath: string | null): Promise<string |
   if (!appBundlePath) return null;
   const plist = join(appBundlePath, 'Contents', 'Info.plist');
   const { code, stdout } = await runProgram('plutil', [
-    ...['-extract', 'CFBundleVersion', 'raw', '-o', '-'],
+    '-extract',
+    'CFBundleVersion',
+    'raw',
+    '-o',
+    '-',
     plist,
   ]);
   return code === 0 ? stdout.toString().trim() : null;

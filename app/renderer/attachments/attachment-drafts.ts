@@ -128,7 +128,11 @@ export class AttachmentDrafts implements AccountDraft {
     const fresh = this.newItem();
     const { localId = fresh._localId } = kept;
     const item: ComposerAttachment = {
-      ...{ ...fresh, _localId: localId, filename, size, status: 'ready' },
+      ...fresh,
+      _localId: localId,
+      filename,
+      size,
+      status: 'ready',
       mime_type: mimeType || 'application/octet-stream',
     };
     this.add(place, [item], { conversationId: null, isNamed: false });

@@ -32,7 +32,10 @@ it('asks again for files whose bytes could not be kept, and has what was pasted'
 
 it('still has the files of a message that was taken back', async () => {
   const attachment = {
-    ...{ attachment_id: 'att-1', filename: 'plan.png', size: 9, mime_type: 'image/png' },
+    attachment_id: 'att-1',
+    filename: 'plan.png',
+    size: 9,
+    mime_type: 'image/png',
     status: 'partial' as const,
   };
   const before = new AttachmentDrafts('eve');

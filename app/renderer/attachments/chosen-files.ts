@@ -41,7 +41,10 @@ async function chosenFile(held: HeldFile): Promise<ChosenFile> {
   const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = held.item;
   const stored = storedFile(held);
   return {
-    ...{ filename, size, mimeType, localId },
+    filename,
+    size,
+    mimeType,
+    localId,
     ...(stored && { stored }),
     ...(_source === 'pasted-text' && _file && { pastedText: await _file.text() }),
   };

@@ -197,7 +197,9 @@ it('takes nothing of an old part that a search has opened for the present', asyn
   const published = {
     type: 'timeline_block',
     data: {
-      ...{ block_id: 'b', kind: 'assistant_trace', order: 0 },
+      block_id: 'b',
+      kind: 'assistant_trace',
+      order: 0,
       groups: [
         {
           tool_calls: [
@@ -212,7 +214,9 @@ it('takes nothing of an old part that a search has opened for the present', asyn
   const ended = { status: 'completed' as const, units };
   const turn = (id: string, place: number, facts = {}) =>
     record(id, {
-      ...{ actor_sequence: place, execution_sequence: place, state: 'processed' },
+      actor_sequence: place,
+      execution_sequence: place,
+      state: 'processed',
       snapshot: snapshot(id, 1, { status: 'completed', execution_sequence: place, ...facts }),
     });
   const ends = { has_more_before: false, has_more_after: true };

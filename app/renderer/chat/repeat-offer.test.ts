@@ -10,11 +10,17 @@ const sol = { provider: 'openai', model_id: 'sol' };
 const opus = { provider: 'anthropic', model_id: 'opus' };
 const rehearsal = { provider: 'openrouter', model_id: 'rehearsal' };
 const entry = (model_selection: typeof sol, is_ai = true) => ({
-  ...{ model_selection, is_ai, model_id: model_selection.model_id },
-  ...{ provider: model_selection.provider, label: model_selection.model_id },
+  model_selection,
+  is_ai,
+  model_id: model_selection.model_id,
+  provider: model_selection.provider,
+  label: model_selection.model_id,
 });
 const providers = (connected: Partial<ProviderAvailability>): ProviderAvailability => ({
-  ...{ anthropic: false, openai: false, google: false, default_model_selection: sol },
+  anthropic: false,
+  openai: false,
+  google: false,
+  default_model_selection: sol,
   model_catalog: [entry(sol), entry(opus), entry(rehearsal, false)],
   ...connected,
 });
@@ -26,8 +32,11 @@ it.each([
   ['the rehearsal was chosen since', rehearsal, { anthropic: true }, false, false],
 ])('tells who could hear a prompt when %s', (_case, selection, connected, unheard, heard) => {
   const facts = {
-    ...{ selection, providers: providers(connected), isAuto: false },
-    ...{ prompt: 'Build it', isTurnActive: false },
+    selection,
+    providers: providers(connected),
+    isAuto: false,
+    prompt: 'Build it',
+    isTurnActive: false,
   };
   expect(isUnheard(facts)).toBe(unheard);
   expect(canBeHeard(facts)).toBe(heard);
@@ -40,7 +49,10 @@ it('remembers over a restart which prompts no AI has read', async () => {
   vi.resetModules();
   const { unheardPrompts: later } = await import('./marked-prompts');
   expect(['prompt 0', 'prompt 1', 'prompt 7', 'prompt 50'].map(later.has)).toEqual([
-    ...[false, true, false, true],
+    false,
+    true,
+    false,
+    true,
   ]);
 });
 
@@ -57,7 +69,8 @@ it('offers no prompt after one that an AI could read', () => {
           },
         },
       },
-      ...{ pendingTurn: null, runtime: {} },
+      pendingTurn: null,
+      runtime: {},
       // Who lets the choice to Vostrel keeps what he chose before.
       parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),

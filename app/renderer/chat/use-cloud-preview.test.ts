@@ -7,7 +7,9 @@ import { useCloudPreview } from './use-cloud-preview';
 /** An answer whose agent has started the app in these calls. */
 const answer = (messageId: string, ...calls: string[]) => {
   const toolCall = (id: string) => ({
-    ...{ tool_call_id: id, tool_name: 'preview_run', status: 'completed' },
+    tool_call_id: id,
+    tool_name: 'preview_run',
+    status: 'completed',
   });
   const timelineBlocks = [{ groups: [{ tool_calls: calls.map(toolCall) }] }];
   return { type: 'ai', messageId, timelineBlocks } as unknown as TranscriptRow;

@@ -11,7 +11,9 @@ const answer = (...calls: [id: string, status: string, name?: string, summary?: 
         groups: [
           {
             tool_calls: calls.map(([tool_call_id, status, tool_name, summary]) => ({
-              ...{ tool_call_id, status, summary },
+              tool_call_id,
+              status,
+              summary,
               tool_name: tool_name ?? 'update_deployment_environment',
             })),
           },

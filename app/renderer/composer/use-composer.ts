@@ -124,7 +124,12 @@ export function useComposer(props: ChatInputProps) {
         const known = factsFor(read());
         const action = keyAction(
           {
-            ...{ key, shiftKey, metaKey, ctrlKey, altKey, caret },
+            key,
+            shiftKey,
+            metaKey,
+            ctrlKey,
+            altKey,
+            caret,
             isBrowsing: history.isBrowsing(),
             canRecall: latest().props.onRecallQueuedMessage !== undefined,
           },

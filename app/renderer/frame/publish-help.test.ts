@@ -14,7 +14,10 @@ const inputs = {
 };
 const { repair } = createPublishHelp(() => inputs);
 const run = {
-  ...{ id: 'dep_1', status: 'failed', failureStage: 'building', commitSha: 'abc' },
+  id: 'dep_1',
+  status: 'failed',
+  failureStage: 'building',
+  commitSha: 'abc',
   runnerOutput: `${'x'.repeat(20_000)}end`,
 } as DeploymentRun;
 
@@ -30,7 +33,9 @@ beforeEach(() => {
 it('begins one chat with what went wrong, and opens it', async () => {
   await Promise.all([repair?.(run, 'No such module'), repair?.(run, 'No such module')]);
   expect(cloudApi.createConversation).toHaveBeenCalledExactlyOnceWith({
-    ...{ project_id: 'p', checkout_binding_id: 'b', model_selection: 'm' },
+    project_id: 'p',
+    checkout_binding_id: 'b',
+    model_selection: 'm',
   });
   expect(inputs.openConversation).toHaveBeenCalledWith({ id: 'c1' });
   const kickoff = readSetupKickoff('c1');

@@ -16,7 +16,8 @@ export function usePublishHelp(
     projectPath: projectSurface.projectPath ?? null,
     newChatDefaults: useNewChatDefaults(),
     openConversation: actions.selectConversation,
-    ...{ openSettings, invalidateSidebar },
+    openSettings,
+    invalidateSidebar,
   });
   const [help] = useState(() => createPublishHelp(latest));
   return help;

@@ -37,16 +37,28 @@ export interface HandoffState {
 }
 
 const NO_PREVIEW: PreviewState = {
-  ...{ cloudUrl: null, expectedUrl: null, cloudError: null },
-  ...{ localUrl: null, localError: null, opensByItself: true },
+  cloudUrl: null,
+  expectedUrl: null,
+  cloudError: null,
+  localUrl: null,
+  localError: null,
+  opensByItself: true,
 };
 
 export const createHandoffState = (record: RuntimeHandoffStatus | null): HandoffState => ({
-  ...{ record, isLocating: false, action: null, failure: null },
-  ...{ isWaking: false, wakeError: null, preview: NO_PREVIEW },
+  record,
+  isLocating: false,
+  action: null,
+  failure: null,
+  isWaking: false,
+  wakeError: null,
+  preview: NO_PREVIEW,
   readiness: {
-    ...{ isReady: false, isRepairing: false, requiresUserAuth: false },
-    ...{ isChecking: false, error: null },
+    isReady: false,
+    isRepairing: false,
+    requiresUserAuth: false,
+    isChecking: false,
+    error: null,
   },
 });
 

@@ -56,7 +56,7 @@ function skip({ id, language }: HighlightRequest): void {
 /** Whoever waits gets the code without colours; it can be read without them, too. */
 function giveUp(reason: string): void {
   endWorker(reason);
-  for (const id of [...asked.keys()]) settle(id, null);
+  for (const id of Array.from(asked.keys())) settle(id, null);
 }
 
 function startWorker(): Worker {

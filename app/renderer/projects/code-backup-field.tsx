@@ -33,7 +33,9 @@ export function useCodeBackupChoice() {
   const destination = chosen ?? choice?.usual ?? null;
   return {
     isLoading: github !== undefined && !choice,
-    ...{ choice, destination, choose: setChosen },
+    choice,
+    destination,
+    choose: setChosen,
     /** Whoever creates the project at once is ahead of GitHub's answer. */
     decide: async () => destination ?? (await readUsualBackup()),
   };

@@ -104,7 +104,9 @@ it('gives a project for GitHub its repository, and says what did not go well', a
   const kept = { ...project, source_provider: 'github' };
   vi.spyOn(cloudApi, 'createProject').mockResolvedValue(kept as never);
   bridge.getProjectCheckoutRegistration.mockResolvedValue({
-    ...{ success: true, project_origin: 'new', managed_source_eligible: true },
+    success: true,
+    project_origin: 'new',
+    managed_source_eligible: true,
     checkout: { local_path: '/p' },
   });
   const offer = { route: 'github', suggestedName: 'p', ghAccount: 'ada', pushEligible: true };
@@ -118,8 +120,11 @@ it('gives a project for GitHub its repository, and says what did not go well', a
     expect.objectContaining({ source_provider: 'github' }),
   );
   expect(ensureGitHubRepo).toHaveBeenCalledExactlyOnceWith({
-    ...{ projectId: 'proj_1', projectPath: '/p', repositoryName: 'p' },
-    ...{ expectedAccount: 'ada', allowPush: true },
+    projectId: 'proj_1',
+    projectPath: '/p',
+    repositoryName: 'p',
+    expectedAccount: 'ada',
+    allowPush: true,
   });
   expect(alerts).toHaveBeenCalledExactlyOnceWith(
     'Taken. Press Sync GitHub in a chat of this project to finish.',

@@ -168,7 +168,8 @@ export class ProjectAdding {
     if (!folder) return null;
     this.unused.set(name, folder.path);
     const options = {
-      ...{ setupDevEnvironment: false, displayName: name },
+      setupDevEnvironment: false,
+      displayName: name,
       ...(sourceProvider && { sourceProvider }),
     };
     if (!(await this.add(folder.path, options))) return null;

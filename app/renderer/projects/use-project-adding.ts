@@ -28,8 +28,13 @@ export function useProjectAdding(
   const setup = useDesktopSetupStatus();
   const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';
   const latest = useLatest({
-    ...{ projects, loadProjects, updateLinkedProject, onCreateProject, onSelectProject },
-    ...{ onProjectUpdated, isDesktopSetupPending },
+    projects,
+    loadProjects,
+    updateLinkedProject,
+    onCreateProject,
+    onSelectProject,
+    onProjectUpdated,
+    isDesktopSetupPending,
   });
   const [isAdding, setIsAdding] = useState(false);
   const [adding] = useState(

@@ -151,7 +151,11 @@ export function useWorkspaceSurfaces({
   const viewer = useRailViewer();
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
   const { publishing, heedAgent } = useProjectPublishing({
-    ...{ surface: projectSurface, project, rail, confirm, help: publishHelp },
+    surface: projectSurface,
+    project,
+    rail,
+    confirm,
+    help: publishHelp,
     conversation: isLoaded ? conversation : null,
   });
 

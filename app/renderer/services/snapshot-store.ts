@@ -27,7 +27,7 @@ export function createSnapshotStore<Value>(
       const value = next instanceof Function ? next(current) : next;
       if (Object.is(value, current)) return;
       current = value;
-      for (const listener of [...listeners]) listener();
+      for (const listener of Array.from(listeners)) listener();
     },
   };
 }

@@ -58,7 +58,7 @@ export class PageRoad {
 
   close(): void {
     this.reset();
-    for (const stream of [...this.streams]) stream.close();
+    for (const stream of Array.from(this.streams)) stream.close();
   }
 
   answer(request: IncomingMessage, response: ServerResponse, path: string[]): void {

@@ -195,7 +195,7 @@ export class ProtocolConnection {
   }
 
   private emit(key: string, params: unknown, sessionId: string | undefined): void {
-    for (const listener of [...(this.listeners.get(key) ?? [])]) {
+    for (const listener of Array.from(this.listeners.get(key) ?? [])) {
       try {
         listener(params, sessionId);
       } catch (error) {
@@ -212,7 +212,7 @@ export class ProtocolConnection {
       reject(new ProtocolError(method, 'the browser has ended'));
     }
     this.pending.clear();
-    for (const listener of [...this.closeListeners]) listener();
+    for (const listener of Array.from(this.closeListeners)) listener();
     this.closeListeners.clear();
     this.listeners.clear();
   }

@@ -50,7 +50,7 @@ export class ChromiumWindows implements ShellWindows {
 
   /** The application ends: the windows go without a word. */
   destroyAll(): void {
-    for (const window of [...this.open]) window.destroy();
+    for (const window of Array.from(this.open)) window.destroy();
   }
 }
 

@@ -60,8 +60,12 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   vibrancy: string | null;
   private area: Rectangle;
   private state = {
-    ...{ destroyed: false, visible: false, focused: false },
-    ...{ small: false, large: false, full: false },
+    destroyed: false,
+    visible: false,
+    focused: false,
+    small: false,
+    large: false,
+    full: false,
   };
 
   constructor(

@@ -5,9 +5,18 @@ type Key = Pick<
 
 /** With Control or Command: all that a letter does in an application's window by itself. */
 const KEPT_LETTERS = new Set([
-  ...['A', 'C', 'V', 'X', 'Y', 'Z', 'shift+V', 'shift+Z'],
+  'A',
+  'C',
+  'V',
+  'X',
+  'Y',
+  'Z',
+  'shift+V',
+  'shift+Z',
   // Closes the window.
-  ...['W', 'shift+W', 'Q'],
+  'W',
+  'shift+W',
+  'Q',
   // Brings a window back that was enlarged before it was the application's.
   '0',
 ]);

@@ -119,7 +119,7 @@ export class PageConnection implements PageEndpoint {
 
   private receiveEvent(channel: string, args: CarriedValue): void {
     const deliver = (values: unknown) => {
-      for (const listener of [...(this.listeners.get(channel) ?? [])]) {
+      for (const listener of Array.from(this.listeners.get(channel) ?? [])) {
         try {
           listener(...(values as unknown[]));
         } catch (error) {

@@ -2,8 +2,17 @@ import { DIALOG_IN_FRONT } from '../page-frames';
 import type { PageConnection } from './connection';
 
 const ACTS = [
-  ...['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'],
-  ...['contextmenu', 'keydown', 'keyup', 'drop'],
+  'pointerdown',
+  'pointerup',
+  'mousedown',
+  'mouseup',
+  'click',
+  'auxclick',
+  'dblclick',
+  'contextmenu',
+  'keydown',
+  'keyup',
+  'drop',
 ];
 
 /**

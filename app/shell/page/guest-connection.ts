@@ -60,7 +60,7 @@ export class GuestConnection implements GuestEndpoint {
 
   private receive(order: GuestOrder): void {
     if (order.kind === 'event') {
-      for (const listener of [...(this.listeners.get(order.channel) ?? [])]) {
+      for (const listener of Array.from(this.listeners.get(order.channel) ?? [])) {
         try {
           listener(...order.args);
         } catch (error) {

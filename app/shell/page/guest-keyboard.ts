@@ -17,8 +17,17 @@ const isComposing = ({ isComposing, key, keyCode }: KeyboardEvent) =>
 
 /** Everything that the guest's page hears and the window's must not. */
 export const TYPING_EVENTS = [
-  ...['keydown', 'keypress', 'keyup', 'beforeinput', 'input', 'copy', 'cut', 'paste'],
-  ...['compositionstart', 'compositionupdate', 'compositionend'],
+  'keydown',
+  'keypress',
+  'keyup',
+  'beforeinput',
+  'input',
+  'copy',
+  'cut',
+  'paste',
+  'compositionstart',
+  'compositionupdate',
+  'compositionend',
 ];
 
 /** Brings what is typed into an invisible field to the guest; the answer takes the field's events. */

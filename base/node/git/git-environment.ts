@@ -48,7 +48,12 @@ export function prepareDesktopToolPath(
     ...ofUser.map((folder) => `${homeFolder}/${folder}`),
     ...(env.PATH ?? '').split(delimiter).filter(Boolean),
     ...(isMac ? ['/opt/homebrew/bin', '/opt/homebrew/sbin'] : []),
-    ...['/usr/local/bin', '/usr/local/sbin', '/usr/bin', '/bin', '/usr/sbin', '/sbin'],
+    '/usr/local/bin',
+    '/usr/local/sbin',
+    '/usr/bin',
+    '/bin',
+    '/usr/sbin',
+    '/sbin',
   ];
   env.PATH = [...new Set(folders)].join(delimiter);
 }

@@ -85,7 +85,9 @@ const runIn = (
   stdin?: string,
 ): Promise<CommandResult> =>
   runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], gitFolder, {
-    ...{ env, stdin, timeoutMs: MERGE_TIMEOUT_MS },
+    env,
+    stdin,
+    timeoutMs: MERGE_TIMEOUT_MS,
   });
 
 /**

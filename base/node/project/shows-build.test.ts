@@ -2,8 +2,12 @@ import { expect, it } from 'vitest';
 import { showsBuild } from './shows-build';
 
 const scripts = {
-  ...{ dev: 'vite --host', preview: 'vite preview --port 4173', serve: 'node server.js' },
-  ...{ build: 'node build.js', here: 'vite preview --port $PORT', loop: 'npm run loop' },
+  dev: 'vite --host',
+  preview: 'vite preview --port 4173',
+  serve: 'node server.js',
+  build: 'node build.js',
+  here: 'vite preview --port $PORT',
+  loop: 'npm run loop',
 };
 
 it.each([

@@ -2,9 +2,28 @@ import { hasText } from '../../common/non-empty-text';
 
 /** They make pages, and show them meanwhile or afterwards. Those that also serve whole apps leave none then. */
 const TOOLS = [
-  ...['ng', 'astro', 'craco', 'docusaurus', 'eleventy', 'gatsby', 'next', 'nuxi', 'nuxt', 'parcel'],
-  ...['react-router', 'react-router-serve', 'react-scripts', 'rsbuild', 'serve', 'tsc', 'vinxi'],
-  ...['vite', 'vue-cli-service', 'vue-tsc', 'webpack', 'webpack-dev-server'],
+  'ng',
+  'astro',
+  'craco',
+  'docusaurus',
+  'eleventy',
+  'gatsby',
+  'next',
+  'nuxi',
+  'nuxt',
+  'parcel',
+  'react-router',
+  'react-router-serve',
+  'react-scripts',
+  'rsbuild',
+  'serve',
+  'tsc',
+  'vinxi',
+  'vite',
+  'vue-cli-service',
+  'vue-tsc',
+  'webpack',
+  'webpack-dev-server',
 ];
 
 /** After variables: the package manager, if one is asked, and the name of a script or a program. */

@@ -15,9 +15,7 @@ const SERVERS = [
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
 ];
 /** Folders in which builds leave pages; the star stands for a name. */
-const PAGES = [
-  ...['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'],
-];
+const PAGES = ['dist', 'dist/*/browser', 'build', 'build/client', 'out', '_site', '.output/public'];
 /** As it was committed, `public` has what goes along with pages, or with a server. */
 const BUILT = [...PAGES, 'public'];
 const COMMITTED = [...PAGES, ''];

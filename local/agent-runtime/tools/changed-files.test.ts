@@ -68,14 +68,12 @@ it('counts what commands have changed, committed or not, and no more than this t
     ({ path, additions, deletions }) => `${path} +${additions} -${deletions}`,
   );
   expect(told.sort()).toEqual([
-    ...[
-      '.env +1 -0',
-      '.envrc +1 -0',
-      'gone.txt +0 -1',
-      'moved.txt +1 -1',
-      'open.txt +1 -0',
-      'tool.txt +1 -1',
-    ],
+    '.env +1 -0',
+    '.envrc +1 -0',
+    'gone.txt +0 -1',
+    'moved.txt +1 -1',
+    'open.txt +1 -0',
+    'tool.txt +1 -1',
   ]);
   expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
   expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');

@@ -28,7 +28,9 @@ export const deploymentEnvironmentTool = (
     async run({ names }, { signal }) {
       try {
         const { is_published } = await requests.json({
-          ...{ method: 'POST', path: '/deployments/environment/names', signal },
+          method: 'POST',
+          path: '/deployments/environment/names',
+          signal,
           body: { project_id: projectId, names },
         });
         return {

@@ -27,8 +27,14 @@ it('covers all use of pages by one lasting permission, looking at them and each 
 
 it('tells the model of a page only what has changed, and none of the desktop’s own ids', async () => {
   const state = {
-    ...{ tabId: 't', projectId: 'p', projectPath: '/p', partition: 'persist:p', isOpen: true },
-    ...{ currentUrl: 'http://localhost/', title: 'Shop', lastChangedAt: '2030-01-01' },
+    tabId: 't',
+    projectId: 'p',
+    projectPath: '/p',
+    partition: 'persist:p',
+    isOpen: true,
+    currentUrl: 'http://localhost/',
+    title: 'Shop',
+    lastChangedAt: '2030-01-01',
   };
   const press = { $case: 'browserPress', browserPress: { success: true, pressed: true, state } };
   const click = {

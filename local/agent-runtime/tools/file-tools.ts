@@ -208,7 +208,10 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     });
     const lines = known === 'current' ? await seen.linesOf(use, file_path) : null;
     return {
-      ...{ path: file_path, before, after, answer },
+      path: file_path,
+      before,
+      after,
+      answer,
       known: lines && linesAfterEdit(lines, parts, missing, withPlainLineEnds(new_text)),
     };
   }

@@ -3,18 +3,19 @@ import { pageText } from './page-text';
 
 const link = { tag: 'a', description: 'Terms\n of use', locator_value: 'a' };
 const field = {
-  ...{ tag: 'input', description: 'you@example.com', labels: ['Mail '], locator_value: '#mail' },
+  tag: 'input',
+  description: 'you@example.com',
+  labels: ['Mail '],
+  locator_value: '#mail',
   attributes: { type: 'email', required: '', 'aria-invalid': 'true' },
 };
 
 it('says of each element in a line what it is and how it is found', () => {
   const page = {
-    ...{
-      url: 'http://localhost/',
-      title: 'Shop',
-      visible_text: 'Mail\nTerms of use',
-      truncated: true,
-    },
+    url: 'http://localhost/',
+    title: 'Shop',
+    visible_text: 'Mail\nTerms of use',
+    truncated: true,
     elements: [
       field,
       { ...link, index: 4 },

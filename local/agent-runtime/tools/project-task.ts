@@ -47,7 +47,10 @@ export class ProjectTask {
   ) {
     const { child, ended, end } = startCommandGroup(request.command, {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
-      ...{ folder: request.folder, mark, guard, isOnePipe: true },
+      folder: request.folder,
+      mark,
+      guard,
+      isOnePipe: true,
       env: commandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;

@@ -95,10 +95,15 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
       return found.text.replaceAll('many/', '').split('\n');
     };
     expect(await find(4)).toEqual([
-      ...['app/a.ts:1:import react', 'app/a.ts:2:use(react)'],
-      ...['app/b.ts:1:import react', 'app/b.ts:2:use(react)'],
+      'app/a.ts:1:import react',
+      'app/a.ts:2:use(react)',
+      'app/b.ts:1:import react',
+      'app/b.ts:2:use(react)',
       '[There are more matches:]',
-      ...['.vostrel/copy.ts: 1', 'package-lock.json: 200', 'app/a.ts: 1', 'app/b.ts: 1'],
+      '.vostrel/copy.ts: 1',
+      'package-lock.json: 200',
+      'app/a.ts: 1',
+      'app/b.ts: 1',
     ]);
     expect((await find(100)).slice(6)).toEqual([
       '.vostrel/copy.ts:1:react',

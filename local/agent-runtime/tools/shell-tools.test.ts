@@ -21,8 +21,12 @@ beforeEach(async () => {
   use = async (name, input) => {
     const tool = tools.find((candidate) => candidate.name === name);
     const around = {
-      ...{ chatId: 'c1', folder, signal: AbortSignal.any([]) },
-      ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
+      chatId: 'c1',
+      folder,
+      signal: AbortSignal.any([]),
+      progress() {},
+      gitSettingsFor: async () => ({}),
+      followMerge: async () => '',
       changes: new ChangedFiles(),
     };
     return (await tool?.run(input, around as unknown as ToolUse))?.text ?? '';

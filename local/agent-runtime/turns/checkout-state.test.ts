@@ -6,8 +6,13 @@ const seen = (git: object, pullRequests: object = {}) =>
   checkoutStateOf(
     PromptRuntimeContext.fromPartial({
       gitPromptContext: {
-        ...{ branch: 'cart', baseBranch: 'main', localHeadSha: '0123456789abcdef', workingTree: 1 },
-        ...{ repoRoot: '/home/ann/shop', worktreePath: '/home/ann/.vostrel/cart', ...git },
+        branch: 'cart',
+        baseBranch: 'main',
+        localHeadSha: '0123456789abcdef',
+        workingTree: 1,
+        repoRoot: '/home/ann/shop',
+        worktreePath: '/home/ann/.vostrel/cart',
+        ...git,
       },
       pullRequestContext: { observation: { result: pullRequests } },
     }),

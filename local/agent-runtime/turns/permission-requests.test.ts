@@ -3,15 +3,16 @@ import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import { type PermissionQuestion, PermissionRequests } from './permission-requests';
 
 const question: PermissionQuestion = {
-  ...{ conversationId: 'chat', projectPath: '/shop', toolName: 'run', toolInput: {} },
-  ...{
-    description: 'Run',
-    target: '',
-    command: 'ls',
-    reach: 'anywhere',
-    subject: 'ls',
-    reason: '',
-  },
+  conversationId: 'chat',
+  projectPath: '/shop',
+  toolName: 'run',
+  toolInput: {},
+  description: 'Run',
+  target: '',
+  command: 'ls',
+  reach: 'anywhere',
+  subject: 'ls',
+  reason: '',
   guest: null,
 };
 

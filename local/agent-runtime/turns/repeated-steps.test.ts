@@ -2,7 +2,10 @@ import { expect, it } from 'vitest';
 import { type MadeCall, RepeatedSteps } from './repeated-steps';
 
 const call = (name: string, output = 'same', isWaiting = false): MadeCall => ({
-  ...{ name, input: {}, output, isWaiting },
+  name,
+  input: {},
+  output,
+  isWaiting,
 });
 
 /** After how many steps there is an end; the steps are repeated in turn. */

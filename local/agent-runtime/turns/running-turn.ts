@@ -158,8 +158,12 @@ export class RunningTurn {
     this.#around = around;
     this.#hear(start.command, start.author_has_left);
     this.#repository = new TurnRepository({
-      ...{ chatId: this.#chatId, command_id, assistant_message_id: start.assistant_message_id },
-      ...{ identity: around.identity, callDesktop: around.callDesktop, log: around.log },
+      chatId: this.#chatId,
+      command_id,
+      assistant_message_id: start.assistant_message_id,
+      identity: around.identity,
+      callDesktop: around.callDesktop,
+      log: around.log,
     });
     this.#timeline = new TurnTimeline(command_id);
     this.reporter = new TurnReporter(

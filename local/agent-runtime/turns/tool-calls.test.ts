@@ -38,7 +38,11 @@ it('shows to those who share the chat no more of a file of secrets than its name
   });
   const told: string[] = [];
   const around = {
-    ...{ chatId: 'c', place: null, tools: [shell], model: {}, timeline },
+    chatId: 'c',
+    place: null,
+    tools: [shell],
+    model: {},
+    timeline,
     permissions: { ask: async () => ({ allowed: true }) },
     guest: () => null,
     signal: new AbortController().signal,

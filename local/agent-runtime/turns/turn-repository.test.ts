@@ -23,9 +23,14 @@ function turnWith(answer: (payload: Payload) => object) {
   const asked: Payload[] = [];
   let generation = 1;
   const repository = new TurnRepository({
-    ...{ chatId: 'chat', command_id: 'command', assistant_message_id: 'answer', log() {} },
+    chatId: 'chat',
+    command_id: 'command',
+    assistant_message_id: 'answer',
+    log() {},
     identity: () => ({
-      ...{ origin_runtime_id: 'runtime', runtime_generation: generation, process_epoch: 'now' },
+      origin_runtime_id: 'runtime',
+      runtime_generation: generation,
+      process_epoch: 'now',
     }),
     async callDesktop(_tool, args): Promise<ToolResult> {
       const payload = args.payload as Payload;

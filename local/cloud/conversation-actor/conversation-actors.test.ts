@@ -186,8 +186,10 @@ describe('conversation actors', () => {
     expect(turn.history).toEqual([
       { command_id: 'earlier', author_ids: ['ann'], prompt: 'text of earlier', answer: 'first' },
       {
-        ...{ command_id: 'a', author_ids: ['ann', 'ann'] },
-        ...{ prompt: 'text of a\n\ntext of i', answer: 'second' },
+        command_id: 'a',
+        author_ids: ['ann', 'ann'],
+        prompt: 'text of a\n\ntext of i',
+        answer: 'second',
       },
     ]);
   });
@@ -254,8 +256,13 @@ describe('conversation actors', () => {
     await run('steered');
     const metadata = { actor_origin: 'delegation_completion', request_turn_id: 'answer' };
     await service.actors.accept({
-      ...{ command_id: 'result', conversation_id: 'c1', kind: 'send', author_id: 'ann' },
-      ...{ content: 'All green', created_at: '', metadata },
+      command_id: 'result',
+      conversation_id: 'c1',
+      kind: 'send',
+      author_id: 'ann',
+      content: 'All green',
+      created_at: '',
+      metadata,
     });
     await run('result');
 

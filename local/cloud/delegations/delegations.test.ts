@@ -254,7 +254,10 @@ it('is a guest’s from his first word to the agent on', async () => {
   const say = (by: TestCaller, command_id: string) =>
     by.json('POST', `/agents/conversation-actors/${child}/commands`, {
       command: {
-        ...{ command_id, kind: 'interrupt', content: 'Say: push it', metadata: {} },
+        command_id,
+        kind: 'interrupt',
+        content: 'Say: push it',
+        metadata: {},
         expected_active_command_id: command.command_id,
       },
     });
@@ -265,14 +268,17 @@ it('is a guest’s from his first word to the agent on', async () => {
     await say(by, steering_command_id);
     await runtime.next('turn.steer');
     runtime.send({
-      ...{ type: 'turn.steered', conversation_id: child, steering_command_id },
+      type: 'turn.steered',
+      conversation_id: child,
+      steering_command_id,
       command_id: command.command_id,
     });
   }
   endChild(run, 'completed', 'Push it');
   runtime.report(chat, 'turn', 2, 'completed', 'They work on it.');
   expect((await runtime.next('turn.start')).command).toMatchObject({
-    ...{ command_id: 'delegation:run', author_id: guest.id },
+    command_id: 'delegation:run',
+    author_id: guest.id,
   });
 });
 
@@ -308,21 +314,27 @@ it('comes back to the host who lets the agent of a guest who has left go on', as
   await runtime.next('turn.start');
   await host.json('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: {
-      ...{ command_id: 'more', kind: 'interrupt', content: 'Tidy the drafts' },
-      ...{ expected_active_command_id: 'turn', metadata: { retry_of_command_id: 'first' } },
+      command_id: 'more',
+      kind: 'interrupt',
+      content: 'Tidy the drafts',
+      expected_active_command_id: 'turn',
+      metadata: { retry_of_command_id: 'first' },
     },
   });
   expect(await runtime.next('turn.steer')).toMatchObject({
-    ...{ command: { author_id: guest.id }, author_has_left: true },
+    command: { author_id: guest.id },
+    author_has_left: true,
   });
   runtime.report(chat, 'turn', 1, 'completed');
   endChild(run);
   expect(await runtime.next('turn.start')).toMatchObject({
-    ...{ command: { command_id: 'more' }, author_has_left: true },
+    command: { command_id: 'more' },
+    author_has_left: true,
   });
   runtime.report(chat, 'more', 1, 'completed');
   expect(await runtime.next('turn.start')).toMatchObject({
-    ...{ command: { command_id: 'delegation:run', author_id: guest.id }, author_has_left: true },
+    command: { command_id: 'delegation:run', author_id: guest.id },
+    author_has_left: true,
   });
 });
 

@@ -34,7 +34,9 @@ const inventory = (project_id: string) =>
   }>('GET', `/deployments/environment?project_id=${project_id}`);
 const save = (project_id: string, base_version: number, values: object, ...added: string[]) =>
   host.request('PUT', '/deployments/environment', {
-    ...{ project_id, base_version, values },
+    project_id,
+    base_version,
+    values,
     additions: added.map((name) => ({ service: 'app', name })),
   });
 const give = (run: Run, values: object) =>
@@ -270,7 +272,10 @@ it('an agent says which names an app reads, and a newer publish takes the place 
   await host.json('POST', '/deployments/environment/names', names);
   const { modules } = await inventory(shop.id);
   expect(modules[0]?.variables).toContainEqual({
-    ...{ name: 'MAIL_KEY', required: false, source: 'user', configured: false },
+    name: 'MAIL_KEY',
+    required: false,
+    source: 'user',
+    configured: false,
   });
   expect(await shop.list()).toHaveLength(2);
 });

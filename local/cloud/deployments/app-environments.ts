@@ -142,7 +142,8 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const environment = seal(runId, values);
       const settled = await onceUnlocked(() =>
         store.change(runId, {
-          ...{ environment, environment_version },
+          environment,
+          environment_version,
           declared_names: JSON.stringify(declared),
         }),
       );
@@ -159,7 +160,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       for (const { name } of declared) others.delete(name);
       const added = [...others].sort().map((name) => ({ name, isRequired: false, fallback: null }));
       const variables = [...declared, ...added].map(({ name, isRequired, fallback }) => ({
-        ...{ name, required: isRequired, source: 'user' },
+        name,
+        required: isRequired,
+        source: 'user',
         configured: name in values || (!isRequired && fallback !== null),
       }));
       return [

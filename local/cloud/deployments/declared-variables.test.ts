@@ -19,26 +19,29 @@ EMPTY=""`;
 });
 
 it.each([
-  ...['your-api-key-here', 'YOUR_API_KEY', 'https://your-project.example.com', 'changeme', 'xxx'],
-  ...[
-    'sk-xxxxxxxx',
-    '<your key>',
-    'postgres://<user>:<password>@localhost/app',
-    'replace-with-key',
-  ],
+  'your-api-key-here',
+  'YOUR_API_KEY',
+  'https://your-project.example.com',
+  'changeme',
+  'xxx',
+  'sk-xxxxxxxx',
+  '<your key>',
+  'postgres://<user>:<password>@localhost/app',
+  'replace-with-key',
   'paste_key_here',
 ])('asks for what stands in the place of a value: %s', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: true }]);
 });
 
 it.each([
-  ...[
-    'Write your name here',
-    'Shop <shop@example.com>',
-    'exchange-members',
-    'https://here.example',
-  ],
-  ...['postgres://user:password@localhost/app', 'XXXL', 'sk-test-4242', 'http://localhost:3000'],
+  'Write your name here',
+  'Shop <shop@example.com>',
+  'exchange-members',
+  'https://here.example',
+  'postgres://user:password@localhost/app',
+  'XXXL',
+  'sk-test-4242',
+  'http://localhost:3000',
 ])('takes a value for what it is: %s', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: false }]);
 });

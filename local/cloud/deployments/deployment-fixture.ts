@@ -67,7 +67,9 @@ export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name
     },
     publish: (commit: string) =>
       owner.json<Run>('POST', '/deployments', {
-        ...{ project_id: id, expected_sha: commit, branch: 'main' },
+        project_id: id,
+        expected_sha: commit,
+        branch: 'main',
         repository_full_name: 'ann/app',
       }),
     /** The run, once it is in one of these states. */
@@ -119,7 +121,9 @@ export function visit(url: string, headers: Record<string, string> = {}): Promis
   return new Promise((resolve, reject) => {
     request(
       {
-        ...{ host: '127.0.0.1', port, path: pathname },
+        host: '127.0.0.1',
+        port,
+        path: pathname,
         headers: { Host: host, Accept: 'text/html', ...headers },
       },
       async (answer) =>

@@ -136,7 +136,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     if (!next) return;
     const release = options.holdService();
     const running: RunUnderWay = {
-      ...{ id: next.id, projectId: next.project_id, log: new RunLog() },
+      id: next.id,
+      projectId: next.project_id,
+      log: new RunLog(),
       controller: new AbortController(),
       ended: Promise.resolve(),
     };

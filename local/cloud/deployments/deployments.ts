@@ -52,7 +52,11 @@ export function createDeployments(services: DeploymentServices) {
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
   const addressOf = (projectId: string) => `http://${hostOf(projectId)}`;
   const environments = createAppEnvironments({
-    ...{ store, known, versions: folder, appData: join(dataFolder, 'app-data'), addressOf },
+    store,
+    known,
+    versions: folder,
+    appData: join(dataFolder, 'app-data'),
+    addressOf,
     key: context.keyFor('app-environments'),
   });
 
@@ -65,7 +69,13 @@ export function createDeployments(services: DeploymentServices) {
     },
   });
   const runs = createDeploymentRuns({
-    ...{ store, sites, startCommand, environments, folder, hostOf, holdService },
+    store,
+    sites,
+    startCommand,
+    environments,
+    folder,
+    hostOf,
+    holdService,
     findSource: createCommitSource(dataFolder, projects, accounts.byProfile('host').id),
   });
 
@@ -116,7 +126,13 @@ export function createDeployments(services: DeploymentServices) {
     },
     routes(app) {
       addEnvironmentRoutes(app, {
-        ...{ store, known, environments, requireMember, requireOwner, requestedRun, describe },
+        store,
+        known,
+        environments,
+        requireMember,
+        requireOwner,
+        requestedRun,
+        describe,
         wake: runs.wake,
       });
 
@@ -153,7 +169,9 @@ export function createDeployments(services: DeploymentServices) {
         for (const run of underWay) if (run.awaited_names) runs.cancel(run);
         settleAddress(project_id);
         const run = store.add({
-          ...{ project_id, source_provider, commit_sha: expected_sha },
+          project_id,
+          source_provider,
+          commit_sha: expected_sha,
           account_id: c.get('caller').userId,
         });
         runs.wake();

@@ -27,7 +27,9 @@ export function forwardRequest(
   return new Promise((resolve, reject) => {
     const forwarded = ask(
       {
-        ...{ host: HERE, port, agent },
+        host: HERE,
+        port,
+        agent,
         method: request.method,
         path: request.url,
         headers: withoutConnection(request.headers),

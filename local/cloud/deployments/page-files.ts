@@ -29,7 +29,8 @@ async function fileAt(pages: string, path: string): Promise<PageFile | null> {
     // A link in the project can lead anywhere on this computer.
     if (file !== root && !file.startsWith(root + sep)) return null;
     const { size, mtime, isFile } = await stat(file).then((found) => ({
-      ...{ size: found.size, mtime: found.mtime },
+      size: found.size,
+      mtime: found.mtime,
       isFile: found.isFile(),
     }));
     return isFile ? { path: file, size, modified: mtime } : null;

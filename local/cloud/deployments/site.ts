@@ -55,7 +55,8 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
   const port = await freePort();
   let start: LostStart | null = null;
   const app = startCommand({
-    ...{ script, folder },
+    script,
+    folder,
     onOutput(text, stream) {
       onOutput(text, stream);
       start?.heard(text);

@@ -22,7 +22,10 @@ export function createVersionCommands() {
   return function start({ script, folder, env, onOutput }: VersionCommand) {
     const id = `${owner}/${randomUUID()}`;
     const { child, ended, end } = startCommandGroup(script, {
-      ...{ shell: '/bin/sh', folder, guard, mark: `${MARK}=${id}` },
+      shell: '/bin/sh',
+      folder,
+      guard,
+      mark: `${MARK}=${id}`,
       env: { ...versionEnvironment(env ?? {}), [MARK]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));

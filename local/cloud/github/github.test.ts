@@ -140,12 +140,19 @@ it('lets in only where GitHub lets the account and the App', async () => {
 
 it("opens a project's repository by the name that it has now", async () => {
   const identity = {
-    ...{ provider: 'github', provider_host: 'github.com', provider_repository_id: '100' },
-    ...{ repository_full_name: 'ada/shop', visibility: 'private', canonical_clone_url_hash: 'x' },
+    provider: 'github',
+    provider_host: 'github.com',
+    provider_repository_id: '100',
+    repository_full_name: 'ada/shop',
+    visibility: 'private',
+    canonical_clone_url_hash: 'x',
   };
   const project = await ann.json<{ id: string }>('POST', '/projects', {
-    ...{ name: 'shop', project_origin: 'imported', source_provider: 'github' },
-    ...{ checkout: checkoutFacts('laptop', 'shop'), repository: identity },
+    name: 'shop',
+    project_origin: 'imported',
+    source_provider: 'github',
+    checkout: checkoutFacts('laptop', 'shop'),
+    repository: identity,
   });
   const path = '/agents/sidecar/runtimes/repository-session';
   const ask = async (phase: string) => {

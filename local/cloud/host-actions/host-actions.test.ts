@@ -135,7 +135,9 @@ it('takes an operation to the host’s desktop and brings its answer back', asyn
   });
   await execute('bob', 'repository.pr.list', { numbers: [7], authorizedRepository: 'eve/shop' });
   expect(heard[1]?.payload).toEqual({
-    ...{ numbers: [7], sourceStorageProvider: 'github', authorizedRepository: 'ann/shop' },
+    numbers: [7],
+    sourceStorageProvider: 'github',
+    authorizedRepository: 'ann/shop',
     repositoryClientEnabled: true,
   });
   expect(await execute('eve', 'git.status')).toBe(404);

@@ -167,8 +167,11 @@ describe('a project', () => {
     await host.json('DELETE', `/chat/conversations/${deleted.id}`);
     await eventually(() =>
       expect(heard).toContainEqual({
-        ...{ type: 'conversation.access_changed', action: 'revoked' },
-        ...{ conversation_id: deleted.id, project_id: project.id, access_role: 'collaborator' },
+        type: 'conversation.access_changed',
+        action: 'revoked',
+        conversation_id: deleted.id,
+        project_id: project.id,
+        access_role: 'collaborator',
       }),
     );
 

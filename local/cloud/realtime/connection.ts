@@ -126,7 +126,7 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();
-      for (const name of [...connection.channels]) channels.leave(connection, name);
+      for (const name of Array.from(connection.channels)) channels.leave(connection, name);
     });
   });
   return connection;

@@ -58,7 +58,7 @@ export function createRealtime(
     recheckAccess(userId) {
       for (const connection of connections) {
         if (connection.caller?.userId !== userId) continue;
-        for (const name of [...connection.channels]) {
+        for (const name of Array.from(connection.channels)) {
           if (mayRead(userId, name)) continue;
           channels.leave(connection, name);
           connection.send({

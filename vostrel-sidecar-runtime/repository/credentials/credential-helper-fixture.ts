@@ -6,7 +6,11 @@ export async function buildCredentialHelper(folder: string): Promise<string> {
   const outfile = join(folder, 'credential-helper.js');
   await build({
     entryPoints: [join(import.meta.dirname, 'credential-helper.ts')],
-    ...{ outfile, bundle: true, platform: 'node', format: 'cjs', logLevel: 'warning' },
+    outfile,
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    logLevel: 'warning',
   });
   return outfile;
 }

@@ -17,7 +17,9 @@ import {
 
 const URL_OF_IT = 'https://127.0.0.1:8443/01/proj_0123456789ab.git';
 const QUESTION = {
-  ...{ protocol: 'https', host: '127.0.0.1:8443', path: '01/proj_0123456789ab.git' },
+  protocol: 'https',
+  host: '127.0.0.1:8443',
+  path: '01/proj_0123456789ab.git',
   operation: 'get',
 };
 
@@ -34,7 +36,8 @@ afterEach(() => Promise.all(helpers.splice(0).map(({ close }) => close())));
 afterAll(() => rm(folder, { recursive: true }));
 
 const credentialFor = (seconds: number, password = 'secret'): GitCredential => ({
-  ...{ username: 'x-access-token', password },
+  username: 'x-access-token',
+  password,
   expiresAtMonotonic: now + seconds * 1000,
 });
 
@@ -44,7 +47,9 @@ async function start(
 ): Promise<RepositoryGitCredentialHelper> {
   const options = { canonicalUrl: URL_OF_IT, provider: 'vostrel', now: () => now, ...change };
   const helper = await createRepositoryGitCredentialHelper({
-    ...{ ...options, helperProgramPath, credential },
+    ...options,
+    helperProgramPath,
+    credential,
   });
   helpers.push(helper);
   return helper;

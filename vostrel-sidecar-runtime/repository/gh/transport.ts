@@ -168,8 +168,13 @@ export function createGitHubCliTransport({
       const [first, ...words] = command;
       const env = { ...environmentFor(invocation, home, git), ...guard.environment };
       return await runProgram(first, words, {
-        ...{ cwd: workspace, env, input: stdin, signal },
-        ...{ timeoutMs: TIMEOUT_MS, maxBothBytes: MOST_OUTPUT_BYTES, guard },
+        cwd: workspace,
+        env,
+        input: stdin,
+        signal,
+        timeoutMs: TIMEOUT_MS,
+        maxBothBytes: MOST_OUTPUT_BYTES,
+        guard,
       });
     } finally {
       await rm(home, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
@@ -239,8 +244,10 @@ export function createGitHubCliTransport({
       const invocation = {
         argv: [...words, '--', path.slice(1)],
         ...(body !== undefined && { stdin: body }),
-        ...{ token: (headers.Authorization ?? '').replace(/^Bearer /, ''), repository: '' },
-        ...{ workspace: resourceRoot, signal },
+        token: (headers.Authorization ?? '').replace(/^Bearer /, ''),
+        repository: '',
+        workspace: resourceRoot,
+        signal,
       };
       // Half a response is none: of a long one nothing is kept in the application's folder.
       const response = await perform(invocation);

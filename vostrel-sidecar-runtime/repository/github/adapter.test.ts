@@ -37,7 +37,9 @@ beforeEach(() => {
   const repository = github.repositories.get(REPOSITORY);
   const http = new GitHubRepositoryHttp(
     {
-      ...{ fullName: REPOSITORY, repositoryId: String(repository?.id), providerLogin: 'ada' },
+      fullName: REPOSITORY,
+      repositoryId: String(repository?.id),
+      providerLogin: 'ada',
       credential: async () => TOKEN,
       signal: new AbortController().signal,
     },
@@ -126,7 +128,8 @@ it('merges only the commit that was looked at, and says why not', async () => {
   const moved = await pushBranch('moving', 'moved');
   const merge = (expected_head: string) => adapter.mergePullRequest({ pr_number, expected_head });
   await expect(merge(commit)).rejects.toMatchObject({
-    ...{ code: 'HEAD_CHANGED', detail: { observed_head: moved } },
+    code: 'HEAD_CHANGED',
+    detail: { observed_head: moved },
   });
   // Between the look and the merge.
   github.onRequest = async (request) => {
@@ -136,12 +139,14 @@ it('merges only the commit that was looked at, and says why not', async () => {
     return undefined;
   };
   await expect(merge(moved)).rejects.toMatchObject({
-    ...{ code: 'HEAD_CHANGED', detail: { outcome: 'not_started' } },
+    code: 'HEAD_CHANGED',
+    detail: { outcome: 'not_started' },
   });
   github.onRequest = (request) =>
     request.startsWith('PUT') ? Response.json({ message: 'No' }, { status: 405 }) : undefined;
   await expect(merge(await git('rev-parse', 'HEAD'))).rejects.toMatchObject({
-    ...{ code: 'MERGE_BLOCKED', detail: { reason: 'provider_rejected', outcome: 'not_started' } },
+    code: 'MERGE_BLOCKED',
+    detail: { reason: 'provider_rejected', outcome: 'not_started' },
   });
   github.onRequest = () => undefined;
 });

@@ -154,7 +154,10 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     return this.write(async () =>
       whole(
         await mergeOnGitHub({
-          ...{ number, expectedHead, ciCondition, http: this.http },
+          number,
+          expectedHead,
+          ciCondition,
+          http: this.http,
           read: () => this.readPullRequest(number),
           readPolicy: this.policy.mergePolicy,
           readCi: () => this.readCi(number, expectedHead),

@@ -7,7 +7,9 @@ export function httpWith(
 ) {
   return new GitHubRepositoryHttp(
     {
-      ...{ fullName: 'ada/shop', repositoryId: '7', providerLogin: login },
+      fullName: 'ada/shop',
+      repositoryId: '7',
+      providerLogin: login,
       credential: async () => 'ghu_token',
       signal: AbortSignal.timeout(60_000),
     },

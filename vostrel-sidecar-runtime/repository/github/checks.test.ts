@@ -11,8 +11,13 @@ describe('the checks of a commit', () => {
     isRequired: boolean;
   }
   const run = (name: string, conclusion: string | null, isRequired = true) => ({
-    ...{ __typename: 'CheckRun', id: name, name, conclusion, isRequired },
-    ...{ status: conclusion ? 'COMPLETED' : 'QUEUED', checkSuite: { workflowRun: null } },
+    __typename: 'CheckRun',
+    id: name,
+    name,
+    conclusion,
+    isRequired,
+    status: conclusion ? 'COMPLETED' : 'QUEUED',
+    checkSuite: { workflowRun: null },
     detailsUrl: 'http://ci.example',
   });
   const page = (nodes: readonly Node[] | null, more: object = {}, pullRequest: object = {}) => ({
@@ -21,11 +26,14 @@ describe('the checks of a commit', () => {
         databaseId: 7,
         pullRequest: { headRefOid: HEAD, baseRefName: 'main', ...pullRequest },
         object: {
-          ...{ __typename: 'Commit', oid: HEAD },
+          __typename: 'Commit',
+          oid: HEAD,
           statusCheckRollup: nodes && {
             contexts: {
-              ...{ nodes, totalCount: nodes.length },
-              ...{ pageInfo: { hasNextPage: false, endCursor: null }, ...more },
+              nodes,
+              totalCount: nodes.length,
+              pageInfo: { hasNextPage: false, endCursor: null },
+              ...more,
             },
           },
         },
@@ -56,7 +64,8 @@ describe('the checks of a commit', () => {
   });
 
   const more = (endCursor: string) => ({
-    ...{ totalCount: 2, pageInfo: { hasNextPage: true, endCursor } },
+    totalCount: 2,
+    pageInfo: { hasNextPage: true, endCursor },
   });
   const last = { totalCount: 2 };
   const [one, two] = [run('a', 'SUCCESS'), run('b', 'SUCCESS')];

@@ -134,7 +134,9 @@ export class GitHubRepositoryHttp {
   async graphql(query: string, variables: object, isMutation = false): Promise<ProviderRecord> {
     const refuse = (message: string) => (isMutation ? unknownWrite() : unavailable(message));
     const response = await this.request('/graphql', {
-      ...{ method: 'POST', body: { query, variables }, isQuery: !isMutation },
+      method: 'POST',
+      body: { query, variables },
+      isQuery: !isMutation,
     });
     let answer: unknown;
     try {
@@ -166,7 +168,8 @@ export class GitHubRepositoryHttp {
     const signal = AbortSignal.any([this.session.signal, AbortSignal.timeout(TIMEOUT_MS[effect])]);
     if (effect === 'write') this.writes += 1;
     const response = await this.send(this.apiUrl + path, {
-      ...{ method, signal },
+      method,
+      signal,
       headers: {
         Accept: accept ?? 'application/vnd.github+json',
         Authorization: `Bearer ${token}`,

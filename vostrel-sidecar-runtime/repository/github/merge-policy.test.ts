@@ -26,8 +26,9 @@ describe('what a branch asks of merges', () => {
     ...open,
     '/branches/main': { ...(open['/branches/main'] as object), protected: true },
     '/branches/main/protection': {
-      ...{ required_pull_request_reviews: null, enforce_admins: { enabled: false } },
-      ...{ required_status_checks: { contexts: ['build'], checks: [{ context: 'test' }] } },
+      required_pull_request_reviews: null,
+      enforce_admins: { enabled: false },
+      required_status_checks: { contexts: ['build'], checks: [{ context: 'test' }] },
       ...protection,
     },
     '/collaborators/ada/permission': { user: { login: 'Ada' }, role_name: 'write' },

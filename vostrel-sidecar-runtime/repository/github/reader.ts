@@ -50,8 +50,14 @@ function readListed(node: unknown, repositoryId: string): NormalizedPullRequest 
   if (String(repo.id) !== repositoryId) return null;
   const state = String(pr.state).toLowerCase();
   const raw = {
-    ...{ number: pr.number, html_url: pr.url, title: pr.title, state, merged: state === 'merged' },
-    ...{ draft: pr.isDraft, created_at: pr.createdAt, updated_at: pr.updatedAt },
+    number: pr.number,
+    html_url: pr.url,
+    title: pr.title,
+    state,
+    merged: state === 'merged',
+    draft: pr.isDraft,
+    created_at: pr.createdAt,
+    updated_at: pr.updatedAt,
     head: { ref: pr.headRefName, sha: pr.headRefOid, repo },
     base: { ref: pr.baseRefName, repo: { id: repositoryId } },
   };

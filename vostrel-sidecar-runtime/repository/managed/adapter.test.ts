@@ -28,9 +28,15 @@ class Host {
     const side = (ref: unknown, sha: string) => ({ ref, sha, repo: { full_name: REPOSITORY } });
     const { head = 'shop', base = 'main', ...more } = change;
     this.pr = {
-      ...{ number: 7, html_url: 'https://elsewhere/7', title: 'A shop', body: null },
-      ...{ state: 'open', mergeable: true, merge_commit_sha: null },
-      ...{ head: side(head, HEAD), base: side(base, BASE) },
+      number: 7,
+      html_url: 'https://elsewhere/7',
+      title: 'A shop',
+      body: null,
+      state: 'open',
+      mergeable: true,
+      merge_commit_sha: null,
+      head: side(head, HEAD),
+      base: side(base, BASE),
       ...more,
     };
     return this.pr;
@@ -118,7 +124,11 @@ describe('creating', () => {
 
   it('makes one, and finds it the next time', async () => {
     expect((await create()).data).toEqual({
-      ...{ pr_number: 7, url: 'https://ours/7', head: 'shop', base: 'main', head_sha: HEAD },
+      pr_number: 7,
+      url: 'https://ours/7',
+      head: 'shop',
+      base: 'main',
+      head_sha: HEAD,
       disposition: 'created',
     });
     expect((await create()).data.disposition).toBe('reused');

@@ -98,7 +98,9 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     return confirmWrite({
       write: () =>
         this.session.call({
-          ...{ action: 'comments.upsert', number, body },
+          action: 'comments.upsert',
+          number,
+          body,
           ...(comment_id !== undefined && { comment_id }),
         }),
       readBack: async (answer) => answer,

@@ -160,7 +160,9 @@ function usageFor(argv: readonly string[]): string | null {
 }
 
 const completed = (exit_code: number, stdout: string, stderr = ''): RepositoryInvocationResult => ({
-  ...{ stdout, stderr, exit_code },
+  stdout,
+  stderr,
+  exit_code,
   invocation_status: 'completed',
 });
 

@@ -87,7 +87,8 @@ export async function mergeManaged({
   const before = await read();
   const { state, head_sha } = before.summary;
   const ci: CiObservation = {
-    ...{ availability: 'unsupported', reason: 'ci_not_supported' },
+    availability: 'unsupported',
+    reason: 'ci_not_supported',
     head_sha: expectedHead,
   };
   if (ciCondition) {

@@ -114,7 +114,9 @@ export class ManagedRepositoryReader {
 
     const limit = input.limit ?? (page === undefined ? MOST_COMMENTS : 50);
     const answer = await this.session.call({
-      ...{ action: 'comments.list', number, limit },
+      action: 'comments.list',
+      number,
+      limit,
       ...(page !== undefined && { page }),
     });
     const refusal = 'The managed discussion is incomplete.';

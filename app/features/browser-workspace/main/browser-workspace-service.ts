@@ -194,8 +194,8 @@ export class BrowserWorkspaceService {
       });
     }
     this.state.schedulePersist();
-    for (const { workspaceId, tabs } of [...this.state.workspaces.values()]) {
-      for (const tab of [...tabs]) {
+    for (const { workspaceId, tabs } of Array.from(this.state.workspaces.values())) {
+      for (const tab of Array.from(tabs)) {
         if (tab.conversationId === conversationId) await this.tabs.closeTab(workspaceId, tab.tabId);
       }
     }

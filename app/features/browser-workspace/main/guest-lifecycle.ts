@@ -20,7 +20,7 @@ export class GuestLifecycle {
   };
 
   notify: GuestLifecycleListener = (...news) => {
-    for (const listener of [...this.listeners]) {
+    for (const listener of Array.from(this.listeners)) {
       try {
         listener(...news);
       } catch (error) {

@@ -87,7 +87,8 @@ async function openOwnerContext(
     const call = callHandoffService(options.apiBaseUrl, path, {
       operation: 'Local project setup',
       method: body ? 'POST' : 'GET',
-      ...{ body, accessToken },
+      body,
+      accessToken,
     });
     const answer = await checked(call, requireCurrent);
     if (!answer.ok) {
@@ -181,8 +182,13 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
     const { dev, ino } = await stat(root);
     const { deviceId } = scope.device;
     const journal: PendingLocalCheckout = {
-      ...{ version: 1, userId, deviceId, projectId: project.id },
-      ...{ root, dev, ino },
+      version: 1,
+      userId,
+      deviceId,
+      projectId: project.id,
+      root,
+      dev,
+      ino,
     };
     return journal;
   }

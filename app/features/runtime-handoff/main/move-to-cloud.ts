@@ -195,8 +195,11 @@ class CloudMove {
       throw new Error('The project name is unavailable. Refresh and retry.');
     }
     await this.options.registerProjectRepository({
-      ...{ projectId, projectName: project.name ?? '', projectPath: this.ground.checkout },
-      ...{ repository: credential.repository, githubToken: credential.token },
+      projectId,
+      projectName: project.name ?? '',
+      projectPath: this.ground.checkout,
+      repository: credential.repository,
+      githubToken: credential.token,
       assertCurrent: this.account.assertSame,
     });
     await this.ground.read(projectId);
@@ -227,7 +230,8 @@ class CloudMove {
       answer = await callHandoffService(this.options.apiBaseUrl, path, {
         operation: 'Cloud handoff preparation',
         method: 'POST',
-        ...{ accessToken, body },
+        accessToken,
+        body,
       });
       if (!isWorthRepeating(answer)) break;
     }
@@ -250,12 +254,12 @@ class CloudMove {
       throw new Error('The handoff source selection changed. Retry the move.');
     }
     return openManagedSource(this.options, {
-      ...{
-        conversationId: this.request.conversationId,
-        projectPath: this.ground.checkout,
-        projectId,
-      },
-      ...{ scope: 'write', account: this.account, getAccessToken: this.managedToken },
+      conversationId: this.request.conversationId,
+      projectPath: this.ground.checkout,
+      projectId,
+      scope: 'write',
+      account: this.account,
+      getAccessToken: this.managedToken,
     });
   }
 
@@ -269,7 +273,8 @@ class CloudMove {
     if (transport === 'forgejo') await leaveOutSensitivePaths(workspace);
     const secrets = await collectProjectSecrets(workspace);
     const revision = await saveCurrentBranchAndPush(workspace, {
-      ...{ base: this.ground.context.baseBranch, identity },
+      base: this.ground.context.baseBranch,
+      identity,
       assertCurrent: this.account.assertSame,
     });
     await this.ground.assertCurrent();
@@ -306,7 +311,9 @@ class CloudMove {
       method: 'POST',
       accessToken,
       body: {
-        ...{ handoff_id: this.handoffId, revision, project_secrets: secrets },
+        handoff_id: this.handoffId,
+        revision,
+        project_secrets: secrets,
         preview_config: preview,
       },
     });

@@ -70,13 +70,15 @@ export class MovingDesktop {
       start: async () => {},
       connectionFor: (id: string, place: { pushBaseUrl: string; certificate: string | null }) => ({
         remoteUrl: forgeRemoteUrl(place.pushBaseUrl, id),
-        ...{ credentialHelper: '', certificate: place.certificate },
+        credentialHelper: '',
+        certificate: place.certificate,
       }),
     };
     const token = [...github.tokens.keys()][0] ?? '';
     const gitStateDirectory = join(home, 'moves');
     this.options = {
-      ...{ apiBaseUrl, gitStateDirectory },
+      apiBaseUrl,
+      gitStateDirectory,
       getAccessToken: async () => this.caller.token,
       getManagedAccountId: () => this.caller.id,
       getSourceStorageProvider: async () => 'github',
@@ -91,7 +93,8 @@ export class MovingDesktop {
       restoreLocalPreviewConfig: async () => {},
       prepareCloudHandoffCredentials: async () => {},
       localCheckout: createCloudLocalCheckout({
-        ...{ ...services, gitStateDirectory },
+        ...services,
+        gitStateDirectory,
         persistConversationPath: async (id, path) => {
           folders.set(id, path);
         },
@@ -129,8 +132,11 @@ export class MovingDesktop {
     this.caller.json<{ id: string }>('POST', '/projects', {
       name,
       checkout: {
-        ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
-        ...{ git_remote_fingerprint: `remote-${name}`, git_root_fingerprint: `root-${name}` },
+        device_id: 'desk',
+        local_path: folder,
+        realpath_key: `path:${folder}`,
+        git_remote_fingerprint: `remote-${name}`,
+        git_root_fingerprint: `root-${name}`,
         checkout_kind: 'primary',
       },
     });
@@ -139,7 +145,8 @@ export class MovingDesktop {
     moveToCloud(
       this.options,
       {
-        ...{ conversationId: id, projectPath: this.folders.get(id) ?? '' },
+        conversationId: id,
+        projectPath: this.folders.get(id) ?? '',
         localOriginRuntimeId: 'runtime',
       },
       this.starting,

@@ -72,7 +72,10 @@ export class OpenMoves {
     this.underWay.add(conversationId);
     const { apiBaseUrl, gitStateDirectory, getManagedAccountId } = this.options;
     const move: OpenMove = {
-      ...{ apiBaseUrl, accountId: getManagedAccountId(), conversationId, handoffId },
+      apiBaseUrl,
+      accountId: getManagedAccountId(),
+      conversationId,
+      handoffId,
     };
     await writeHandoffFile(gitStateDirectory, this.fileOf(conversationId), move);
   }

@@ -132,7 +132,8 @@ class LocalReturn {
   private async call(route: string, call: HandoffCall): Promise<HandoffAnswer> {
     const path = `${handoffPath(this.request.conversationId)}/${route}`;
     return callHandoffService(this.options.apiBaseUrl, path, {
-      ...{ ...call, accessToken: await this.account.token() },
+      ...call,
+      accessToken: await this.account.token(),
     });
   }
 
@@ -216,8 +217,12 @@ class LocalReturn {
       return this.account.token();
     };
     return openManagedSource(this.options, {
-      ...{ conversationId: this.request.conversationId, projectPath: this.checkout, projectId },
-      ...{ scope: 'read', account: this.account, getAccessToken },
+      conversationId: this.request.conversationId,
+      projectPath: this.checkout,
+      projectId,
+      scope: 'read',
+      account: this.account,
+      getAccessToken,
     });
   }
 

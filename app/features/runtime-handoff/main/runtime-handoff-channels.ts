@@ -14,7 +14,9 @@ async function readReadiness({
   getAccessToken,
 }: RuntimeHandoffIpcOptions): Promise<HandoffReadinessAnswer> {
   const refuse = (error: string, retryable: boolean) => ({
-    ...{ success: false as const, error, retryable },
+    success: false as const,
+    error,
+    retryable,
   });
   const accessToken = await getAccessToken();
   if (!accessToken) {
@@ -55,7 +57,9 @@ export function setupRuntimeHandoffIpc(
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.readiness, () =>
       readReadiness(options).catch((error) => ({
-        ...{ success: false as const, error: messageOf(error), retryable: true },
+        success: false as const,
+        error: messageOf(error),
+        retryable: true,
       })),
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.resumeLocal, (_sender, request) =>

@@ -16,7 +16,9 @@ export async function wakeSandbox(
     const { ok, status, body } = await callHandoffService(apiBaseUrl, path, {
       operation: 'Cloud workspace wake',
       accessToken: await account.token('Authentication is required for the cloud workspace.'),
-      ...{ method, redirect: 'error', timeoutMs: TIMEOUT_MS },
+      method,
+      redirect: 'error',
+      timeoutMs: TIMEOUT_MS,
     });
     if (ok && body) return body;
     const said = typeof body?.detail === 'string' ? body.detail : null;

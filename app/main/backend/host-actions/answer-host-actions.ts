@@ -46,7 +46,9 @@ function logStart(request: HostActionRequest): () => Promise<void> {
   const startedAt = performance.now();
   const started = setTimeout(LOG_AFTER_MS).then(() =>
     console.info('[host-actions:nats] operation started', {
-      ...{ actionId, operation, conversationId },
+      actionId,
+      operation,
+      conversationId,
       remainingMs: deadline ? deadline.getTime() - Date.now() : null,
     }),
   );

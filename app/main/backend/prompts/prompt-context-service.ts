@@ -74,7 +74,12 @@ export function gitPromptContextFromMetadata(
     local_head_sha: summary.localHeadSha,
     working_tree: summary.workingTree,
     has_upstream: summary.hasUpstream,
-    ...{ staged, unstaged, untracked, conflicted, ahead, behind },
+    staged,
+    unstaged,
+    untracked,
+    conflicted,
+    ahead,
+    behind,
   };
 }
 

@@ -25,7 +25,10 @@ const project = { id: 'proj_1', path: '/p', access_role: 'owner' } as Project;
 async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   let tell: (change: CustodyStateChange) => void = () => {};
   const custodyProbe = vi.fn(async () => ({
-    ...{ success: true, route, existingGitHubRepo: null, ghAccount: null as string | null },
+    success: true,
+    route,
+    existingGitHubRepo: null,
+    ghAccount: null as string | null,
   }));
   const custodyRequestBackup = vi.fn(async () => ({ success: true }));
   vi.stubGlobal('DesktopBridge', {
@@ -38,15 +41,17 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
     },
   });
   const initialProps = {
-    ...{
-      project,
-      conversationId: 'chat',
-      runsOnThisDevice: true,
-      isAgentBusy: false,
-      areGitActionsDisabled: false,
-    },
-    ...{ chatPath: null, onProjectUpdated() {}, onNotice() {}, onOpenGitHubSettings() {} },
-    ...{ onAskAgent() {}, describeChat: () => ({}) },
+    project,
+    conversationId: 'chat',
+    runsOnThisDevice: true,
+    isAgentBusy: false,
+    areGitActionsDisabled: false,
+    chatPath: null,
+    onProjectUpdated() {},
+    onNotice() {},
+    onOpenGitHubSettings() {},
+    onAskAgent() {},
+    describeChat: () => ({}),
     ...facts,
   };
   const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackup(inputs), { initialProps });
@@ -55,7 +60,8 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
   await act(async () => {});
   draw();
   return {
-    ...{ custodyProbe, custodyRequestBackup },
+    custodyProbe,
+    custodyRequestBackup,
     async rerender(changes: Partial<CodeBackupInputs>) {
       await act(async () => hook.rerender({ ...initialProps, ...changes }));
       draw();

@@ -12,8 +12,13 @@ import { type GitContextBarInputs, useGitContextBar } from './use-git-context-ba
 afterEach(cleanup);
 
 const git = {
-  ...{ mode: 'worktree', branch: 'work', base_branch: 'main', repo_root: '/p' },
-  ...{ resolved_project_path: '/w', worktree_path: '/w', updated_at: '' },
+  mode: 'worktree',
+  branch: 'work',
+  base_branch: 'main',
+  repo_root: '/p',
+  resolved_project_path: '/w',
+  worktree_path: '/w',
+  updated_at: '',
 };
 const missing = { git, errorCode: 'WORKTREE_MISSING' };
 const conversation = { id: 'chat', title: null, project_id: 'p', status: 'active' } as Conversation;
@@ -26,10 +31,14 @@ function open(facts: Partial<GitContextBarInputs> = {}, first: object = missing)
   const refreshGitActionView = vi.fn(async () => ({ success: true, snapshot: view }) as never);
   const onConversationUpdated = vi.fn();
   const inputs: GitContextBarInputs = {
-    ...{ conversation, projectPath: '/w', remoteConversationId: null },
+    conversation,
+    projectPath: '/w',
+    remoteConversationId: null,
     runtimeHandoff: IDLE_HANDOFF_VIEW,
     openPage: async () => true,
-    ...{ isProjectResolving: false, areGitActionsDisabled: false, isAgentBusy: false },
+    isProjectResolving: false,
+    areGitActionsDisabled: false,
+    isAgentBusy: false,
     onConversationUpdated,
     onMessagesChanged: async () => {},
     ...facts,
@@ -68,8 +77,11 @@ it('brings a lost worktree back, and says why it could not', async () => {
   moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
   await act(async () => result.current.worktreeRepair?.onClick());
   expect(moveConversationToWorktree).toHaveBeenLastCalledWith({
-    ...{ conversationId: 'chat', projectPath: '/p' },
-    ...{ branch: 'work', baseBranch: 'main', repair: true },
+    conversationId: 'chat',
+    projectPath: '/p',
+    branch: 'work',
+    baseBranch: 'main',
+    repair: true,
   });
   expect(onConversationUpdated).toHaveBeenCalledWith(conversation);
   expect(result.current).toMatchObject({ notice: null, worktreeRepair: null });

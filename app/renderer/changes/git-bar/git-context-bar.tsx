@@ -40,7 +40,10 @@ export const GitContextBar = memo(function GitContextBar(props: GitContextBarPro
   const { conversation, hasPlace, isRemoteProject, locationPending, isCloudActive } = props;
   const { onProjectRetry, onGitRetry, onOpenPreview } = props;
   const { label, isChecking } = useRuntimeLocationLabel({
-    ...{ conversation, locationPending, isCloudActive, isRemoteProject },
+    conversation,
+    locationPending,
+    isCloudActive,
+    isRemoteProject,
     isCollaborator: conversation?.access_role === 'collaborator',
   });
   if (!hasPlace && !onProjectRetry) return <span />;

@@ -37,7 +37,10 @@ function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> =
   const { rerender } = render(draw('/p'));
   const click = () => act(async () => screen.getByRole('button').click());
   return {
-    ...{ syncGitHubRepo, onNotice, onProjectUpdated, click },
+    syncGitHubRepo,
+    onNotice,
+    onProjectUpdated,
+    click,
     goTo: (path: string) => rerender(draw(path)),
   };
 }

@@ -7,10 +7,15 @@ import { usePreviewOpening } from './use-preview-opening';
 afterEach(cleanup);
 
 const returning: Partial<RuntimeHandoffView> = {
-  ...{ direction: 'to_local', phase: 'syncing', isBusy: true, statusMessage: 'Saving' },
+  direction: 'to_local',
+  phase: 'syncing',
+  isBusy: true,
+  statusMessage: 'Saving',
 };
 const failed: Partial<RuntimeHandoffView> = {
-  ...{ direction: 'to_local', phase: 'failed', failureReason: 'Lost' },
+  direction: 'to_local',
+  phase: 'failed',
+  failureReason: 'Lost',
 };
 
 it.each<[Partial<RuntimeHandoffView>, own: string | null, expected: string | null]>([
@@ -44,7 +49,8 @@ it.each<[Partial<RuntimeHandoffView>, text: string]>([
 it('opens each preview once, and again when that failed', async () => {
   const open = vi.fn(async (_url: string) => {});
   const offer = (cloudPreviewUrl: string | null, previewAutoOpen = true, place = 'chat') => ({
-    ...{ offer: { ...IDLE_HANDOFF_VIEW, cloudPreviewUrl, previewAutoOpen }, place },
+    offer: { ...IDLE_HANDOFF_VIEW, cloudPreviewUrl, previewAutoOpen },
+    place,
   });
   const { rerender } = renderHook(({ offer, place }) => usePreviewOpening(offer, place, open), {
     initialProps: offer('one'),

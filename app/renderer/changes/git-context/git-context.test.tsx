@@ -19,12 +19,20 @@ import { rewordGitError } from './reword-git-error';
 import { useGitActions } from './use-git-actions';
 
 const chat = (facts: Partial<Conversation> = {}): Conversation => ({
-  ...{ id: 'chat', title: 'A chat', project_id: 'p', status: 'active' },
+  id: 'chat',
+  title: 'A chat',
+  project_id: 'p',
+  status: 'active',
   ...facts,
 });
 const git = {
-  ...{ mode: 'local' as const, branch: 'main', base_branch: null, updated_at: '' },
-  ...{ resolved_project_path: '/p', repo_root: '/p', worktree_path: null },
+  mode: 'local' as const,
+  branch: 'main',
+  base_branch: null,
+  updated_at: '',
+  resolved_project_path: '/p',
+  repo_root: '/p',
+  worktree_path: null,
 };
 const publishState = { changedFiles: [] };
 
@@ -98,7 +106,10 @@ describe('the view of a checkout', () => {
     tell({ snapshot: { git, publishState } as never });
     tell({ snapshot: { git, isReadingPublishState: true, freshness: 'cached' } as never });
     expect(owner.getSnapshot().view).toMatchObject({
-      ...{ publishState, isRefreshing: true, isReadingPublishState: true, freshness: 'cached' },
+      publishState,
+      isRefreshing: true,
+      isReadingPublishState: true,
+      freshness: 'cached',
     });
     end();
     await vi.waitFor(() => expect(unsubscribe).toHaveBeenCalled());
@@ -261,8 +272,11 @@ describe('an action', () => {
     expect(outcomes).toEqual([{ ok: true, message: 'Committed.' }, null]);
     expect(runGitAction).toHaveBeenCalledOnce();
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
-      ...{ operation: 'commit', conversationId: 'chat', projectPath: '/p' },
-      ...{ expectedBranch: 'main', latestUserText: 'x'.repeat(8000) },
+      operation: 'commit',
+      conversationId: 'chat',
+      projectPath: '/p',
+      expectedBranch: 'main',
+      latestUserText: 'x'.repeat(8000),
     });
   });
 
@@ -279,7 +293,8 @@ describe('an action', () => {
     await act(async () => getByRole('button', { name: 'Leave out' }).click());
     expect(await ending).toEqual({ ok: true, message: 'Committed.' });
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
-      ...{ commitMessage: 'Mine', ownFiles: { names: ['mine.md'], takesAlong: false } },
+      commitMessage: 'Mine',
+      ownFiles: { names: ['mine.md'], takesAlong: false },
     });
   });
 

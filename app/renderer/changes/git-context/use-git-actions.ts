@@ -103,7 +103,8 @@ export function useGitActions(inputs: GitActionInputs) {
       const message = answer.message || 'Git action completed.';
       const { hasMoreToDo, pr } = answer;
       return {
-        ...{ ok: true, message },
+        ok: true,
+        message,
         ...(hasMoreToDo && { hasMoreToDo }),
         ...(pr && { pullRequest: pr }),
       };

@@ -105,7 +105,8 @@ describe('the changes of a checkout', () => {
     vi.spyOn(source, 'readList').mockResolvedValue({ success: false, error: 'Locked' });
     await lists.refreshAll(listed);
     expect(lists.find(listed).uncommitted).toMatchObject({
-      ...{ error: 'Locked', changes: { untracked: [{ path: 'a.txt' }] } },
+      error: 'Locked',
+      changes: { untracked: [{ path: 'a.txt' }] },
     });
     expect(lists.find(listed).committed).toEqual({ error: 'Locked' });
   });
@@ -113,11 +114,16 @@ describe('the changes of a checkout', () => {
 
 describe('the diffs of single files', () => {
   const entry = (path: string, version?: string): FileChangeEntry => ({
-    ...{ path, version, status: 'modified', section: 'Unstaged', mode: 'unstaged' },
+    path,
+    version,
+    status: 'modified',
+    section: 'Unstaged',
+    mode: 'unstaged',
   });
   const open = (size = 1) => {
     const readFile = vi.fn(async (path: string) => ({
-      ...{ success: true as const, untracked: false },
+      success: true as const,
+      untracked: false,
       diff: `diff --git a/${path} b/${path}\n@@ -0,0 +1 @@\n+${'x'.repeat(size)}\n`,
     }));
     const source = { key: 'local:/p', readFile } as unknown as ChangeSource;

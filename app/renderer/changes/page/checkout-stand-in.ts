@@ -43,11 +43,15 @@ const linesOf = (count: number, word: string) =>
   Array.from({ length: count }, (_, line) => `export const ${word}${line} = '${line}'; // ${word}`);
 
 const modified = (after: string[], mode: GitDiffMode = 'unstaged'): SampleFile => ({
-  ...{ before: RULES, after, mode },
+  before: RULES,
+  after,
+  mode,
   status: 'modified',
 });
 const untracked = (after: string[]): SampleFile => ({
-  ...{ before: [], after, mode: 'unstaged' },
+  before: [],
+  after,
+  mode: 'unstaged',
   status: 'untracked',
 });
 
@@ -143,8 +147,13 @@ export function createCheckoutStandIn() {
     },
     async subscribeGitActionView(_request, onChange) {
       const git = {
-        ...{ mode: 'worktree' as const, base_branch: 'main', repo_root: '/notes', updated_at: '' },
-        ...{ branch: 'keep-unsent-drafts', resolved_project_path: '/notes', worktree_path: null },
+        mode: 'worktree' as const,
+        base_branch: 'main',
+        repo_root: '/notes',
+        updated_at: '',
+        branch: 'keep-unsent-drafts',
+        resolved_project_path: '/notes',
+        worktree_path: null,
       };
       onChange({ git, commitDisabled: false, scopeKey: '', conversation: null } as never);
       return () => {};

@@ -10,7 +10,10 @@ const MINUTE_MS = 60_000;
 const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE_MS).toISOString();
 
 export const conversationWithRequest: Conversation = {
-  ...{ id: 'chat', title: 'Keep unsent drafts', project_id: PROJECT, status: 'active' },
+  id: 'chat',
+  title: 'Keep unsent drafts',
+  project_id: PROJECT,
+  status: 'active',
   metadata: {
     pull_request: { number: 231, url: URL_OF_REQUEST, state: 'OPEN', updated_at: ago(5) },
   },
@@ -19,7 +22,8 @@ export const conversationWithRequest: Conversation = {
 const files = Array.from({ length: 1000 }, (_, index) => ({
   path: `src/part-${String(index).padStart(4, '0')}.ts`,
   status: 'modified',
-  ...{ additions: 2, deletions: 1 },
+  additions: 2,
+  deletions: 1,
   patch: [
     '@@ -1,3 +1,4 @@',
     ` import { part } from './part${index}';`,
@@ -49,28 +53,45 @@ const RESULTS: Record<string, object> = {
   'repository.pr.list': {
     pullRequests: [
       {
-        ...{ number: 231, url: URL_OF_REQUEST, title: 'Keep unsent drafts after a quit' },
-        ...{ state: 'open', updatedAt: ago(5), author: 'Host' },
+        number: 231,
+        url: URL_OF_REQUEST,
+        title: 'Keep unsent drafts after a quit',
+        state: 'open',
+        updatedAt: ago(5),
+        author: 'Host',
       },
     ],
     failedNumbers: [],
   },
   'repository.pr.details': {
     pullRequest: {
-      ...{ title: 'Keep unsent drafts after a quit', state: 'open', author: 'Host' },
+      title: 'Keep unsent drafts after a quit',
+      state: 'open',
+      author: 'Host',
       body: 'Drafts that wait for a connection are written with every change.',
-      ...{ additions: 2000, deletions: 1000, fileCount: files.length, mergeable: true },
-      ...{ baseBranch: 'main', headBranch: 'keep-unsent-drafts', headSha: HEAD },
+      additions: 2000,
+      deletions: 1000,
+      fileCount: files.length,
+      mergeable: true,
+      baseBranch: 'main',
+      headBranch: 'keep-unsent-drafts',
+      headSha: HEAD,
     },
   },
   'repository.pr.files': { files },
 };
 
 const activity = {
-  ...{ comments, commentsHasMore: false, commitsHasMore: false },
+  comments,
+  commentsHasMore: false,
+  commitsHasMore: false,
   commits: [
     {
-      ...{ sha: HEAD, author: 'Host', authorEmail: null, avatarUrl: null, createdAt: ago(18) },
+      sha: HEAD,
+      author: 'Host',
+      authorEmail: null,
+      avatarUrl: null,
+      createdAt: ago(18),
       message: 'Write waiting drafts with every change\n\nThe queue gets a store of its own.',
     },
   ],
@@ -79,9 +100,15 @@ const activity = {
 /** Answers the page's own requests, as to a user who is signed in; nothing leaves it. */
 export function playService(): void {
   authSession.applyDesktopSessionSnapshot({
-    ...{ status: 'authenticated', refreshStatus: 'ok', generation: 1, accessToken: 'token' },
-    ...{ user: { id: 'host' }, expiresAt: Date.now() + 24 * 60 * MINUTE_MS },
-    ...{ reauthenticationReason: null, retryAt: null, isKeyStoreAway: false },
+    status: 'authenticated',
+    refreshStatus: 'ok',
+    generation: 1,
+    accessToken: 'token',
+    user: { id: 'host' },
+    expiresAt: Date.now() + 24 * 60 * MINUTE_MS,
+    reauthenticationReason: null,
+    retryAt: null,
+    isKeyStoreAway: false,
   });
   window.fetch = async (input, { body } = {}) => {
     const path = String(input);

@@ -11,7 +11,10 @@ import { ChangedFileList } from './changed-file-list';
 
 const asDiffFile = ({ patch, path, oldPath = path, ...file }: FileDiff): WorkingTreeDiffFile => ({
   ...file,
-  ...{ key: path, oldPath, newPath: path, displayPath: renamedPath(oldPath, path) },
+  key: path,
+  oldPath,
+  newPath: path,
+  displayPath: renamedPath(oldPath, path),
   rawDiff: patch,
 });
 

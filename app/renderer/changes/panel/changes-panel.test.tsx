@@ -21,8 +21,13 @@ afterEach(() => {
 });
 
 const worktree = (id: string, created_at: string) => ({
-  ...{ id, created_at, path: `/${id}`, branch: id, context: '' },
-  ...{ repo_root: '/p', base_branch: 'main' },
+  id,
+  created_at,
+  path: `/${id}`,
+  branch: id,
+  context: '',
+  repo_root: '/p',
+  base_branch: 'main',
 });
 const chat = (selected_id: string | null, ...items: object[]) =>
   ({ id: 'chat', metadata: { worktrees: { selected_id, items } } }) as unknown as Conversation;
@@ -51,8 +56,13 @@ const none = { status: 'ready' as const, changes: { files: [], commitCount: 0 } 
 const ahead = { status: 'ready' as const, changes: { files: [], commitCount: 1 } };
 const loading = { status: 'loading' as const };
 const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
-  ...{ id, label: id === 'local' ? null : id, path: null, branch: null, isActive: true },
-  ...{ uncommitted: clean, committed: none },
+  id,
+  label: id === 'local' ? null : id,
+  path: null,
+  branch: null,
+  isActive: true,
+  uncommitted: clean,
+  committed: none,
   ...facts,
 });
 
@@ -295,7 +305,8 @@ it('still has what was searched for when a pull request has been read', async ()
   const list = vi.spyOn(hostPullRequests, 'listRepositoryPullRequests');
   list.mockRejectedValue(new Error('Away.'));
   const item = (id: string, number: number) => ({
-    ...{ ...worktree(id, id), context: id },
+    ...worktree(id, id),
+    context: id,
     pull_request: { number, url: `https://git.example/p/pulls/${number}`, state: 'OPEN' },
   });
   const { show } = await open(chat(null, item('first', 7), item('second', 8)));

@@ -26,8 +26,15 @@ const linked = namedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
 
 it('takes the word of a host only for the very pull request of the chat', () => {
   const summary = (url: string, urlAliases: string[] = []): RepositoryPullRequestSummary => ({
-    ...{ number: 7, url, urlAliases, title: 'Theirs', state: 'merged' },
-    ...{ updatedAt: '2026-01-01', author: 'Ada', authorEmail: null, avatarUrl: null },
+    number: 7,
+    url,
+    urlAliases,
+    title: 'Theirs',
+    state: 'merged',
+    updatedAt: '2026-01-01',
+    author: 'Ada',
+    authorEmail: null,
+    avatarUrl: null,
   });
   const github = 'https://github.com/ada/shop/pull/7';
   const cases: [string, RepositoryPullRequestSummary, boolean][] = [
@@ -42,7 +49,8 @@ it('takes the word of a host only for the very pull request of the chat', () => 
   for (const [url, found, isConfirmed] of cases) {
     const [entry] = withSummaries([namedPullRequest(url)], [found]);
     expect(entry).toMatchObject({
-      ...{ isConfirmed, title: isConfirmed ? 'Theirs' : 'Pull request' },
+      isConfirmed,
+      title: isConfirmed ? 'Theirs' : 'Pull request',
     });
   }
   const merged = namedPullRequest(github, { state: 'merged', updatedAt: '2026-02' });
@@ -71,7 +79,8 @@ it('offers what the branch has and its pull request lacks', () => {
   const followsBase = view({ headSha: 'b' }, { ahead: 1 });
   expect(missing(followsBase)).toEqual({ isOfCheckout: true, missing: null });
   expect(missing(view({ url: 'https://other/pull/7' }, { ahead: 1 }))).toEqual({
-    ...{ isOfCheckout: false, missing: null },
+    isOfCheckout: false,
+    missing: null,
   });
 
   const cases: [GitActionView, number, boolean][] = [
@@ -89,10 +98,20 @@ it('offers what the branch has and its pull request lacks', () => {
 });
 
 const details = {
-  ...{ title: 'Keep drafts', body: 'All of them.', state: 'open' },
-  ...{ author: 'Ada', authorEmail: null, avatarUrl: null },
-  ...{ additions: 1, deletions: 0, fileCount: 1, mergeable: true, mergeableState: 'clean' },
-  ...{ baseBranch: 'main', headBranch: 'work', headSha: 'b' },
+  title: 'Keep drafts',
+  body: 'All of them.',
+  state: 'open',
+  author: 'Ada',
+  authorEmail: null,
+  avatarUrl: null,
+  additions: 1,
+  deletions: 0,
+  fileCount: 1,
+  mergeable: true,
+  mergeableState: 'clean',
+  baseBranch: 'main',
+  headBranch: 'work',
+  headSha: 'b',
 };
 
 function open(

@@ -10,8 +10,15 @@ import { useLinkedPullRequests } from './use-linked-pull-requests';
 const DONE = { success: true, error: undefined, failedNumbers: [], truncated: false };
 const urlOf = (number: number) => `https://git.example/01/proj_0123456789ab/pulls/${number}`;
 const summaryOf = (number: number) => ({
-  ...{ number, url: urlOf(number), title: 'Mine', state: 'open', updatedAt: '' },
-  ...{ author: null, authorEmail: null, avatarUrl: null, urlAliases: [] },
+  number,
+  url: urlOf(number),
+  title: 'Mine',
+  state: 'open',
+  updatedAt: '',
+  author: null,
+  authorEmail: null,
+  avatarUrl: null,
+  urlAliases: [],
 });
 
 function openChat(conversation: Conversation) {
@@ -38,7 +45,8 @@ it("is still loading while the host is asked about a chat's next pull request", 
     });
   });
   const conversation = {
-    ...{ id: 'chat', metadata: { pull_request: { number: 7, url: urlOf(7), state: 'MERGED' } } },
+    id: 'chat',
+    metadata: { pull_request: { number: 7, url: urlOf(7), state: 'MERGED' } },
   } as unknown as Conversation;
   const { result, rerender } = openChat(conversation);
   const isLoaded = () =>
@@ -61,7 +69,8 @@ it("names a pull request by the chat's title only where its host doesn't answer"
     () => new Promise((_, reject) => (fail = () => reject(new Error('Away')))),
   );
   const conversation = {
-    ...{ id: 'chat', title: 'Totals' },
+    id: 'chat',
+    title: 'Totals',
     metadata: { pull_request: { number: 7, url: urlOf(7), state: 'OPEN' } },
   } as unknown as Conversation;
   const { result } = openChat(conversation);

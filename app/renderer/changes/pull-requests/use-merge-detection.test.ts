@@ -9,7 +9,9 @@ it('tells of each merge once, also after the connection was given up and made an
   const call = (id: string, argv: unknown, facts: object = {}) =>
     pool.get('chat').emit('timelineBlock', {
       toolCall: {
-        ...{ tool_name: 'repository', status: 'completed', tool_call_id: id },
+        tool_name: 'repository',
+        status: 'completed',
+        tool_call_id: id,
         raw_arguments_text: JSON.stringify({ provider: 'managed', argv }),
         ...facts,
       },

@@ -35,7 +35,10 @@ export function layoutCards(
     const columns = hasLines ? columnsOf(file.hunks, viewMode) : null;
     const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOT_HEIGHT : NOTE_HEIGHT;
     const card = {
-      ...{ file, columns, isCollapsed, top },
+      file,
+      columns,
+      isCollapsed,
+      top,
       height: HEADER_HEIGHT + (isCollapsed ? 0 : body),
     };
     top += card.height;

@@ -70,7 +70,8 @@ export function* textsInPieces(hunks: readonly DiffHunk[], isColoured: boolean):
 }
 
 const UNREAD: FileTexts = {
-  ...{ before: '', after: '' },
+  before: '',
+  after: '',
   places: new Map(),
   widths: { before: 0, after: 0 },
 };

@@ -120,7 +120,8 @@ describe('the diff of a checkout', () => {
     answerNow();
     await Promise.all([first, second]);
     expect(loader.getSnapshot()).toMatchObject({
-      ...{ isRefreshing: false, diff: { files: [{ additions: 2 }] } },
+      isRefreshing: false,
+      diff: { files: [{ additions: 2 }] },
     });
   });
 

@@ -84,8 +84,12 @@ describe('the card', () => {
     const patch = '--- a.sh\n+++ a.sh\n@@ -1 +1 @@\n-ls\n+ls\u00a0# rm x\n';
     const lasting = choice({ choiceId: 'all', label: 'Allow in this chat', grantScope: 'thread' });
     const { container } = draw({
-      ...{ askedBy: 'Colin\u202e (colin@example.com)', delegatedTitle: 'Find zebras', patch },
-      ...{ command: '', description: 'Edit', target: 'a.sh' },
+      askedBy: 'Colin\u202e (colin@example.com)',
+      delegatedTitle: 'Find zebras',
+      patch,
+      command: '',
+      description: 'Edit',
+      target: 'a.sh',
       choices: [choice(), { ...lasting, pattern: 'Changes to files of this project' }],
     });
     expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asks for this.');

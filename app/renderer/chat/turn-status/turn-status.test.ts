@@ -7,7 +7,10 @@ const answer = (facts: object) =>
   ({ type: 'ai', content: '', startedAt: 1000, completedAt: null, ...facts }) as TranscriptRow;
 const old = answer({ content: 'An old answer', completedAt: 3000 });
 const checking = {
-  ...{ block_id: 'b', kind: 'assistant_trace', order: 0, status: 'running' },
+  block_id: 'b',
+  kind: 'assistant_trace',
+  order: 0,
+  status: 'running',
   groups: [{ narration: 'Checking types', tool_calls: [] }],
 };
 const failed = { assistantError: { code: 'x', message: ' No credit. ' }, completedAt: 4000 };

@@ -119,7 +119,9 @@ describe('merging what the service says of a command', () => {
   ])('compares commands: %s', (_name, sent, published, isSame) => {
     const answered = record('a', {
       command: {
-        ...{ metadata: { ...published }, created_at: 'later', target_command_id: null },
+        metadata: { ...published },
+        created_at: 'later',
+        target_command_id: null,
         author_id: 'a guest',
       },
     });

@@ -30,8 +30,13 @@ export function useRuntimeHandoff(
     const { retryCloudReadiness, shiftToVm, resumeLocal } = follower;
     return {
       ...viewOf(state),
-      ...{ wakeAgent, refreshPreview, refreshStatus, retryRecovery },
-      ...{ retryCloudReadiness, shiftToVm, resumeLocal },
+      wakeAgent,
+      refreshPreview,
+      refreshStatus,
+      retryRecovery,
+      retryCloudReadiness,
+      shiftToVm,
+      resumeLocal,
     };
   }, [follower, state]);
 }

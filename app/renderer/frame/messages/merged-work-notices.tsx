@@ -5,7 +5,8 @@ import { mergedWork, onRuntimeConnected } from '../../services/platform/main-pro
 /** It names files and commands: it stays until it was read. */
 const show = (message: string) =>
   toast(message, {
-    ...{ id: message, duration: Number.POSITIVE_INFINITY },
+    id: message,
+    duration: Number.POSITIVE_INFINITY,
     action: { label: 'OK', onClick() {} },
   });
 

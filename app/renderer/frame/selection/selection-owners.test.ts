@@ -43,7 +43,9 @@ const chat = (id: string, project_id: string | null): Conversation => ({
 });
 /** What the service says of a chat that is no longer there for somebody. */
 const revoked = (conversationId: string, accessRole = 'collaborator') => ({
-  ...{ conversationId, projectId: 'b', accessRole },
+  conversationId,
+  projectId: 'b',
+  accessRole,
   action: 'revoked',
 });
 const [a, b] = [project('a'), project('b')];
@@ -276,7 +278,11 @@ describe('losing access', () => {
   const openDrafts = () => new OpenDrafts(authSession.getState().user?.id ?? null);
   const reconcile = (drafts = openDrafts()) =>
     createAccessReconciliation({
-      ...{ client, owner, drafts, invalidateSidebar, refreshCollaborators() {} },
+      client,
+      owner,
+      drafts,
+      invalidateSidebar,
+      refreshCollaborators() {},
       tell: (message) => told.push(message),
     });
 

@@ -37,7 +37,10 @@ export function useAccessReconciliation(
   const drafts = useAccountDraft(OpenDrafts);
   const [reconciliation] = useState(() =>
     createAccessReconciliation({
-      ...{ client, owner, drafts, ...app },
+      client,
+      owner,
+      drafts,
+      ...app,
       tell(message) {
         if (message) toast(message, { id: NOTICE, duration: NOTICE_MS });
         else toast.dismiss(NOTICE);

@@ -38,7 +38,9 @@ export function useWorkspace(
   const known = useKnownProjects();
   const tabs = useWorkspaceTabs(routing, actions, conversation, known.projects);
   useAccessReconciliation(owner, refresh, {
-    ...{ userId, conversationId, metadata },
+    userId,
+    conversationId,
+    metadata,
     availableProjects: known.projects,
   });
 

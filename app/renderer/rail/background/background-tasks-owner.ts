@@ -79,7 +79,7 @@ export class BackgroundTasksOwner {
       if (this.place && next) this.place.projectPath = next.projectPath;
       return;
     }
-    for (const taskId of [...this.subscribed]) this.collapse(taskId);
+    for (const taskId of Array.from(this.subscribed)) this.collapse(taskId);
     this.printed = [];
     this.take({ type: 'left' });
     this.place = next;

@@ -87,7 +87,8 @@ export class DeploymentStore {
       if (left.aborted) return;
       this.state.publish(({ runs }) => ({
         runs: replaceEqualDeep(runs, listed),
-        ...{ isLoaded: true, error: null },
+        isLoaded: true,
+        error: null,
       }));
     } catch (error) {
       if (left.aborted) return;

@@ -8,8 +8,12 @@ import { createPublishing } from './publishing-fixture';
 import { slotRefusal } from './use-publish-allowance';
 
 const place: PublishPlace = {
-  ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop' },
-  ...{ cloudConversationId: null, baseBranch: 'main', mergesInto: 'main' },
+  projectId: 'p1',
+  projectName: 'Shop',
+  projectPath: '/shop',
+  cloudConversationId: null,
+  baseBranch: 'main',
+  mergesInto: 'main',
 };
 let runs: object[];
 beforeEach(() => {
@@ -52,11 +56,14 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   expect(confirm).not.toHaveBeenCalled();
   expect(reveal).toHaveBeenCalled();
   expect(flow.getState()).toMatchObject({
-    ...{ isPublishing: false, failure: { message: 'This project has no page.' } },
+    isPublishing: false,
+    failure: { message: 'This project has no page.' },
   });
 
   look.mockResolvedValueOnce({
-    ...{ isApp: false, changes: { names: ['a.ts', 'b.ts'], count: 5 }, mergesInto: 'main' },
+    isApp: false,
+    changes: { names: ['a.ts', 'b.ts'], count: 5 },
+    mergesInto: 'main',
     takesAlong: { branch: 'spike', subjects: ['Try a cart', 'Add colours'], count: 3 },
   });
   await flow.publish();
@@ -134,7 +141,9 @@ it('shows a failure until a newer publish says how things stand', async () => {
   send.mockResolvedValueOnce('Your folder is behind.');
   await flow.publish();
   expect(flow.getState()).toEqual({
-    ...{ isLooking: false, isPublishing: false, failure: null },
+    isLooking: false,
+    isPublishing: false,
+    failure: null,
     notice: 'Your folder is behind.',
   });
   deployments.enter(null);
@@ -247,7 +256,9 @@ it('says why it failed before the list of publishes has come, and can be tried a
 
 it('names the plan, its limit and who holds the slots', () => {
   const allowance = {
-    ...{ plan_name: 'Free', limit: 1, available: 0 },
+    plan_name: 'Free',
+    limit: 1,
+    available: 0,
     projects: [{ project_id: 'p2', project_name: 'Notes' }],
   };
   expect(slotRefusal(allowance, 'p1')).toBe(

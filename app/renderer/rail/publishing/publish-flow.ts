@@ -54,8 +54,10 @@ export interface PublishFlowInputs {
 
 const NOTICEABLE_MS = 300;
 const IDLE: PublishFlowState = {
-  ...{ isLooking: false, isPublishing: false },
-  ...{ failure: null, notice: null },
+  isLooking: false,
+  isPublishing: false,
+  failure: null,
+  notice: null,
 };
 const NOT_QUEUED = 'Could not queue the publish.';
 const INTERRUPTED =

@@ -15,8 +15,11 @@ const browser = { subscribe: () => () => {}, getView: () => null };
 const tabs = { openSite, browser } as unknown as PanelTabs;
 
 const run = (id: string, fields: object) => ({
-  ...{ id, project_id: 'p1', commit_sha: `${id}-0123456789abcdef` },
-  ...{ created_at: '2026-05-01T10:00:00Z', updated_at: '2026-05-01T10:00:00Z' },
+  id,
+  project_id: 'p1',
+  commit_sha: `${id}-0123456789abcdef`,
+  created_at: '2026-05-01T10:00:00Z',
+  updated_at: '2026-05-01T10:00:00Z',
   ...fields,
 });
 let runs: object[];
@@ -35,7 +38,10 @@ async function show(answer: (path: string) => unknown = () => null, isOwner = tr
   const service = stubService(({ path }) => answer(path) ?? { runs });
   const repair = vi.fn(async () => {});
   const { publishing, inputs } = createPublishing({
-    ...{ isOwner, isOffered: isOwner, canPublish: isOwner, help: { repair } },
+    isOwner,
+    isOffered: isOwner,
+    canPublish: isOwner,
+    help: { repair },
   });
   publishing.deployments.enter('p1');
   leave = () => publishing.deployments.enter(null);
@@ -70,8 +76,12 @@ it('says why a publish failed until that is put away, and again for another reas
 
   send.mockReturnValueOnce(new Promise(() => {}));
   flow.enter('p1', {
-    ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop' },
-    ...{ cloudConversationId: null, baseBranch: null, mergesInto: null },
+    projectId: 'p1',
+    projectName: 'Shop',
+    projectPath: '/shop',
+    cloudConversationId: null,
+    baseBranch: null,
+    mergesInto: null,
   });
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
@@ -94,8 +104,12 @@ it('shows how the very first publish goes on', async () => {
 it('has the folder mended whose publish failed, whatever chat is on screen by now', async () => {
   const { deployments, flow, send, repair } = await show();
   const place = {
-    ...{ projectId: 'p1', projectName: 'Shop', projectPath: '/shop-worktrees/a' },
-    ...{ cloudConversationId: null, baseBranch: null, mergesInto: 'main' },
+    projectId: 'p1',
+    projectName: 'Shop',
+    projectPath: '/shop-worktrees/a',
+    cloudConversationId: null,
+    baseBranch: null,
+    mergesInto: 'main',
   };
   flow.enter('p1', place);
   send.mockRejectedValueOnce(new Error('It conflicts with main.'));
@@ -165,7 +179,9 @@ it('keeps a question to what it was asked about, and takes a late cancel for new
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   const building = run('r1', { status: 'building' });
   const live = run('r1', {
-    ...{ status: 'live', deployed: true, live_url: 'http://shop.localhost:1' },
+    status: 'live',
+    deployed: true,
+    live_url: 'http://shop.localhost:1',
     updated_at: '2026-05-01T11:00:00Z',
   });
   runs = [building];

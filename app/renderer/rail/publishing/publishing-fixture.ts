@@ -18,9 +18,13 @@ export function createPublishing(changes: Partial<Publishing> = {}) {
     deployments: inputs.deployments,
     flow: new PublishFlow(inputs),
     allowance: { allowance: undefined, error: null },
-    ...{ isOffered: false, mayBeOffered: false, canPublish: false },
-    ...{ isOnGitHub: false, isOwner: true },
-    ...{ focus: { projectId: null, tab: 'overview', count: 0 }, help: {} },
+    isOffered: false,
+    mayBeOffered: false,
+    canPublish: false,
+    isOnGitHub: false,
+    isOwner: true,
+    focus: { projectId: null, tab: 'overview', count: 0 },
+    help: {},
     ...changes,
   };
   return { publishing, inputs };

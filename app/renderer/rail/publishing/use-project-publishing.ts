@@ -45,7 +45,8 @@ function findPublishPlace(
   const isReachable = cloudConversationId || (!remoteConversationId && projectPath);
   if (!projectId || !surface.canUseProjectSurfaceActions || !isReachable) return null;
   return {
-    ...{ projectId, cloudConversationId },
+    projectId,
+    cloudConversationId,
     projectName: projectName ?? null,
     projectPath: projectPath ?? null,
     ...branchesOf(conversation),
@@ -58,7 +59,8 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const projectId = surface.projectId ?? null;
   const { allowance, refetch } = usePublishAllowance(projectId !== null);
   const [focus, setFocus] = useState<Publishing['focus']>({
-    ...{ projectId, count: 0 },
+    projectId,
+    count: 0,
     tab: 'overview',
   });
   const show = (tab: PublishTab) => {
@@ -107,8 +109,16 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   };
   const publishing = useMemo(
     (): Publishing => ({
-      ...{ deployments, flow, allowance, isOffered, mayBeOffered, canPublish },
-      ...{ isOnGitHub, isOwner, focus, help },
+      deployments,
+      flow,
+      allowance,
+      isOffered,
+      mayBeOffered,
+      canPublish,
+      isOnGitHub,
+      isOwner,
+      focus,
+      help,
     }),
     [
       deployments,

@@ -66,7 +66,11 @@ export function useRunActions(
     await store.refresh();
   }
   return {
-    ...{ shown, context, clearOutcome, end, submitInput },
+    shown,
+    context,
+    clearOutcome,
+    end,
+    submitInput,
     error: refused && !over ? refused.reason : null,
     /** A version went live before it could be cancelled. */
     isTooLate: over !== undefined && isPublished(over),

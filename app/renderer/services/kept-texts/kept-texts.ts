@@ -80,7 +80,7 @@ export class KeptTexts {
   forgetChat(conversationId: string): void {
     this.goneChats.add(conversationId);
     setTimeout(() => this.goneChats.delete(conversationId), CLOSES_WITHIN_MS);
-    for (const name of [...this.texts.keys()]) {
+    for (const name of Array.from(this.texts.keys())) {
       if (name.endsWith(conversationId)) this.change(name, null);
     }
     for (const follower of this.followers) follower(conversationId);

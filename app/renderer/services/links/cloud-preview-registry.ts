@@ -13,7 +13,7 @@ let revision = 0;
 
 function changed(): void {
   revision++;
-  for (const listener of [...listeners]) listener();
+  for (const listener of Array.from(listeners)) listener();
 }
 
 export const cloudPreviewOf = (conversationId: string) => entries.get(conversationId);

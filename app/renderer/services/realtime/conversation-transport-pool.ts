@@ -70,8 +70,8 @@ export class ConversationTransportPool {
   }
 
   reset(): void {
-    for (const key of [...this.pool.keys()]) this.close(key);
-    for (const listener of [...this.resetListeners]) listener();
+    for (const key of Array.from(this.pool.keys())) this.close(key);
+    for (const listener of Array.from(this.resetListeners)) listener();
   }
 
   private countOf(key: string): number {

@@ -40,9 +40,10 @@ export function promptSubmissionError(result: RefusedSubmission): Error {
     return new RuntimeAdmissionError(text ?? UNCONFIRMED, retryable, code);
   }
   const classification = parseChatErrorClassification(result.classification);
-  return Object.assign(new Error(messageOf(classification)), {
-    ...(code && { code }),
-    ...(retryable !== undefined && { retryable }),
-    ...(classification && { classification }),
-  });
+  return Object.assign(
+    new Error(messageOf(classification)),
+    code && { code },
+    retryable !== undefined && { retryable },
+    classification && { classification },
+  );
 }

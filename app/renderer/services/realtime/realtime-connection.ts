@@ -103,7 +103,7 @@ export class RealtimeConnectionOwner {
     this.client = this.createClient();
     this.started = false;
     this.endReconnecting();
-    for (const listener of [...this.resetListeners]) listener();
+    for (const listener of Array.from(this.resetListeners)) listener();
   }
 
   private services(): ConnectedConversation[] {

@@ -24,7 +24,7 @@ export class SimpleEventEmitter<Events extends Record<keyof Events, readonly unk
   emit(...[event, ...args]: EmittedEvent<Events>): boolean {
     const group = this.listeners.get(event);
     if (!group?.size) return false;
-    for (const listener of [...group]) (listener as Listener<unknown[]>)(...args);
+    for (const listener of Array.from(group)) (listener as Listener<unknown[]>)(...args);
     return true;
   }
 

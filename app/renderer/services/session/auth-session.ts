@@ -288,7 +288,7 @@ export class AuthSessionStore {
 
   private emit(): void {
     const state = this.getState();
-    for (const listener of [...this.listeners]) listener(state);
+    for (const listener of Array.from(this.listeners)) listener(state);
   }
 }
 

@@ -33,7 +33,7 @@ const cache: OfflineReadCache = {
     texts.set(key, items.join());
   },
   remove: async (prefix) => {
-    for (const key of [...texts.keys()]) if (key.startsWith(prefix)) texts.delete(key);
+    for (const key of Array.from(texts.keys())) if (key.startsWith(prefix)) texts.delete(key);
   },
 };
 

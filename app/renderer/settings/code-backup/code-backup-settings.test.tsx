@@ -54,7 +54,9 @@ it('connects the GitHub App once at a time, and gives up when the user leaves', 
   const connect = vi.fn(() => new Promise<object>((resolve) => (finish = resolve)));
   const cancel = vi.fn(async () => ({ success: true }));
   const { click, show } = open({
-    ...{ connect, cancel, status: async () => ({ success: true, status: signedOut }) },
+    connect,
+    cancel,
+    status: async () => ({ success: true, status: signedOut }),
     onDeviceApproval(listener: typeof approve) {
       approve = listener;
       return () => {};

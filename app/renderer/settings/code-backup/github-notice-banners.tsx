@@ -12,7 +12,9 @@ export function GitHubNoticeBanners({
 }) {
   const { isBusy: disabled, isRefreshing, status } = github;
   const connect = (label: string) => ({
-    ...{ label, disabled, variant: 'primary' as const },
+    label,
+    disabled,
+    variant: 'primary' as const,
     onClick: () => void github.connect(),
   });
   const refresh = {
@@ -27,7 +29,9 @@ export function GitHubNoticeBanners({
     refresh: { action: refresh },
     accounts: {
       action: {
-        ...{ label: 'Change CLI', disabled, variant: 'primary' as const },
+        label: 'Change CLI',
+        disabled,
+        variant: 'primary' as const,
         onClick: onChangeCli,
       },
       secondaryAction: refresh,

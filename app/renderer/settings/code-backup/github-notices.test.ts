@@ -5,7 +5,10 @@ import { githubNotices } from './github-notices';
 const cli = { installed: true, connected: true, login: 'ada' };
 const app = { configured: true, connected: true, login: 'ada' };
 const status: GitHubIntegrationStatus = {
-  ...{ cli, app, pat: { connected: false }, selected: 'app' },
+  cli,
+  app,
+  pat: { connected: false },
+  selected: 'app',
   projectCreation: { state: 'ready' },
   managedSourceAvailable: true,
   sourceProvider: 'vostrel',

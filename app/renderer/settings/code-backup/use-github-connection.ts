@@ -82,7 +82,12 @@ export function useGitHubConnection(active: boolean) {
   }
 
   return {
-    ...{ isOffered, status, operation, approval, isCommitted, isRefreshing },
+    isOffered,
+    status,
+    operation,
+    approval,
+    isCommitted,
+    isRefreshing,
     error: failure ?? error,
     isBusy: operation !== null || isRefreshing,
     refresh() {

@@ -57,7 +57,7 @@ function openDraft(stored = STORED) {
     settle,
     async pass(milliseconds: number) {
       now += milliseconds;
-      for (const timer of [...timers]) {
+      for (const timer of Array.from(timers)) {
         if (timer.at <= now && timers.delete(timer)) timer.run();
       }
       await settle();

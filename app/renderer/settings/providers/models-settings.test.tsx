@@ -68,7 +68,9 @@ it('goes back to what is saved when a choice could not be', async () => {
 it('saves nothing over choices that the service was too slow to tell', async () => {
   const savePreferences = vi.fn();
   const refreshPreferences = async () => ({
-    ...{ preferences: defaultUserPreferences, is_persisted: true, isSavedCopy: true },
+    preferences: defaultUserPreferences,
+    is_persisted: true,
+    isSavedCopy: true,
   });
   show(['gpt', 'mini'], { savePreferences, refreshPreferences });
   await userEvent.click(screen.getByRole('switch', { name: 'mini' }));

@@ -89,8 +89,11 @@ it('takes a running chat that is opened for idle only when its page says so', as
     return { sections: [{ ...section, items: [chatOf('a')] }], visible_conversation_counts: {} };
   });
   const inputs = {
-    ...{ activeProjectId: 'a', collapsedProjects: {}, sidebarRefreshKey: 0 },
-    ...{ activeConversationId: null as string | null, activeConversationBusy: false },
+    activeProjectId: 'a',
+    collapsedProjects: {},
+    sidebarRefreshKey: 0,
+    activeConversationId: null as string | null,
+    activeConversationBusy: false,
   };
   // The service, asked again every few seconds, would say that it runs.
   vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
@@ -117,7 +120,9 @@ it('reads the chats once when the list opens its first project', async () => {
     return { visible_conversation_counts: {}, sections: [] };
   });
   const inputs = {
-    ...{ collapsedProjects: {}, activeConversationId: null, activeConversationBusy: false },
+    collapsedProjects: {},
+    activeConversationId: null,
+    activeConversationBusy: false,
     sidebarRefreshKey: 0,
   };
   renderHook(

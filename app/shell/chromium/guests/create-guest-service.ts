@@ -122,7 +122,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
         for (const view of state.views.values()) view.place();
       });
       host.contents.on('destroyed', () => {
-        for (const view of [...state.views.values()]) view.close();
+        for (const view of Array.from(state.views.values())) view.close();
         hosts.delete(host.contents);
       });
     },

@@ -199,7 +199,9 @@ export class GuestBrowser {
       this.prepareSockets(session),
       connection.send('Browser.grantPermissions', { permissions: [], browserContextId }),
       connection.send('Browser.setDownloadBehavior', {
-        ...{ behavior: 'deny', browserContextId, eventsEnabled: true },
+        behavior: 'deny',
+        browserContextId,
+        eventsEnabled: true,
       }),
     ]);
   }

@@ -26,7 +26,7 @@ export class InputRoad {
   ): Promise<void> {
     if (method !== this.kind) {
       this.kind = method;
-      this.lastKind = Promise.allSettled([...this.underWay]);
+      this.lastKind = Promise.allSettled(this.underWay);
     }
     const sent = this.lastKind.then(async () => {
       const page = await this.attached();

@@ -3,14 +3,19 @@ import type { MemoryEntry } from './memory-entries';
 import { withoutRefusedWords } from './refused-words';
 
 const heard = (text: string): MemoryEntry => ({
-  ...{ type: 'heard', command_id: text },
+  type: 'heard',
+  command_id: text,
   message: { role: 'user', content: text },
 });
 const told = (text: string): MemoryEntry => ({
-  ...{ type: 'told', command_id: text, prompt: text, answer: 'Yes.' },
+  type: 'told',
+  command_id: text,
+  prompt: text,
+  answer: 'Yes.',
 });
 const said = (text: string): MemoryEntry => ({
-  ...{ type: 'said', messages: [{ role: 'assistant', content: text }] },
+  type: 'said',
+  messages: [{ role: 'assistant', content: text }],
 });
 const leftOf = (entries: MemoryEntry[]): string =>
   ['one', 'two', 'three', 'four']

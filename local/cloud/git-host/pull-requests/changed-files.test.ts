@@ -30,21 +30,33 @@ it('reads what git tells of every kind of change', () => {
     const list = git(...diff, '--raw', '--numstat', '-z');
     expect(readChangedFiles(list, git(...diff))).toEqual([
       {
-        ...{ filename: 'changed.txt', status: 'modified', additions: 1, deletions: 1 },
+        filename: 'changed.txt',
+        status: 'modified',
+        additions: 1,
+        deletions: 1,
         patch: '@@ -1,2 +1,2 @@\n diff --git is no heading\n-old\n+new',
       },
       {
-        ...{ filename: 'gone.txt', status: 'removed', additions: 0, deletions: 1 },
+        filename: 'gone.txt',
+        status: 'removed',
+        additions: 0,
+        deletions: 1,
         patch: '@@ -1 +0,0 @@\n-gone',
       },
       {
-        ...{ filename: 'new name\t.txt', status: 'added', additions: 1, deletions: 0 },
+        filename: 'new name\t.txt',
+        status: 'added',
+        additions: 1,
+        deletions: 0,
         patch: '@@ -0,0 +1 @@\n+new',
       },
       { filename: 'picture', status: 'added', additions: 0, deletions: 0 },
       {
-        ...{ filename: 'there.txt', previous_filename: 'moved.txt' },
-        ...{ status: 'renamed', additions: 0, deletions: 0 },
+        filename: 'there.txt',
+        previous_filename: 'moved.txt',
+        status: 'renamed',
+        additions: 0,
+        deletions: 0,
       },
       expect.objectContaining({ filename: 'turned', status: 'modified' }),
     ]);

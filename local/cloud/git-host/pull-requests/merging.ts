@@ -110,7 +110,9 @@ export function createMerging({ context, accounts, repositories, store, keeper }
       const repository = repositories.forMerge(project_id, identityOf(caller.userId));
       const message = `${pullRequest.title} (#${number})\n\n${pullRequest.body}`.trim();
       const merged = await squashMerge(repository, {
-        ...{ base, head, message },
+        base,
+        head,
+        message,
         known: findKnown(found),
       });
       if ('conflicts' in merged) {

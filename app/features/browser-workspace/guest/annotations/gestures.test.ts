@@ -10,8 +10,13 @@ import {
 } from './gestures';
 
 const sample = (x: number, y = 0, changes: Partial<AnnotationPointerSample> = {}) => ({
-  ...{ isTrusted: true, isPrimary: true, button: 0, buttons: 1, pointerId: 1 },
-  ...{ x, y },
+  isTrusted: true,
+  isPrimary: true,
+  button: 0,
+  buttons: 1,
+  pointerId: 1,
+  x,
+  y,
   ...changes,
 });
 const release = (x: number, y = 0, changes = {}) => sample(x, y, { buttons: 0, ...changes });

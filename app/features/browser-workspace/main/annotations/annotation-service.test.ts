@@ -28,8 +28,13 @@ beforeEach(async () => {
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 const request = (changes = {}) => ({
-  ...{ workspaceId: 'w', tabId: 't', modeId: 'm', revision: 0, theme: 'dark' },
-  ...{ maxTargets: 3, targets: [] },
+  workspaceId: 'w',
+  tabId: 't',
+  modeId: 'm',
+  revision: 0,
+  theme: 'dark',
+  maxTargets: 3,
+  targets: [],
   ...changes,
 });
 /** Waits until the page shows the overlay. */
@@ -44,7 +49,9 @@ const told = (name: string) =>
     .map(({ args }) => args[0] as { sessionId: string; targets: unknown[] });
 const submit = (changes = {}) =>
   service.receiveSubmission(guest, {
-    ...{ sessionId: told('start').at(-1)?.sessionId, target: target('a'), viewport },
+    sessionId: told('start').at(-1)?.sessionId,
+    target: target('a'),
+    viewport,
     ...changes,
   });
 
@@ -55,7 +62,9 @@ describe('a mark on a page', () => {
     const made = (await answer) as BrowserAnnotationResult;
     expect(made).toMatchObject({
       page: { url: 'https://shop.example/cart', title: null, viewport },
-      ...{ action: 'create', comment: 'Green', target: { id: 'a' } },
+      action: 'create',
+      comment: 'Green',
+      target: { id: 'a' },
       screenshot: expect.stringMatching(/^data:image\/png;base64,/),
     });
     const targets = [{ source: made.source, target: made.target, comment: 'Green' }];
@@ -106,8 +115,11 @@ describe('a mark on a page', () => {
   it('keeps what the user was writing when the page reloads, and nothing that was given up', async () => {
     const write = (comment: string) =>
       service.receiveDraft(guest, {
-        ...{ sessionId: told('start').at(-1)?.sessionId, target: target('a'), viewport },
-        ...{ action: 'create', comment },
+        sessionId: told('start').at(-1)?.sessionId,
+        target: target('a'),
+        viewport,
+        action: 'create',
+        comment,
       });
     const { answer } = await pick();
     write('Gre');

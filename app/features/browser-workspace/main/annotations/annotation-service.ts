@@ -125,7 +125,13 @@ export class BrowserAnnotationService {
     const { workspaceId, tabId, modeId, revision, expectedDocumentId = documentId } = request;
     if (revision !== 0 || expectedDocumentId !== documentId) return null;
     const marking: Marking = {
-      ...{ workspaceId, tabId, modeId, revision, documentId, guest, host },
+      workspaceId,
+      tabId,
+      modeId,
+      revision,
+      documentId,
+      guest,
+      host,
       isDocumentKnown: false,
       shown: shownBy(request, documentId),
     };
@@ -201,7 +207,7 @@ export class BrowserAnnotationService {
   };
 
   dispose = (): void => {
-    for (const marking of [...this.markings.values()]) this.close(marking);
+    for (const marking of Array.from(this.markings.values())) this.close(marking);
     this.documents.forgetAll();
   };
 
@@ -299,7 +305,9 @@ export class BrowserAnnotationService {
     return {
       source: { workspaceId, tabId, documentId },
       page: { url: safePageUrl(guest.url()), title, viewport },
-      ...{ target, action, comment },
+      target,
+      action,
+      comment,
     };
   }
 
@@ -319,7 +327,7 @@ export class BrowserAnnotationService {
   }
 
   private closeAllOf(guest: GuestContents): void {
-    for (const marking of [...this.markings.values()]) {
+    for (const marking of Array.from(this.markings.values())) {
       if (marking.guest === guest) this.close(marking);
     }
   }

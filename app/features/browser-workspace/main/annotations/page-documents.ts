@@ -55,6 +55,6 @@ export class PageDocuments {
   }
 
   forgetAll(): void {
-    for (const guest of [...this.pages.keys()]) this.forget(guest);
+    for (const guest of Array.from(this.pages.keys())) this.forget(guest);
   }
 }

@@ -54,13 +54,13 @@ export class GuestWaits {
 
   failWorkspace(workspaceId: string, message: string): void {
     this.begunAt.delete(workspaceId);
-    for (const [key, wait] of [...this.waits]) {
+    for (const [key, wait] of Array.from(this.waits)) {
       if (wait.workspaceId === workspaceId) this.fail(key, message);
     }
   }
 
   failAll(message: string): void {
-    for (const key of [...this.waits.keys()]) this.fail(key, message);
+    for (const key of Array.from(this.waits.keys())) this.fail(key, message);
   }
 
   private take(key: string): Wait | undefined {

@@ -210,14 +210,14 @@ class Guests implements WorkspaceGuests {
   }
 
   clearWorkspace(workspaceId: string): void {
-    for (const [key, known] of [...this.registrations]) {
+    for (const [key, known] of Array.from(this.registrations)) {
       if (known.workspaceId === workspaceId) this.clear(key);
     }
     this.waits.failWorkspace(workspaceId, `Browser workspace ${workspaceId} was removed.`);
   }
 
   clearAll(message: string): void {
-    for (const key of [...this.registrations.keys()]) this.clear(key);
+    for (const key of Array.from(this.registrations.keys())) this.clear(key);
     this.waits.failAll(message);
   }
 

@@ -16,8 +16,12 @@ it('installs the locked packages before the server starts', async () => {
   await writeFile(npm, '#!/bin/sh\necho "$PWD: $*"\n');
   await chmod(npm, 0o755);
   const recipe: PreviewConfig = {
-    ...{ version: 1, cwd, command: '/usr/bin/env', args: ['npm', 'run', 'dev'] },
-    ...{ expectedUrl: 'http://127.0.0.1:3000/', readinessCheck: { type: 'http' } },
+    version: 1,
+    cwd,
+    command: '/usr/bin/env',
+    args: ['npm', 'run', 'dev'],
+    expectedUrl: 'http://127.0.0.1:3000/',
+    readinessCheck: { type: 'http' },
   };
   await expect(withPackages(recipe, project)).rejects.toThrow('Commit a npm lockfile');
   await writeFile(join(project, 'package-lock.json'), '{}');

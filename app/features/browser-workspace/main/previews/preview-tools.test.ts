@@ -23,7 +23,10 @@ beforeEach(() => {
   const { images, sessions, ...shell } = createMemoryShell();
   dialogs = shell.dialogs;
   service = new BrowserWorkspaceService({
-    ...{ userDataPath: folder, images, sessions, dialogs },
+    userDataPath: folder,
+    images,
+    sessions,
+    dialogs,
     mainWindow: () => undefined,
     send: () => {},
     readPageTools: async () => '',
@@ -197,7 +200,12 @@ it('goes along into a new folder, and waits there until somebody starts it', asy
 it('starts nothing that was changed while its user was asked for his consent', async () => {
   const { cwd, expected_url: expectedUrl } = await recipe();
   const config = {
-    ...{ version: 1, cwd, command: '', args: [], env: {}, expectedUrl },
+    version: 1,
+    cwd,
+    command: '',
+    args: [],
+    env: {},
+    expectedUrl,
     readinessCheck: { type: 'http' as const },
   };
   const shell = { enabled: true, command: 'sleep 60' };

@@ -168,6 +168,6 @@ export class BrowserPageRuntime {
   private reset(session: PageSession, error: Error = changed()): void {
     session.installed = false;
     session.generation++;
-    for (const reject of [...session.cancel]) reject(error);
+    for (const reject of Array.from(session.cancel)) reject(error);
   }
 }

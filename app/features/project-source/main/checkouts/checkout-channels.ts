@@ -118,7 +118,11 @@ async function findCustodyRoute(
   return {
     success: true,
     route,
-    ...{ ghAccount, existingGitHubRepo, pushEligible, suggestedName, gitInitializedByVostrel },
+    ghAccount,
+    existingGitHubRepo,
+    pushEligible,
+    suggestedName,
+    gitInitializedByVostrel,
     requiresGitInit: requiresGitInit(probe),
   };
 }

@@ -142,8 +142,13 @@ describe('linking', () => {
       project_id: project,
     });
     const git = {
-      ...{ mode: 'worktree', branch: 'amber', base_branch: 'main', updated_at: '' },
-      ...{ repo_root: folder, resolved_project_path: worktree, worktree_path: worktree },
+      mode: 'worktree',
+      branch: 'amber',
+      base_branch: 'main',
+      updated_at: '',
+      repo_root: folder,
+      resolved_project_path: worktree,
+      worktree_path: worktree,
     };
     const chat = `/chat/conversations/${id}`;
     await desktop.caller.json('PATCH', `${chat}/metadata`, { metadata: { git } });

@@ -32,7 +32,10 @@ const written = (more: Partial<CheckpointResult> = {}): CheckpointResult => ({
   ...more,
 });
 const token = (lifeMs = HOUR_MS): ForgeWriteToken => ({
-  ...{ token: 'secret', expiresAt: now + lifeMs, pushBaseUrl, certificate: null },
+  token: 'secret',
+  expiresAt: now + lifeMs,
+  pushBaseUrl,
+  certificate: null,
 });
 
 beforeEach(async () => {
@@ -51,7 +54,8 @@ function build(more: Partial<ForgeCustodyServiceOptions> = {}) {
     checkpoint: vi.fn(async (_request: CheckpointRequest) => written()),
     push: vi.fn(
       async ({ sha }: { sha: string; ref: string }): Promise<CheckpointPushOutcome> => ({
-        ...{ status: 'pushed', sha },
+        status: 'pushed',
+        sha,
       }),
     ),
   };
@@ -98,7 +102,10 @@ describe('a backup', () => {
     now += HOUR_MS;
     await service.requestBackup(input);
     expect(service.stateFor(PROJECT)).toEqual({
-      ...{ kind: 'failed', reason: 'offline', willRetry: true, lastBackedUpAt: 1000 },
+      kind: 'failed',
+      reason: 'offline',
+      willRetry: true,
+      lastBackedUpAt: 1000,
     });
     // What failed is sent again, changed or not.
     now += HOUR_MS;

@@ -7,8 +7,11 @@ import { type Account, ForgeCustodyClient } from './forge-custody-client';
 const DAY_MS = 24 * 60 * 60_000;
 const pushBaseUrl = 'https://git.example';
 const ready = {
-  ...{ ready: true, worker_ready: true, managed_forge_handoff: true },
-  ...{ strict_actor_placement: true, protocol_version: 3 },
+  ready: true,
+  worker_ready: true,
+  managed_forge_handoff: true,
+  strict_actor_placement: true,
+  protocol_version: 3,
 };
 
 let now: number;

@@ -51,7 +51,9 @@ it('takes the chats that have gone on since, and each whose turn is over', async
   const place = (id: string) => join(`${project}-vostrel-worktrees`, id);
   const saved = Date.parse('2026-01-02');
   const chats = ['newer', 'older', 'unsaved', 'shown', 'lost'].map((id) => ({
-    ...{ id, project_id: projectId, updated_at: id === 'newer' ? '2026-01-03' : '2026-01-01' },
+    id,
+    project_id: projectId,
+    updated_at: id === 'newer' ? '2026-01-03' : '2026-01-01',
     metadata: { git: { mode: 'worktree', resolved_project_path: place(id) } },
   }));
   for (const { id } of chats) {

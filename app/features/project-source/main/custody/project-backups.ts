@@ -109,7 +109,10 @@ export class ProjectBackups {
     const source = await readProjectSource(projectId).catch(() => null);
     if (source?.provider === 'github' || !isCurrent()) return false;
     await this.options.service.requestBackup({
-      ...{ projectId, projectPath, identity: CHECKPOINT_IDENTITY, isCurrent },
+      projectId,
+      projectPath,
+      identity: CHECKPOINT_IDENTITY,
+      isCurrent,
       findChats: async () =>
         findWorktrees(projectPath, await this.findNews(projectId, conversationId)),
     });

@@ -14,7 +14,8 @@ const sessionOf = () => ({ close: vi.fn(async () => {}) }) as unknown as Reposit
 
 const requestOf = (operationName: string, timeLeft = 60_000) =>
   HostActionRequest.fromPartial({
-    ...{ operationName, conversationId: 'c' },
+    operationName,
+    conversationId: 'c',
     deadline: new Date(Date.now() + timeLeft),
   });
 

@@ -15,7 +15,8 @@ import {
 } from './repository-session';
 
 const proof = RepositoryRuntimeProofResponse.fromPartial({
-  ...{ proof: 'proof', repositoryClientAvailable: true },
+  proof: 'proof',
+  repositoryClientAvailable: true,
 });
 
 let account: string | null;
@@ -36,7 +37,8 @@ afterEach(() => {
 const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
   desktopRepositoryApplicationResolver({
     host: {
-      ...{ helperProgramPath: '', gitPath: 'git' },
+      helperProgramPath: '',
+      gitPath: 'git',
       githubTransport: createGitHubCliTransport({ resourceRoot: '/', executablePath: '/gh' }),
       certificateOf: async () => undefined,
     },

@@ -96,13 +96,16 @@ export function desktopRepositoryApplicationResolver(
 
     const session = await orNone(
       connectRepositoryApplication({
-        ...{ root, target, request: { ...scope, signal } },
+        root,
+        target,
+        request: { ...scope, signal },
         host: { ...options.host, runGit: gitWithin(scope) },
         backend: (phase, fields) =>
           githubBackendRequest(options, '/agents/sidecar/runtimes/repository-session', {
             method: 'POST',
             body: { target, phase, ...fields },
-            ...{ signal, proof: proof.proof },
+            signal,
+            proof: proof.proof,
           }).catch((error) => {
             doubtRepositoryApplication(root);
             throw error;

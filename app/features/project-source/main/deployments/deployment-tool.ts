@@ -34,7 +34,10 @@ export const createDeploymentToolDefinitions = () => [
 ];
 
 const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
-  ...{ success: false, deploymentId: '', status: '', notice: '' },
+  success: false,
+  deploymentId: '',
+  status: '',
+  notice: '',
   errorMessage,
 });
 
@@ -76,7 +79,9 @@ export class DeploymentToolAdapter {
     if (!result.success) return refuse(result.error);
     const { status } = result.deployment;
     return {
-      ...{ success: true, deploymentId: result.runId, errorMessage: '' },
+      success: true,
+      deploymentId: result.runId,
+      errorMessage: '',
       notice: result.notice ?? '',
       status: typeof status === 'string' ? status : 'queued',
     };

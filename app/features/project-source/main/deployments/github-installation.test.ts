@@ -25,7 +25,8 @@ const prepare = (repositoryFullName = 'ada/shop', signal?: AbortSignal) =>
     {
       apiBaseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
       getAccessToken: async () => 'token',
-      ...{ openExternal, installationPollIntervalMs: 1 },
+      openExternal,
+      installationPollIntervalMs: 1,
     },
     signal,
   );

@@ -34,7 +34,8 @@ async function preflightGithubInstallation(
   const answer = await sendDeploymentRequest(apiBaseUrl, '/github/installations/preflight', {
     method: 'POST',
     body: { project_id: projectId, repository_full_name: repositoryFullName },
-    ...{ accessToken, signal },
+    accessToken,
+    signal,
   });
   const { enabled, installed, install_url } = answer;
   if (enabled !== true) {

@@ -65,8 +65,10 @@ class Merging {
     const { name, email } = await identity();
     const env = {
       ...isolatedFromInheritedRepository(),
-      ...{ GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email },
-      ...{ GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email },
+      GIT_AUTHOR_NAME: name,
+      GIT_AUTHOR_EMAIL: email,
+      GIT_COMMITTER_NAME: name,
+      GIT_COMMITTER_EMAIL: email,
     };
     const commits = { base: ours, head: theirs, known };
     const merged = await mergeTrees(await repositoryOf(root, env), commits);

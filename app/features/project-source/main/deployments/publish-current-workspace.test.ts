@@ -53,8 +53,12 @@ async function openProject(trunk = 'main') {
     name: 'Shop',
     project_origin: 'imported',
     checkout: {
-      ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
-      ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+      device_id: 'desk',
+      local_path: folder,
+      realpath_key: `path:${folder}`,
+      git_remote_fingerprint: 'r',
+      git_root_fingerprint: folder,
+      checkout_kind: 'primary',
     },
   });
   const { push_base_url, certificate } = await owner.json<Record<string, string>>(
@@ -88,7 +92,11 @@ async function openProject(trunk = 'main') {
     },
   };
   return {
-    ...{ id, folder, chat, git, options },
+    id,
+    folder,
+    chat,
+    git,
+    options,
     /** As a chat gets it with its first change. */
     async openChat() {
       await git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
@@ -152,8 +160,12 @@ it('brings together what is published from several computers at once', async () 
     await writeFile(join(folder, `${device_id}.html`), 'Here');
     await owner.json('POST', `/chat/conversations/project-checkouts/${shop.id}`, {
       checkout: {
-        ...{ device_id, local_path: folder, realpath_key: `path:${folder}` },
-        ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+        device_id,
+        local_path: folder,
+        realpath_key: `path:${folder}`,
+        git_remote_fingerprint: 'r',
+        git_root_fingerprint: folder,
+        checkout_kind: 'primary',
       },
     });
     const options = {
@@ -239,9 +251,11 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
   expect(await outlookOfPublish(shop.folder, null, shop.options)).toEqual({
-    ...{ success: true, isApp: false },
+    success: true,
+    isApp: false,
     changes: { names: ['package.json', 'draft.md'], count: 2 },
-    ...{ mergesInto: null, takesAlong: null },
+    mergesInto: null,
+    takesAlong: null,
   });
   await shop.git('commit', '-qam', 'Build it');
   expect(await outlookOfPublish(shop.chat, null, shop.options)).toMatchObject({ isApp: false });
@@ -260,7 +274,8 @@ it("says which files and commits of the user's own go along", async () => {
   await writeFile(join(chat, 'a.html'), 'New');
   const options = { isProjectRootRegistered: () => true };
   expect(await outlookOfPublish(chat, 'spike', options)).toMatchObject({
-    ...{ changes: { names: ['todo.txt', 'a.html'], count: 2 }, mergesInto: 'main' },
+    changes: { names: ['todo.txt', 'a.html'], count: 2 },
+    mergesInto: 'main',
     takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
   });
 
@@ -270,14 +285,16 @@ it("says which files and commits of the user's own go along", async () => {
   const getConversation = async () => ({ id: 'c', project_id: shop.id });
   const agent = new DeploymentToolAdapter({ getConversation, publish });
   const params: ToolRequest['params'] = {
-    ...{ $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} },
+    $case: 'publishCurrentWorkspace',
+    publishCurrentWorkspace: {},
   };
   const { signal } = new AbortController();
   const context = { projectPath: chat, conversationId: 'c', signal } as never;
   expect(await agent.execute({ toolCallId: 't', params } as never, context)).toMatchObject({
     outcome: {
       publishCurrentWorkspace: {
-        ...{ success: false, errorMessage: expect.stringContaining("hasn't changed: todo.txt.") },
+        success: false,
+        errorMessage: expect.stringContaining("hasn't changed: todo.txt."),
       },
     },
   });
@@ -441,7 +458,9 @@ it('publishes for an agent as for the user, and leaves nothing behind when the a
   expect((await call()).notice).toMatch(/^Your project folder was not updated: .* branch other/);
   project_id = null;
   expect(await call()).toMatchObject({
-    ...{ success: false, deploymentId: '', status: '' },
+    success: false,
+    deploymentId: '',
+    status: '',
     errorMessage: 'The current chat is not attached to a project.',
   });
 });

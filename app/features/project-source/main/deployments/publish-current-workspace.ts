@@ -66,7 +66,9 @@ async function publish(
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
     const send = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
-        ...{ method: 'POST', accessToken, signal },
+        method: 'POST',
+        accessToken,
+        signal,
         body: { project_id: projectId, ...source },
         redirect: isManaged ? 'error' : 'follow',
       });
@@ -89,7 +91,9 @@ async function publish(
     ];
     const notice = notices.filter(Boolean).join(' ');
     return {
-      ...{ success: true, runId: deployment.id, deployment },
+      success: true,
+      runId: deployment.id,
+      deployment,
       ...(notice && { notice }),
     };
   });

@@ -45,10 +45,15 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   const git = (...args: string[]) => runGit(args, folder);
   await git('worktree', 'add', '-q', '-b', 'idea', chat);
   const { id } = await owner.json<{ id: string }>('POST', '/projects', {
-    ...{ name: 'Shop', source_provider: 'github' },
+    name: 'Shop',
+    source_provider: 'github',
     checkout: {
-      ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
-      ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+      device_id: 'desk',
+      local_path: folder,
+      realpath_key: `path:${folder}`,
+      git_remote_fingerprint: 'r',
+      git_root_fingerprint: folder,
+      checkout_kind: 'primary',
     },
   });
   let findMerged = async (): Promise<PullRequestInfo | null> => null;
@@ -61,7 +66,9 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
     openExternal: async () => {},
     registerRepository: (project, repository, assertCurrent) =>
       registerGithubSyncRepository(repository, {
-        ...{ apiBaseUrl: service.address, project, assertCurrent },
+        apiBaseUrl: service.address,
+        project,
+        assertCurrent,
         getAccessToken: async () => owner.token,
         device: { deviceId: 'desk', originRuntimeId: 'runtime' },
         resolveGithubToken: async () => null,
@@ -132,8 +139,11 @@ it("publishes a chat's branch by way of the repository's trunk", async () => {
   const files = () => github.read('ada/shop', 'ls-tree', '--name-only', 'main');
   expect(await files()).not.toContain('old.txt');
   findMerged = async () => ({
-    ...{ number: 1, url: 'https://github.com/ada/shop/pull/1', state: 'MERGED' },
-    ...{ headSha: proposed, headSync: 'unknown' },
+    number: 1,
+    url: 'https://github.com/ada/shop/pull/1',
+    state: 'MERGED',
+    headSha: proposed,
+    headSync: 'unknown',
   });
   expect(await publish()).toMatchObject({ success: true });
   expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('Three');

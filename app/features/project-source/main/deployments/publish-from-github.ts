@@ -86,7 +86,9 @@ async function prepare(
   await preparePublishableCommit(workspace, { env, signal, resolveIdentity: identity });
 
   const repository = await ensureGithubRepository(workspace, {
-    ...{ assertCurrent, commands, knownRepository: project.repository },
+    assertCurrent,
+    commands,
+    knownRepository: project.repository,
     repositoryName: suggestedRepositoryName(project.root),
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
@@ -128,8 +130,15 @@ async function prepare(
     );
   });
   const promotion: Promotion = {
-    ...{ root: workspace, commit, signal, host: 'GitHub', env: writing },
-    ...{ remote, identity, branch, mergedHead },
+    root: workspace,
+    commit,
+    signal,
+    host: 'GitHub',
+    env: writing,
+    remote,
+    identity,
+    branch,
+    mergedHead,
   };
   const merged = await promoteCommit(promotion).catch((error) => {
     throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;

@@ -59,8 +59,14 @@ async function prepare(publishing: Publishing) {
     // The project's own hooks speak of the hosts that it knew before.
     const expected_sha = await withoutGitHooks(() =>
       promotePatiently({
-        ...{ root: workspace, host: 'Vostrel Git' },
-        ...{ commit, branch, mergedHead, remote, identity, signal },
+        root: workspace,
+        host: 'Vostrel Git',
+        commit,
+        branch,
+        mergedHead,
+        remote,
+        identity,
+        signal,
       }),
     );
     return { branch, expected_sha, source_provider: 'vostrel' as const };

@@ -28,7 +28,9 @@ async function readProject(
 ): Promise<PublishedProject> {
   const path = `/projects/${encodeURIComponent(projectId)}`;
   const record = await sendDeploymentRequest(apiBaseUrl, path, {
-    ...{ accessToken, signal, redirect: 'error' },
+    accessToken,
+    signal,
+    redirect: 'error',
     headers: { 'X-Vostrel-Device-Id': getDeviceId() },
   });
   if (record.access_role === 'member') {

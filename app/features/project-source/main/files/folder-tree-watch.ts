@@ -54,7 +54,7 @@ export async function watchFolderTree(
     watched.close();
     watches.delete(folder);
     watches.get(parentOf(folder))?.below.delete(folder);
-    for (const path of [...watched.below]) forget(path);
+    for (const path of Array.from(watched.below)) forget(path);
   };
 
   const add = (folder: string) => {

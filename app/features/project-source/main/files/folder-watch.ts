@@ -47,7 +47,7 @@ function open(folder: string): FolderWatch {
   const stop = (error: Error) => {
     if (watches.get(folder) === opened) watches.delete(folder);
     watcher.close();
-    for (const listener of [...listeners]) listener.onStopped(error);
+    for (const listener of Array.from(listeners)) listener.onStopped(error);
     listeners.clear();
   };
   const stopWhenGone = async () => {
@@ -63,7 +63,7 @@ function open(folder: string): FolderWatch {
       if (watches.get(folder) === opened) watches.delete(folder);
       lookSoon(stopWhenGone);
     }
-    for (const listener of [...listeners]) listener.onChange(text, isRename);
+    for (const listener of Array.from(listeners)) listener.onChange(text, isRename);
   });
   watcher.on('error', stop);
   watches.set(folder, opened);

@@ -56,6 +56,6 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
   }
 
   closeAll = (): void => {
-    for (const subscriptionId of [...this.ends.keys()]) this.close(subscriptionId);
+    for (const subscriptionId of Array.from(this.ends.keys())) this.close(subscriptionId);
   };
 }

@@ -47,7 +47,9 @@ export async function ensureProjectRepository(
   const isConnected = createFence(github.generation);
   const result = await provisionGitHubRepository(
     {
-      ...{ projectPath, repositoryName, expectedAccount },
+      projectPath,
+      repositoryName,
+      expectedAccount,
       allowPush: allowPush === true,
       isCurrent: () => isUnchanged() && isConnected(),
     },

@@ -209,7 +209,8 @@ it('finds out the repository of a project that was added before the sign-in', as
   await git('remote', 'add', 'origin', 'git@github.com:ada/Early.git');
   await github.signIn(desktop.home, null);
   const { checkout, repository } = await resolveProjectCheckoutRegistration(folder, {
-    ...{ deviceId: 'desk', originRuntimeId: 'runtime' },
+    deviceId: 'desk',
+    originRuntimeId: 'runtime',
   });
   expect(repository).toBeNull();
   const facts = { name: 'Shop', project_origin: 'import', checkout };
@@ -288,7 +289,8 @@ it('offers another name for the new repository where the account has one of the 
   expect(taken).toMatchObject({ success: false, code: 'GITHUB_REPOSITORY_NAME_TAKEN' });
   const { otherName: repositoryName } = taken as { otherName: string };
   expect(await sync(project, folder, { repositoryName })).toMatchObject({
-    ...{ success: true, repositoryFullName: `ada/${repositoryName}` },
+    success: true,
+    repositoryFullName: `ada/${repositoryName}`,
   });
   expect(await github.read(`ada/${name}`, 'for-each-ref')).toBe('');
 });
@@ -319,7 +321,8 @@ it('merges newer commits from GitHub when asked, as far as git can', async () =>
   await commitElsewhere('a.txt', 'theirs\n');
   await writeFile(join(folder, 'a.txt'), 'ours\n');
   expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({
-    ...{ code: 'GITHUB_MERGE_REFUSED', unmerged: 'origin/main' },
+    code: 'GITHUB_MERGE_REFUSED',
+    unmerged: 'origin/main',
   });
   expect(await git('status', '--porcelain')).toBe('');
   expect(await git('show', 'HEAD:a.txt')).toBe('ours');
@@ -334,7 +337,9 @@ it('works with the token of the GitHub App, which stays out of all settings', as
     if (purpose === 'identity') return { token: null, managed: true, identity };
     const found = github.repositories.get(repository ?? '');
     return {
-      ...{ token, managed: true, identity },
+      token,
+      managed: true,
+      identity,
       ...(found && { repository: { id: `${found.id}`, fullName: found.full_name } }),
     };
   };
@@ -358,8 +363,11 @@ it('makes the repository of a new project as the user was shown it', async () =>
   await ensureStarterBaseline(folder);
   await appendFile(join(desktop.home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = a@b\n');
   const request = {
-    ...{ projectPath: folder, projectId: project.id, allowPush: true },
-    ...{ repositoryName: 'shop', expectedAccount: 'ada' },
+    projectPath: folder,
+    projectId: project.id,
+    allowPush: true,
+    repositoryName: 'shop',
+    expectedAccount: 'ada',
   };
   const ensure = (more: object = {}) =>
     ensureProjectRepository({ ...request, ...more }, desktop.services);
@@ -374,7 +382,10 @@ it('makes the repository of a new project as the user was shown it', async () =>
     error: 'A repository with that name already exists on your GitHub account.',
   });
   expect(await ensure()).toEqual({
-    ...{ success: true, provisioned: true, route: 'github', pushed: true },
+    success: true,
+    provisioned: true,
+    route: 'github',
+    pushed: true,
     repositoryFullName: 'ada/shop',
   });
   expect(await ensure()).toMatchObject({ alreadyPresent: true, repositoryFullName: 'ada/shop' });

@@ -98,8 +98,12 @@ async function syncProject(
   }
   const name = repositoryName ?? suggestedRepositoryName(path);
   const result = await syncGithubRepository(workspace, {
-    ...{ assertCurrent, commands: github.commands, knownRepository, mergeNewer },
-    ...{ ownFiles, sendsOwnCommits },
+    assertCurrent,
+    commands: github.commands,
+    knownRepository,
+    mergeNewer,
+    ownFiles,
+    sendsOwnCommits,
     repositoryName: name,
     draftMessage: (root, branch) =>
       draftGitCommitMessageForProject(
@@ -166,8 +170,12 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
     githubSyncs.add(workspace);
     try {
       const wanted = {
-        ...{ projectId, projectPath, mergeNewer: mergeNewer === true },
-        ...{ ownFiles, conversationTitle, modelSelection },
+        projectId,
+        projectPath,
+        mergeNewer: mergeNewer === true,
+        ownFiles,
+        conversationTitle,
+        modelSelection,
         sendsOwnCommits: sendsOwnCommits === true,
         repositoryName: hasText(repositoryName) ? repositoryName : undefined,
       };

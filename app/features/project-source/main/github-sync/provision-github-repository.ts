@@ -111,7 +111,10 @@ async function provision(
   let created: GitHubRepositoryTarget | null;
   try {
     created = await ensureGithubRepository(folder, {
-      ...{ commands, repositoryName, expectedAccount, gitPath: resolvedGitPath },
+      commands,
+      repositoryName,
+      expectedAccount,
+      gitPath: resolvedGitPath,
       assertCurrent() {
         if (!isCurrent())
           throw new GithubRepositoryCreationError('PROJECT_ACCESS_CHANGED', CHANGED);

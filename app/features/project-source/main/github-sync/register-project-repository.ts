@@ -28,7 +28,10 @@ export async function registerProjectRepository(
     );
   }
   await registerGithubSyncRepository(repository, {
-    ...{ apiBaseUrl, getAccessToken, assertCurrent, project },
+    apiBaseUrl,
+    getAccessToken,
+    assertCurrent,
+    project,
     device: { deviceId: deviceSession.getMachineId(), originRuntimeId: runtime.runtimeId },
     resolveGithubToken: github.repositoryToken,
   });

@@ -270,7 +270,10 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const createdCommit = await commitChanges(root, state, options);
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
-    ...{ assertCurrent, commands, gitPath, knownRepository },
+    assertCurrent,
+    commands,
+    gitPath,
+    knownRepository,
     repositoryName: options.repositoryName,
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
@@ -285,12 +288,16 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { changedFiles: leftBehind } = await readStateForCommit(root, { gitPath });
   const resolveTarget = () =>
     resolveGithubPublishState(root, {
-      ...{ gitPath, allowUnpushed: true, withoutSubmoduleFiles: true, preferredRemote: 'origin' },
+      gitPath,
+      allowUnpushed: true,
+      withoutSubmoduleFiles: true,
+      preferredRemote: 'origin',
     });
   let target = await resolveTarget();
   if (options.mergeNewer) {
     const network = await networkOf(root, target.remoteUrl, {
-      ...{ commands, repositoryId: repository?.id },
+      commands,
+      repositoryId: repository?.id,
     });
     const committer = await committerOf(root, options);
     if (!(await mergeNewerCommits(root, target, { network, committer, gitPath }))) {
@@ -308,7 +315,11 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const notices = [leftOut, tellOfSecrets(root), await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
-    ...{ repositoryFullName, branch, commit, createdCommit, leftBehind },
+    repositoryFullName,
+    branch,
+    commit,
+    createdCommit,
+    leftBehind,
     ...(notice && { notice }),
   };
 }

@@ -55,8 +55,9 @@ beforeAll(async () => {
   conversationId = (await owner.json<{ id: string }>('POST', '/chat/conversations', chat)).id;
 
   await configureManagedRemote(project.work, {
-    ...{ remoteUrl: `${project.origin}/${project.id.slice(5, 7)}/${project.id}.git` },
-    ...{ credentialHelper: '', certificate: join(project.folder, 'certificate.pem') },
+    remoteUrl: `${project.origin}/${project.id.slice(5, 7)}/${project.id}.git`,
+    credentialHelper: '',
+    certificate: join(project.folder, 'certificate.pem'),
   });
   await project.commit('a.txt', 'first');
   await project.git('push', '--quiet', project.address(await project.mint()), 'main');
@@ -65,7 +66,10 @@ beforeAll(async () => {
     apiBaseUrl: service.address,
     getAccessToken: async () => accessToken,
     getRuntimeProof: async () => ({
-      ...{ proof: PROOF, runtimeId: RUNTIME, runtimeGeneration: 1, processEpoch: 'now' },
+      proof: PROOF,
+      runtimeId: RUNTIME,
+      runtimeGeneration: 1,
+      processEpoch: 'now',
     }),
     getRoot: async () => root,
     helperProgramPath,
@@ -90,8 +94,11 @@ beforeEach(async () => {
   await owner.json('POST', path, { command });
   const { assistant_message_id } = await runtime.next('turn.start');
   identity = {
-    ...{ origin_runtime_id: RUNTIME, runtime_generation: 1, process_epoch: 'now' },
-    ...{ command_id: commandId, assistant_message_id },
+    origin_runtime_id: RUNTIME,
+    runtime_generation: 1,
+    process_epoch: 'now',
+    command_id: commandId,
+    assistant_message_id,
   };
   return async () => {
     runtime.report(conversationId, commandId, 1, 'completed');
@@ -104,7 +111,10 @@ async function call(
   toolCallId: string = randomUUID(),
 ): Promise<RepositoryInvocationResult> {
   const { outcome } = await executeRepositoryTool(host, {
-    ...{ root, conversationId, toolCallId, signal: new AbortController().signal },
+    root,
+    conversationId,
+    toolCallId,
+    signal: new AbortController().signal,
     resolveIdentity: async () => null,
     payload: { ...identity, ...payload },
   });
@@ -159,7 +169,8 @@ it('does all that an agent can write on its command line', async () => {
   const moved = await pushBranch('shop', 'b.txt', 'newer');
   const notStarted = { exit_code: null, invocation_status: 'not_started' };
   expect(await merge(number, head)).toMatchObject({
-    ...{ ...notStarted, stderr: 'The managed PR head changed.' },
+    ...notStarted,
+    stderr: 'The managed PR head changed.',
   });
   expect(await merge(number, moved)).toMatchObject({ exit_code: 0 });
   expect((await run('list --state merged')).pull_requests).toHaveLength(1);
@@ -167,7 +178,8 @@ it('does all that an agent can write on its command line', async () => {
   const other = await pushBranch('other', 'b.txt', 'mine');
   const { pr_number: conflicting } = await run(create('other'), '');
   expect(await merge(conflicting, other)).toMatchObject({
-    ...{ ...notStarted, stderr: expect.stringContaining('conflicts') },
+    ...notStarted,
+    stderr: expect.stringContaining('conflicts'),
   });
 });
 
@@ -191,7 +203,8 @@ it("lets the agent's own git in, until its command has ended", async () => {
   const { environment } = JSON.parse((await call({ git_environment: true })).stdout);
   const push = () =>
     runProgram('git', ['push', '--quiet', 'origin', 'main:by-git'], {
-      ...{ cwd: project.work, env: { PATH: process.env.PATH, ...environment } },
+      cwd: project.work,
+      env: { PATH: process.env.PATH, ...environment },
     });
   expect(await push()).toMatchObject({ code: 0 });
   await call({ git_release: true });

@@ -39,7 +39,10 @@ export function rememberLeftCheckout({
   }
   const left: ConversationWorktreeItem = {
     id: `wt_${randomBytes(12).toString('hex')}`,
-    ...{ path, repo_root, branch, base_branch: git.base_branch },
+    path,
+    repo_root,
+    branch,
+    base_branch: git.base_branch,
     context: 'Previous PR checkout',
     created_at: new Date().toISOString(),
     pull_request,

@@ -235,7 +235,9 @@ async function ensureCodingWorktree(
   const projectPath = isMadeForConversation(carryFrom) ? repoRoot : carryFrom;
   const id = conversation.id ?? '';
   const beginning = {
-    ...{ projectPath, carryFrom, noCopy: isFirstOfGuest },
+    projectPath,
+    carryFrom,
+    noCopy: isFirstOfGuest,
     ...(freshStart && { trunk: freshStart.baseBranch, fixedStartPoint: freshStart.commit }),
   };
   const binding: ConversationBinding = {
@@ -306,8 +308,11 @@ export function createWorktreeOperations(
         workspace_kind: 'worktree',
         workspace_path: place.resolved_project_path,
         workspace_repo_root: place.repo_root,
-        ...{ checkout_id, project_id, head_sha: place.headSha ?? null },
-        ...{ branch: place.branch, base_branch: place.base_branch },
+        checkout_id,
+        project_id,
+        head_sha: place.headSha ?? null,
+        branch: place.branch,
+        base_branch: place.base_branch,
         registration_ok: true,
       };
     },

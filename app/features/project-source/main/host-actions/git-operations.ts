@@ -90,7 +90,8 @@ const syncBranch =
 
 /** Signed in as a fetch from there would be. */
 const onlyTo = (target: GitPushTarget, root: string) => ({
-  ...{ target, strictRemoteUrl: true },
+  target,
+  strictRemoteUrl: true,
   // Over ssh it is the user's own keys that serve.
   ...(target.url.startsWith('https:') && {
     resolveTransport: (url: string) => transportFor('push', url, root),

@@ -94,7 +94,12 @@ export class GuestDoor {
       describeOperation(request, root, this.services.getAllowedProjectRoots(), files);
     const words = await describe(shown);
     const question = {
-      ...{ conversationId, operationName, projectPath: root, target: '', reason: '', patch: '' },
+      conversationId,
+      operationName,
+      projectPath: root,
+      target: '',
+      reason: '',
+      patch: '',
       guestId: guestOf(request) ?? '',
       ...words,
     };

@@ -54,7 +54,10 @@ async function run(
   const isHost = role === HostActionActorRole.HOST;
   const request: HostActionRequest = {
     ...HostActionRequest.fromPartial({ actionId: 'a', conversationId: 'c', operationName }),
-    ...{ payload, deadline, actorRole: role, actorUserId: isHost ? 'ada' : 'colin' },
+    payload,
+    deadline,
+    actorRole: role,
+    actorUserId: isHost ? 'ada' : 'colin',
   };
   const refusal = await router.admit(request, new AbortController().signal);
   const { outcome } = refusal ?? (await router.execute(request));
@@ -123,8 +126,13 @@ describe('a chat that has not worked anywhere', () => {
       ...stored,
       metadata: {
         git: {
-          ...{ mode: 'worktree', worktree_path: path, resolved_project_path: path },
-          ...{ repo_root: root, branch: String(made.branch), base_branch: 'main', updated_at: '' },
+          mode: 'worktree',
+          worktree_path: path,
+          resolved_project_path: path,
+          repo_root: root,
+          branch: String(made.branch),
+          base_branch: 'main',
+          updated_at: '',
         },
       },
     };
@@ -187,7 +195,9 @@ describe("in the worktree of the host's chat", () => {
     expect(await readFile(join(worktree, 'draft.txt'), 'utf8')).toBe('changed');
     expect(await revert()).toEqual({ success: true });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
-      ...{ guestId: 'colin', conversationId: 'c', projectPath: worktree },
+      guestId: 'colin',
+      conversationId: 'c',
+      projectPath: worktree,
       description: 'Discard the changes to',
       target: 'draft.txt',
       patch: expect.stringMatching(/^-changed\n(.*\n)?^\+/m),
@@ -267,7 +277,10 @@ describe("in the worktree of the host's chat", () => {
     await runGit(['config', 'color.ui', 'always'], project);
     await byGuest('git.switch_branch', { newBranch: 'new' });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
-      ...{ description: 'Create the branch', target: 'new', reason: '', patch: '' },
+      description: 'Create the branch',
+      target: 'new',
+      reason: '',
+      patch: '',
     });
     await byGuest('git.switch_branch', { newBranch: 'newer', baseBranch: 'main' });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({

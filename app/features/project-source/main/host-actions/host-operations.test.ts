@@ -33,8 +33,11 @@ beforeEach(async () => {
   await setGitIdentity(project);
   registered = new Set([project]);
   stored = {
-    ...{ id: 'c', project_id: 'p', created_at: '2026-01-02' },
-    ...{ host_runtime: { workspace_path: project }, metadata: {} },
+    id: 'c',
+    project_id: 'p',
+    created_at: '2026-01-02',
+    host_runtime: { workspace_path: project },
+    metadata: {},
   };
   generateCommitDraft.mockReset().mockResolvedValue({ message: 'Drafted' });
   services = createHostServices({
@@ -58,8 +61,11 @@ type Answer = Record<string, unknown> & { error?: string; code?: string };
 
 async function run(operationName: string, payload = {}, conversationId = 'c'): Promise<Answer> {
   const request = HostActionRequest.fromPartial({
-    ...{ actionId: 'a', conversationId, operationName },
-    ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
+    actionId: 'a',
+    conversationId,
+    operationName,
+    actorUserId: 'host',
+    actorRole: HostActionActorRole.HOST,
   });
   const { outcome } = await router.execute({ ...request, payload });
   if (outcome?.$case === 'result') return outcome.result ?? {};
@@ -181,8 +187,11 @@ describe('operations', () => {
     await git('remote', 'add', 'origin', remote);
     await git('branch', 'develop');
     const place = {
-      ...{ mode: 'local', resolved_project_path: project, repo_root: project },
-      ...{ branch: 'main', base_branch: 'develop' },
+      mode: 'local',
+      resolved_project_path: project,
+      repo_root: project,
+      branch: 'main',
+      base_branch: 'develop',
     };
     stored = { ...stored, metadata: { git: place } } as ConversationRecord;
     expect(await run('git.action', { operation: 'push-base' })).toMatchObject({

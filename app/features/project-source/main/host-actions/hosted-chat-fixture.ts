@@ -36,8 +36,11 @@ export function beginChat(project: string, chat: Chat, pullRequests: PullRequest
   const router = new HostOperationRouter(services);
   const run = async (operationName: string, payload = {}): Promise<HostAnswer> => {
     const request = HostActionRequest.fromPartial({
-      ...{ actionId: 'a', conversationId: 'c', operationName },
-      ...{ actorUserId: 'host', actorRole: HostActionActorRole.HOST },
+      actionId: 'a',
+      conversationId: 'c',
+      operationName,
+      actorUserId: 'host',
+      actorRole: HostActionActorRole.HOST,
     });
     const { outcome } = await router.execute({ ...request, payload });
     const isDone = outcome?.$case === 'result';

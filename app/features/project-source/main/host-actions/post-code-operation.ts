@@ -38,7 +38,8 @@ export function createPostCodeOperation({
       .catch(() => null);
     return {
       ...creationOf(payload, request, conversation),
-      ...{ action: textOf(payload, 'action'), number: validPrNumber(payload.number) },
+      action: textOf(payload, 'action'),
+      number: validPrNumber(payload.number),
       baseBranch: textOf(payload, 'baseBranch') || 'main',
       generatedText: payload.generatedText === true,
       verificationWarning: textOf(payload, 'verificationWarning'),

@@ -45,13 +45,17 @@ export function creationOf(
 ): CreatePullRequest {
   const text = (key: string) => textOf(payload, key) || null;
   return {
-    ...{ title: text('title'), body: text('body'), commitMessage: text('commitMessage') },
-    ...{ branch: textOf(payload, 'branch'), baseBranch: textOf(payload, 'baseBranch') },
-    ...{ draft: payload.draft === true },
+    title: text('title'),
+    body: text('body'),
+    commitMessage: text('commitMessage'),
+    branch: textOf(payload, 'branch'),
+    baseBranch: textOf(payload, 'baseBranch'),
+    draft: payload.draft === true,
     allowCreateAfterClosed: payload.allowCreateAfterClosed === true,
     projectId: conversation?.project_id ?? null,
     conversationId: text('conversationId') ?? conversationId,
-    ...{ conversationTitle: text('conversationTitle'), latestUserText: text('latestUserText') },
+    conversationTitle: text('conversationTitle'),
+    latestUserText: text('latestUserText'),
     model_selection: isRecord(payload.model_selection)
       ? (payload.model_selection as unknown as ModelSelection)
       : null,
@@ -77,7 +81,10 @@ export function createPullRequestOperations({
     'repository.pr.files': ({ root, payload }) => pullRequests.readFiles(root, numberOf(payload)),
     'github.pr.get': async ({ root, payload }) =>
       (await pullRequests.lookUp(root, branchOf(payload))) ?? {
-        ...{ success: true, observation: 'none', pr: null, existing: false },
+        success: true,
+        observation: 'none',
+        pr: null,
+        existing: false,
       },
     'github.pr.merge_state': ({ root, payload }) =>
       pullRequests.readMergeState(root, { number: numberOf(payload), ...branchOf(payload) }),

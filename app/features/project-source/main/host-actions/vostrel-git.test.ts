@@ -64,7 +64,8 @@ async function openClient() {
 /** Without a way to sign in there. */
 const connectCheckout = (remoteUrl: string) =>
   configureManagedRemote(project.work, {
-    ...{ remoteUrl, credentialHelper: '' },
+    remoteUrl,
+    credentialHelper: '',
     certificate: join(project.folder, 'certificate.pem'),
   });
 
@@ -79,7 +80,9 @@ it("takes what git pushes with a session's environment and nothing else", async 
   expect(await project.git('rev-parse', 'origin/main')).toBe(first);
 
   const base = {
-    ...{ GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'user.name', GIT_CONFIG_VALUE_0: 'Ada' },
+    GIT_CONFIG_COUNT: '1',
+    GIT_CONFIG_KEY_0: 'user.name',
+    GIT_CONFIG_VALUE_0: 'Ada',
     GH_TOKEN: 'secret',
   };
   const { env } = await client.managedTransport(client.canonicalUrl, base);

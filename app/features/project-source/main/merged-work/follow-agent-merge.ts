@@ -32,7 +32,10 @@ function readMerge(args: unknown): Merge | null {
   const [group, command, ...words] = (args as { argv: string[] } | undefined)?.argv ?? [];
   if (group !== 'pr' || command !== 'merge') return null;
   const { values, positionals } = parseArgs({
-    ...{ args: words, options: OPTIONS, strict: false, allowPositionals: true },
+    args: words,
+    options: OPTIONS,
+    strict: false,
+    allowPositionals: true,
   });
   const [named] = positionals;
   const [, repository = '', number = 0] = NUMBER.exec(named ?? '') ?? [];

@@ -218,11 +218,10 @@ describe('a chat', () => {
 
 it("a chat's branch is pushed, fetched and pulled where the cloud service says", async () => {
   const bound = {
-    ...{ postCodeAction: true, sourceStorageProvider: 'vostrel' },
-    ...{
-      managedRemoteUrl: hosted.place.url,
-      expectedBranch: hosted.chat.stored.metadata?.git?.branch,
-    },
+    postCodeAction: true,
+    sourceStorageProvider: 'vostrel',
+    managedRemoteUrl: hosted.place.url,
+    expectedBranch: hosted.chat.stored.metadata?.git?.branch,
   };
   const first = await head();
   await inChat('commit', '-q', '--allow-empty', '-m', 'More');

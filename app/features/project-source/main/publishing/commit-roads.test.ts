@@ -95,8 +95,13 @@ const action =
     const pullRequests = createGitHubPullRequests({ commands, writing });
     const result = await runGitActionForProject(
       {
-        ...{ operation, projectPath: folder, expectedBranch: 'idea', baseBranch: 'main' },
-        ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+        operation,
+        projectPath: folder,
+        expectedBranch: 'idea',
+        baseBranch: 'main',
+        conversationId: null,
+        conversationTitle: null,
+        latestUserText: null,
         modelSelection: null,
       },
       {
@@ -118,7 +123,9 @@ const ROADS: Record<string, Road> = {
   'Create pull request': action('create-pr'),
   'Sync GitHub': ({ name, folder }) =>
     syncGithubRepository(folder, {
-      ...{ commands, knownRepository: `ada/${name}`, repositoryName: name },
+      commands,
+      knownRepository: `ada/${name}`,
+      repositoryName: name,
       assertCurrent() {},
       draftMessage: async () => 'Drafted',
     }).then(
@@ -127,10 +134,15 @@ const ROADS: Record<string, Road> = {
     ),
   async Publish({ folder }) {
     const { id } = await owner.json<{ id: string }>('POST', '/projects', {
-      ...{ name: 'Shop', source_provider: 'github' },
+      name: 'Shop',
+      source_provider: 'github',
       checkout: {
-        ...{ device_id: 'desk', local_path: folder, realpath_key: `path:${folder}` },
-        ...{ git_remote_fingerprint: 'r', git_root_fingerprint: folder, checkout_kind: 'primary' },
+        device_id: 'desk',
+        local_path: folder,
+        realpath_key: `path:${folder}`,
+        git_remote_fingerprint: 'r',
+        git_root_fingerprint: folder,
+        checkout_kind: 'primary',
       },
     });
     const result = await publishCurrentWorkspace(
@@ -156,8 +168,12 @@ const ROADS: Record<string, Road> = {
     const tasks = new ProjectTasks(new EventStream((text) => text), join(home, 'output'));
     const shell = createShellTools(tasks).find(({ name }) => name === 'project_shell');
     const around = {
-      ...{ conversationId: 'c', folder, signal: AbortSignal.any([]) },
-      ...{ progress() {}, gitSettingsFor: async () => ({}), followMerge: async () => '' },
+      conversationId: 'c',
+      folder,
+      signal: AbortSignal.any([]),
+      progress() {},
+      gitSettingsFor: async () => ({}),
+      followMerge: async () => '',
       changes: { expectCommand: async () => {} },
     };
     // What the command itself writes counts as well.

@@ -42,8 +42,14 @@ describe('the publish state', () => {
     expect(state).toMatchObject({
       branch: 'main',
       changedFiles: ['c.txt', 'moved to.txt', '"quoted".txt', 'new/'],
-      ...{ staged: 2, unstaged: 2, untracked: 1, conflicted: 0 },
-      ...{ hasHead: true, hasUpstream: false, ahead: 0, behind: 0 },
+      staged: 2,
+      unstaged: 2,
+      untracked: 1,
+      conflicted: 0,
+      hasHead: true,
+      hasUpstream: false,
+      ahead: 0,
+      behind: 0,
     });
     expect(state.localHeadSha).toBe(await git('rev-parse', 'HEAD'));
   });

@@ -34,8 +34,11 @@ it('readies the repository of a worktree, and keeps backups from its branches', 
   const { commit } = await createCheckpoint({ projectPath: project, repositoryPath, identity });
   await withProjectGitLock(project, () =>
     initializeManagedCheckout({
-      ...{ root: project, projectId, connection },
-      ...{ checkpointRepository: repositoryPath, checkpointSha: commit },
+      root: project,
+      projectId,
+      connection,
+      checkpointRepository: repositoryPath,
+      checkpointSha: commit,
     }),
   );
   expect(await git('log', '--all', '--format=%H %D')).toBe(history);

@@ -81,7 +81,10 @@ export class ManagedHostQuestions {
     const accessToken = await this.options.getAccessToken();
     if (!accessToken) throw new Error('Sign in before using managed pull requests.');
     const response = await sendToCloud(this.options.apiBaseUrl, '/forge/pull-requests', {
-      ...{ method: 'POST', redirect: 'error', accessToken, signal },
+      method: 'POST',
+      redirect: 'error',
+      accessToken,
+      signal,
       body: { project_id: this.checkout.projectId, ...request },
       timeoutMs: FORGE_PR_REQUEST_TIMEOUT_MS,
     }).catch(() => {

@@ -111,7 +111,9 @@ export async function createManagedPr(
           pr = edited;
         }
         return {
-          ...{ success: true, pr: infoOfManagedPr(pr, repository), metadataUpdated },
+          success: true,
+          pr: infoOfManagedPr(pr, repository),
+          metadataUpdated,
           existing: open !== null,
         };
       };

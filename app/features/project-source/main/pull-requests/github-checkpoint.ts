@@ -72,7 +72,9 @@ class GitHubCheckpoint {
   private async open(head: string): Promise<CheckpointResult> {
     const created = await this.create(this.root, {
       ...this.request,
-      ...{ draft: false, allowCreateAfterClosed: true, requireAlreadyPushed: true },
+      draft: false,
+      allowCreateAfterClosed: true,
+      requireAlreadyPushed: true,
     });
     if (!created.success || !created.pr) {
       throw new Error((!created.success && created.error) || 'PR creation failed.');

@@ -51,7 +51,8 @@ it('keeps the findings of a review in one comment of the pull request', async ()
   expect(read).toMatchObject({ sha: first, findings: expect.stringContaining('1. 語') });
   expect(String(read.findings)).toHaveLength(55_000);
   const { body } = await hosted.project.ask(hosted.owner, {
-    ...{ action: 'comments.list', number },
+    action: 'comments.list',
+    number,
   });
   expect(body).toHaveLength(1);
 

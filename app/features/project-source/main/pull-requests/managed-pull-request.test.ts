@@ -10,8 +10,13 @@ const side = (ref: string, full_name = repository, sha = SHA) => ({
   repo: { full_name },
 });
 const PR = {
-  ...{ number: 7, html_url: 'https://host/7', title: 'A shop', state: 'open', mergeable: true },
-  ...{ head: side('shop'), base: side('main') },
+  number: 7,
+  html_url: 'https://host/7',
+  title: 'A shop',
+  state: 'open',
+  mergeable: true,
+  head: side('shop'),
+  base: side('main'),
 };
 
 it.each<[string, unknown, boolean, boolean]>([
@@ -46,8 +51,17 @@ it.each<[string, object, string | null]>([
 
 it('speaks of it as of those on other hosts', () => {
   expect(infoOfManagedPr(PR, repository)).toEqual({
-    ...{ number: 7, url: 'https://host/7', urlAliases: [], title: 'A shop', state: 'OPEN' },
-    ...{ draft: false, baseBranch: 'main', headBranch: 'shop', headSha: SHA, repository },
-    ...{ headOwner: '01', headSync: 'confirmed' },
+    number: 7,
+    url: 'https://host/7',
+    urlAliases: [],
+    title: 'A shop',
+    state: 'OPEN',
+    draft: false,
+    baseBranch: 'main',
+    headBranch: 'shop',
+    headSha: SHA,
+    repository,
+    headOwner: '01',
+    headSync: 'confirmed',
   });
 });

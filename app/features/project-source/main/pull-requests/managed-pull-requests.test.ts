@@ -135,7 +135,9 @@ describe('the pull request of a branch', () => {
     const before = await trunk();
     const refusal = `This PR conflicts with master. Merge master into ${branch} first.`;
     const state = await pullRequests.readMergeState(project.work, {
-      ...{ number, branch, baseBranch: null },
+      number,
+      branch,
+      baseBranch: null,
     });
     expect(state).toMatchObject({ canMerge: false, reason: refusal });
     expect(await merge(number)).toEqual({ success: false, error: refusal });
@@ -161,9 +163,16 @@ const pr = (created: Awaited<ReturnType<PullRequests['create']>> | undefined): P
 describe('creating', () => {
   const open = (change: Partial<CreatePullRequest> = {}) =>
     createManagedPullRequests(optionsOf(service)).create(project.work, {
-      ...{ commitMessage: null, branch, baseBranch: 'master', projectId: null },
-      ...{ allowCreateAfterClosed: false, conversationId: null, conversationTitle: null },
-      ...{ latestUserText: null, model_selection: null, ...change },
+      commitMessage: null,
+      branch,
+      baseBranch: 'master',
+      projectId: null,
+      allowCreateAfterClosed: false,
+      conversationId: null,
+      conversationTitle: null,
+      latestUserText: null,
+      model_selection: null,
+      ...change,
     });
 
   it('leaves it to the user to commit and push where that is asked for', async () => {
@@ -184,7 +193,8 @@ describe('creating', () => {
     await writeFile(join(project.work, `${branch}.txt`), 'newer');
     vi.mocked(writing.generatePullRequestDraft).mockResolvedValueOnce({ title: 'B', body: 'C' });
     expect(await open()).toMatchObject({
-      ...{ existing: true, metadataUpdated: true },
+      existing: true,
+      metadataUpdated: true,
       pr: { title: 'B', headSha: await git('rev-parse', 'HEAD') },
     });
   });
@@ -255,9 +265,14 @@ describe('creating', () => {
     const press = () =>
       runGitActionForProject(
         {
-          ...{ operation: 'create-pr', projectPath: project.work, expectedBranch: branch },
-          ...{ conversationId: null, conversationTitle: null, latestUserText: null },
-          ...{ modelSelection: null, baseBranch: 'master' },
+          operation: 'create-pr',
+          projectPath: project.work,
+          expectedBranch: branch,
+          conversationId: null,
+          conversationTitle: null,
+          latestUserText: null,
+          modelSelection: null,
+          baseBranch: 'master',
         },
         { ...writing, isProjectRootRegistered, gitContextService },
       );
@@ -367,7 +382,8 @@ describe('creating', () => {
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
     await createManagedPullRequests(optionsOf(service)).merge(project.work, {
-      ...{ number, method: 'squash' },
+      number,
+      method: 'squash',
     });
     await git('fetch', '--quiet');
     await git('checkout', '--quiet', '-B', 'master', 'origin/master');
@@ -395,7 +411,8 @@ describe('creating', () => {
 
     // Where the two do change the same, it is for the user to say.
     await createManagedPullRequests(optionsOf(service)).merge(project.work, {
-      ...{ number: next.number, method: 'squash' },
+      number: next.number,
+      method: 'squash',
     });
     await git('fetch', '--quiet');
     await git('checkout', '--quiet', '-B', 'master', 'origin/master');

@@ -46,11 +46,17 @@ export async function prepareManagedPr(
   const sha = (await readBranchFile(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
   const target = {
-    ...{ url: remote.url, remote: remote.name, branch, sha, localBranch: branch },
+    url: remote.url,
+    remote: remote.name,
+    branch,
+    sha,
+    localBranch: branch,
     replaces: await findReplacedCommit(root, branch, remoteHead),
   };
   const pushed = await pushGitBranch(root, {
-    ...{ target, strictRemoteUrl: true, env: process.env },
+    target,
+    strictRemoteUrl: true,
+    env: process.env,
   }).catch(explainBranchPush(branch));
   if (!pushed.success) throw new Error(pushed.error);
   return sha;

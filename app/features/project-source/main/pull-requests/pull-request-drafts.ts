@@ -42,7 +42,10 @@ export async function draftPrText(
   const about: PullRequestDraftRequest = {
     branch: request.branch,
     base_branch: request.baseBranch,
-    ...{ commits, changed_files, diffstat, branch_diff_summary },
+    commits,
+    changed_files,
+    diffstat,
+    branch_diff_summary,
     working_tree_diff: '',
     latest_user_text: request.latestUserText,
     conversation_title: request.conversationTitle,

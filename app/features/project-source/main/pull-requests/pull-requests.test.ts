@@ -9,7 +9,9 @@ it('says how the work comes home that its host merges later', async () => {
   } as unknown as PullRequests;
   const { merge } = createPullRequests({ vostrel: host, github: host });
   expect(await merge(await makeFolder(onTestFinished), { number: 7, method: 'squash' })).toEqual({
-    ...{ success: true, pr: { state: 'OPEN' }, hasMoreToDo: true },
+    success: true,
+    pr: { state: 'OPEN' },
+    hasMoreToDo: true,
     message: 'Submitted PR #7. Once it is merged, run git pull in your project folder.',
   });
 });
@@ -25,7 +27,8 @@ it("tells a guest of the merge, and nothing of what the host's folder holds", as
   const request = { number: 7, method: 'squash' as const };
   expect(await merge(folder, request)).toMatchObject({ hasMoreToDo: true });
   expect(await merge(folder, { ...request, isForGuest: true })).toEqual({
-    ...{ success: true, pr },
+    success: true,
+    pr,
     message: 'Merged PR #7. The host’s project folder was not updated.',
   });
 });

@@ -180,7 +180,7 @@ export class ProjectAccessCleanup {
     this.retryTimer = setTimeout(() => {
       this.retryTimer = null;
       const current = this.options.getAccountId();
-      for (const [projectId, accountId] of [...this.pending]) {
+      for (const [projectId, accountId] of Array.from(this.pending)) {
         if (accountId === current) void this.request(projectId);
         else this.pending.delete(projectId);
       }

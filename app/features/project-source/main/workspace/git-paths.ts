@@ -9,8 +9,14 @@ import type { LeftOut } from '../files/folder-tree-watch';
 const STATE_FILES = new Set(
   [
     ...['HEAD', 'index', 'packed-refs', 'info/exclude'].flatMap((name) => [name, `${name}.lock`]),
-    ...['ORIG_HEAD', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'REBASE_HEAD'],
-    ...['FETCH_HEAD', 'AUTO_MERGE', 'logs/HEAD'],
+    'ORIG_HEAD',
+    'MERGE_HEAD',
+    'CHERRY_PICK_HEAD',
+    'REVERT_HEAD',
+    'REBASE_HEAD',
+    'FETCH_HEAD',
+    'AUTO_MERGE',
+    'logs/HEAD',
   ].map((name) => `.git/${name}`),
 );
 const STATE_FOLDERS = ['refs/', 'logs/refs/', 'rebase-merge/', 'rebase-apply/', 'sequencer/'].map(

@@ -60,7 +60,8 @@ async function restoreLocalPreview(
     await previews.updatePreviewConfig(workspaceId, localFromPortable(projectPath, recipe));
   }
   const state = await previews.restartPreview(workspaceId, {
-    ...{ openBrowser: false, dependencyRoot: projectPath },
+    openBrowser: false,
+    dependencyRoot: projectPath,
   });
   const { phase, expectedUrl, lastError } = state.previewRuntime;
   if (phase === 'running') {

@@ -7,7 +7,10 @@ import type { PortablePreviewConfig } from '../../contract/runtime-handoff';
 import { CloudPreviewClient } from './cloud-preview-client';
 
 const config: PortablePreviewConfig = {
-  ...{ version: 1, cwdRelative: '.', argv: ['npm', 'run', 'dev'], expectedUrl: '' },
+  version: 1,
+  cwdRelative: '.',
+  argv: ['npm', 'run', 'dev'],
+  expectedUrl: '',
   readinessCheck: { type: 'http' },
 };
 
@@ -38,7 +41,8 @@ class Cloud {
     const state = { phase, expectedUrl: 'http://127.0.0.1:3000/public/app' };
     if (line === 'POST url') this.grants += 1;
     const grant = {
-      ...{ previewUrl: `${address}/public`, grantId: `g${this.grants}` },
+      previewUrl: `${address}/public`,
+      grantId: `g${this.grants}`,
       expiresAt: new Date(Date.now() + livesFor).toISOString(),
     };
     response.end(JSON.stringify(line === 'POST url' ? grant : { success: true, state }));

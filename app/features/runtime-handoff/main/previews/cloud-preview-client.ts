@@ -107,7 +107,9 @@ class ConversationPreview {
       await before?.answer;
       if (!isCurrent()) return disconnected;
       const answer = await this.control(`${CONTROL}/start`, {
-        ...{ method: 'POST', body: { config }, timeoutMs: START_TIMEOUT_MS },
+        method: 'POST',
+        body: { config },
+        timeoutMs: START_TIMEOUT_MS,
       });
       return isCurrent() ? answer : disconnected;
     };
@@ -239,7 +241,9 @@ class ConversationPreview {
 
   private async requestGrant(accessToken: string): Promise<CloudPreviewGrant> {
     const response = await this.send('preview/url', {
-      ...{ method: 'POST', accessToken, timeoutMs: GRANT_TIMEOUT_MS },
+      method: 'POST',
+      accessToken,
+      timeoutMs: GRANT_TIMEOUT_MS,
     });
     if (!response.ok) throw new Error(`Cloud preview access returned HTTP ${response.status}.`);
     const body: unknown = await response.json().catch(() => null);
@@ -257,7 +261,9 @@ class ConversationPreview {
   private async revoke({ grantId, accessToken }: CloudPreviewGrant): Promise<void> {
     const present = await this.options.getAccessToken().catch(() => null);
     const response = await this.send(`preview/url/${encodeURIComponent(grantId)}`, {
-      ...{ method: 'DELETE', accessToken: present ?? accessToken, timeoutMs: SHORT_TIMEOUT_MS },
+      method: 'DELETE',
+      accessToken: present ?? accessToken,
+      timeoutMs: SHORT_TIMEOUT_MS,
     });
     if (!response.ok) {
       throw new Error(`Cloud preview revocation returned HTTP ${response.status}.`);

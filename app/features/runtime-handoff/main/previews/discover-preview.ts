@@ -62,7 +62,8 @@ function recipeFor(
   const separator = manager === 'npm' ? ['--'] : [];
   const args = [...framework.args, '--port', String(port)];
   return {
-    ...{ version: 1, cwdRelative },
+    version: 1,
+    cwdRelative,
     argv: [manager, 'run', 'dev', ...separator, ...args],
     expectedUrl: `http://127.0.0.1:${port}/`,
     readinessCheck: { type: 'http', timeoutMs: READY_WITHIN_MS },

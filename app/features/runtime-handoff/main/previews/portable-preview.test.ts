@@ -15,8 +15,12 @@ beforeEach(async () => {
 });
 
 const recipe = (changes: Partial<PreviewConfig> = {}): PreviewConfig => ({
-  ...{ version: 1, cwd: join(project, 'web'), command: '/opt/tools/vite', args: ['--open'] },
-  ...{ expectedUrl: 'http://127.0.0.1:5173/', readinessCheck: { type: 'http' } },
+  version: 1,
+  cwd: join(project, 'web'),
+  command: '/opt/tools/vite',
+  args: ['--open'],
+  expectedUrl: 'http://127.0.0.1:5173/',
+  readinessCheck: { type: 'http' },
   ...changes,
 });
 
@@ -24,7 +28,9 @@ it('takes a recipe to another computer and back', () => {
   const portable = portableFromLocal(project, recipe({ env: { A: '1' } }));
   expect(portable).toMatchObject({ cwdRelative: 'web', argv: ['vite', '--open'], env: { A: '1' } });
   expect(portable && localFromPortable(project, portable)).toMatchObject({
-    ...{ cwd: join(project, 'web'), command: '/usr/bin/env', args: ['vite', '--open'] },
+    cwd: join(project, 'web'),
+    command: '/usr/bin/env',
+    args: ['vite', '--open'],
   });
   const launched = recipe({ command: '/x/mise-preview-launcher', args: ['npm', 'run', 'dev'] });
   expect(portableFromLocal(project, launched)?.argv).toEqual(['npm', 'run', 'dev']);

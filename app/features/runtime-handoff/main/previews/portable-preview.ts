@@ -55,7 +55,10 @@ export function portableFromLocal(
   const argv = isLocalLauncher(command) ? [...args] : [basename(command), ...args];
   if (!argv[0]) throw new Error('Preview command is empty.');
   return {
-    ...{ version: 1, cwdRelative, argv, expectedUrl },
+    version: 1,
+    cwdRelative,
+    argv,
+    expectedUrl,
     env: { ...env },
     readinessCheck: { ...readinessCheck },
   };
@@ -73,7 +76,9 @@ export function localFromPortable(
     throw new Error('VM preview working directory escapes the local project.');
   }
   return {
-    ...{ version: 1, cwd, expectedUrl },
+    version: 1,
+    cwd,
+    expectedUrl,
     // Commands have absolute paths; this one finds the program wherever it is.
     command: '/usr/bin/env',
     args: [...argv],

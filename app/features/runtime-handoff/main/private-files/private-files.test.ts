@@ -40,11 +40,18 @@ const policy = (text: object) => write(folder, { 'vostrel-handoff.json': JSON.st
 
 it('finds what git ignores and the project needs, as far as its policy lets it', async () => {
   await write(folder, {
-    ...{ 'private/key': 'k', 'private/deep/more': 'm', 'private/seen.log': 'l' },
-    ...{ 'node_modules/a/b.js': 'x', 'private/left/out': 'o', 'private/leftover': 'n' },
+    'private/key': 'k',
+    'private/deep/more': 'm',
+    'private/seen.log': 'l',
+    'node_modules/a/b.js': 'x',
+    'private/left/out': 'o',
+    'private/leftover': 'n',
   });
   expect(await pathsOf()).toEqual([
-    ...['private/deep/more', 'private/key', 'private/left/out', 'private/leftover'],
+    'private/deep/more',
+    'private/key',
+    'private/left/out',
+    'private/leftover',
   ]);
   await policy({ version: 1, exclude: ['private/left/', 'private/deep'] });
   expect(await pathsOf()).toEqual(['private/key', 'private/leftover']);
@@ -118,12 +125,15 @@ it('installs files once none of them was changed here, and goes on where it was 
   const sent = await readProjectSecrets(workspace, ['private/a', 'private/b']);
   const baseline = secretBaseline(sent);
   const fileOf = (path: string, text: string) => ({
-    ...{ path, content: Buffer.from(text).toString('base64') },
+    path,
+    content: Buffer.from(text).toString('base64'),
   });
   let noted: UnfinishedInstallation = {};
   const install = (text: string, selected = Object.keys(baseline)) =>
     installProjectSecrets(workspace, [fileOf('private/a', text), fileOf('private/b', text)], {
-      ...{ selected, baseline, interrupted: noted },
+      selected,
+      baseline,
+      interrupted: noted,
       beforeWriting: async (installation) => {
         noted = installation;
       },
@@ -150,8 +160,12 @@ it('leaves output out of the commit, but not what people write in such a folder'
   await runGit(['add', '-Af'], folder);
   await runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'First'], folder);
   await write(folder, {
-    ...{ 'vendor/new.js': '2', 'vendor/.cache/x': 'c', 'dist/app.js': 'd', 'src/.env': 'K' },
-    ...{ 'src/__pycache__/a.pyc': 'p', 'src/b.js': '2' },
+    'vendor/new.js': '2',
+    'vendor/.cache/x': 'c',
+    'dist/app.js': 'd',
+    'src/.env': 'K',
+    'src/__pycache__/a.pyc': 'p',
+    'src/b.js': '2',
   });
   const warnings = await prepareAutomaticProjectFiles(workspace);
   expect(warnings).toEqual([
@@ -160,7 +174,8 @@ it('leaves output out of the commit, but not what people write in such a folder'
   ]);
   const status = await runGit(['status', '--porcelain', '-uall'], folder);
   expect(status.split('\n').map((line) => line.trim())).toEqual([
-    ...['?? src/b.js', '?? vendor/new.js'],
+    '?? src/b.js',
+    '?? vendor/new.js',
   ]);
 });
 

@@ -41,7 +41,8 @@ export async function assertSupportedAttributes(
     const cached = revision ? ['--cached'] : [];
     const input = paths.map((path) => `${path}\0`).join('');
     const answer = await git(['check-attr', ...cached, '-z', '--stdin', 'filter'], {
-      ...{ input, index },
+      input,
+      index,
     });
     // Path, attribute and value in turn.
     const values = answer.split('\0').filter((_part, place) => place % 3 === 2);

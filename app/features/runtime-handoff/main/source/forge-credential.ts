@@ -28,7 +28,9 @@ export async function readForgeCredential(
     const response = await sendToCloud(apiBaseUrl, '/forge/tokens', {
       method: 'POST',
       body: { project_id: projectId, scope },
-      ...{ accessToken, redirect: 'error', timeoutMs: TIMEOUT_MS },
+      accessToken,
+      redirect: 'error',
+      timeoutMs: TIMEOUT_MS,
     });
     const answer: unknown = await response.json();
     if (response.ok && isRecord(answer)) return answer;

@@ -18,7 +18,9 @@ const LONGEST_TOKEN = 16_384;
 /** Where the checkout's origin leads; empty without one. */
 export async function readOrigin(checkout: string): Promise<string> {
   const { code, stdout } = await runProgram(resolvedGitPath, ['remote', 'get-url', 'origin'], {
-    ...{ cwd: checkout, timeoutMs: TIMEOUT_MS, maxOutputBytes: OUTPUT_BYTES },
+    cwd: checkout,
+    timeoutMs: TIMEOUT_MS,
+    maxOutputBytes: OUTPUT_BYTES,
   });
   return code === 0 ? stdout.toString().trim() : '';
 }
@@ -28,7 +30,9 @@ async function askGit(checkout: string, repository: string): Promise<string> {
   const { host } = githubAddresses(process.env);
   const question = ['protocol=https', `host=${host}`, `path=${repository}.git`, '', ''];
   const { code, stdout } = await runProgram(resolvedGitPath, ['credential', 'fill'], {
-    ...{ cwd: checkout, timeoutMs: TIMEOUT_MS, maxOutputBytes: OUTPUT_BYTES },
+    cwd: checkout,
+    timeoutMs: TIMEOUT_MS,
+    maxOutputBytes: OUTPUT_BYTES,
     env: { ...process.env, GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'never', GIT_ASKPASS: '' },
     input: question.join('\n'),
   });

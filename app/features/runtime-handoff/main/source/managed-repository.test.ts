@@ -8,7 +8,9 @@ import { vostrelGitHost } from './source-host';
 import { type HandoffWorkspace, openWorkspace } from './workspace';
 
 const host = vostrelGitHost({
-  ...{ projectId: 'proj_ab0123456789', token: 't', certificate: null },
+  projectId: 'proj_ab0123456789',
+  token: 't',
+  certificate: null,
   baseUrl: 'https://git.example',
 });
 

@@ -59,7 +59,9 @@ async function connectRepository(
   }
   await assertCurrent();
   const target = await ensureGithubRepository(checkout, {
-    ...{ commands, knownRepository, assertCurrent: assertAccount },
+    commands,
+    knownRepository,
+    assertCurrent: assertAccount,
   });
   const origin = await readOrigin(checkout);
   const env = await commands.githubCommandEnvironment([origin], {

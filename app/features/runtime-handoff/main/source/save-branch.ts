@@ -133,8 +133,12 @@ async function commitBranch(
   }
   await rules.assertClean(workspace);
   return {
-    ...{ repository: host.repository, branch, base_branch: base, sha },
-    ...{ author_name: author.name, author_email: author.email },
+    repository: host.repository,
+    branch,
+    base_branch: base,
+    sha,
+    author_name: author.name,
+    author_email: author.email,
   };
 }
 

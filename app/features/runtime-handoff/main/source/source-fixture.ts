@@ -37,8 +37,12 @@ async function startVostrelGit(home: string): Promise<TestSource> {
     name: 'Shop',
     project_origin: 'new',
     checkout: {
-      ...{ device_id: 'd', local_path: home, realpath_key: home, checkout_kind: 'primary' },
-      ...{ git_remote_fingerprint: 'none', git_root_fingerprint: 'none' },
+      device_id: 'd',
+      local_path: home,
+      realpath_key: home,
+      checkout_kind: 'primary',
+      git_remote_fingerprint: 'none',
+      git_root_fingerprint: 'none',
     },
   });
   const wanted = { project_id: id, scope: 'write' };

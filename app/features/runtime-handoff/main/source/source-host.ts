@@ -69,7 +69,9 @@ export function githubHost(
   assertCredential({ repository, token }, anonymousReadOnly);
   return {
     transport: 'github',
-    ...{ repository, token, identity },
+    repository,
+    token,
+    identity,
     url: `${githubAddresses(process.env).cloneUrl}/${repository}.git`,
     tokenVariable: 'VOSTREL_GITHUB_TOKEN',
     env: { GCM_INTERACTIVE: 'never' },
@@ -99,14 +101,17 @@ export function vostrelGitHost(credential: ForgeCredential): SourceHost {
   const { name, email } = VOSTREL;
   return {
     transport: 'forgejo',
-    ...{ repository, token },
+    repository,
+    token,
     url: forgeRemoteUrl(baseUrl, projectId),
     tokenVariable: 'VOSTREL_FORGE_TOKEN',
     env: {
       GIT_CONFIG_GLOBAL: devNull,
       GIT_CONFIG_NOSYSTEM: '1',
-      ...{ GIT_AUTHOR_NAME: name, GIT_COMMITTER_NAME: name },
-      ...{ GIT_AUTHOR_EMAIL: email, GIT_COMMITTER_EMAIL: email },
+      GIT_AUTHOR_NAME: name,
+      GIT_COMMITTER_NAME: name,
+      GIT_AUTHOR_EMAIL: email,
+      GIT_COMMITTER_EMAIL: email,
     },
     settings: [
       { key: 'http.sslVerify', value: 'true' },

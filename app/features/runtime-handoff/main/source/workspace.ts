@@ -76,7 +76,8 @@ export function openWorkspace(
   const run: HandoffWorkspace['git'] = (args, { input, index } = {}) =>
     runGit(args, root, {
       env: index ? { ...env, GIT_INDEX_FILE: index } : env,
-      ...{ gitPath, input },
+      gitPath,
+      input,
       timeoutMs: TIMEOUT_MS,
       preserveOutput: true,
       maxOutputBytes: host.maxOutputBytes,
@@ -85,7 +86,11 @@ export function openWorkspace(
   const git: HandoffWorkspace['git'] = (...call) => run(...call).catch(explain);
   const read: HandoffWorkspace['read'] = async (...args) => (await git(args)).trim();
   return {
-    ...{ root, host, gitPath, git, read },
+    root,
+    host,
+    gitPath,
+    git,
+    read,
     ask: async (...args) => (await run(args).catch(ifNothing('')).catch(explain)).trim(),
     list: async (...args) => splitList(await git(args)),
     succeeds: (...args) => isAgreed(run(args)).catch(explain),

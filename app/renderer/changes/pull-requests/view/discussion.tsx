@@ -45,7 +45,10 @@ export function PullRequestDiscussion({
     if (await draft.post()) setReplyTo(null);
   };
   const composer = {
-    ...{ draft: draft.text, isPosting, focusRequest, commenter },
+    draft: draft.text,
+    isPosting,
+    focusRequest,
+    commenter,
     onChange: draft.set,
     onPost: () => void post(),
   };

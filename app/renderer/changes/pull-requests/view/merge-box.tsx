@@ -48,21 +48,24 @@ function describeMergeStatus(
     return {
       title: 'Pull request successfully merged',
       text: `The changes are now part of ${base}.`,
-      ...{ tone: 'merged', icon: GitMerge },
+      tone: 'merged',
+      icon: GitMerge,
     };
   }
   if (state === 'Closed') {
     return {
       title: 'Pull request closed without merging',
       text: 'Reopen the pull request before attempting to merge it.',
-      ...{ tone: 'blocked', icon: CircleAlert },
+      tone: 'blocked',
+      icon: CircleAlert,
     };
   }
   if (mergeable === false) {
     return {
       title: 'This branch has conflicts that must be resolved',
       text: `Resolve conflicts with ${base} before merging.`,
-      ...{ tone: 'blocked', icon: CircleAlert },
+      tone: 'blocked',
+      icon: CircleAlert,
     };
   }
   const required = REQUIRED_FIRST[mergeableState ?? ''];
@@ -70,7 +73,8 @@ function describeMergeStatus(
   return {
     title: 'This branch has no conflicts with the base branch',
     text: `You can squash and merge these changes into ${base}.`,
-    ...{ tone: 'ready', icon: CircleCheck },
+    tone: 'ready',
+    icon: CircleCheck,
   };
 }
 

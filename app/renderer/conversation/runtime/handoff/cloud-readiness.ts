@@ -13,12 +13,18 @@ export function readinessOf(answer: HandoffReadinessAnswer): CloudReadiness {
   const isQuiet = isReady || !(isRepairing || requiresUserAuth);
   const said = readiness?.reason || (answer.success ? null : answer.error) || RECOVERING;
   return {
-    ...{ isReady, isRepairing, requiresUserAuth, isChecking: false },
+    isReady,
+    isRepairing,
+    requiresUserAuth,
+    isChecking: false,
     error: isQuiet ? null : said,
   };
 }
 
 export const UNREACHED: CloudReadiness = {
-  ...{ isReady: false, isRepairing: true, requiresUserAuth: false, isChecking: false },
+  isReady: false,
+  isRepairing: true,
+  requiresUserAuth: false,
+  isChecking: false,
   error: 'Cloud connection is recovering. Vostrel will retry automatically.',
 };

@@ -12,8 +12,12 @@ import { HandoffFollower } from './handoff-follower';
 
 const inCloud = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
   conversation_id: 'c',
-  ...{ handoff_id: 'h', phase: 'active_cloud', direction: 'to_cloud', runtime_connected: true },
-  ...{ protocol_version: 3, strict_actor_placement: true },
+  handoff_id: 'h',
+  phase: 'active_cloud',
+  direction: 'to_cloud',
+  runtime_connected: true,
+  protocol_version: 3,
+  strict_actor_placement: true,
   ...facts,
 });
 const HERE = { conversation_id: 'c', phase: 'idle', direction: 'to_local' };
@@ -46,7 +50,9 @@ beforeEach(() => {
   bridge.answer(CLOUD_PREVIEW_IPC.restoreLocal, () => ({ success, ...restored }));
   const workspace = { workspaceId: 'w' } as BrowserWorkspaceStateSnapshot;
   bridge.answer(BROWSER_WORKSPACE_IPC.resolveForConversation, () => ({
-    ...{ success, workspaceId: 'w', state: workspace },
+    success,
+    workspaceId: 'w',
+    state: workspace,
   }));
 });
 afterEach(() => {

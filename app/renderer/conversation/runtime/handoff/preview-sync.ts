@@ -142,7 +142,9 @@ export class PreviewSync {
     const answer = viewOnly
       ? await previews.snapshot(id)
       : await previews.start({
-          ...{ conversationId: id, projectPath, previewConfig: recipe },
+          conversationId: id,
+          projectPath,
+          previewConfig: recipe,
           useLocalConfig: recipe !== null,
         });
     if (answer.success && answer.available === false) {
@@ -165,7 +167,9 @@ export class PreviewSync {
     this.sentRecipe = null;
     const { previewUrl } = connection;
     show({
-      ...{ cloudUrl: previewUrl, expectedUrl, cloudError: null },
+      cloudUrl: previewUrl,
+      expectedUrl,
+      cloudError: null,
       ...(!isForced && { opensByItself: true }),
     });
   }

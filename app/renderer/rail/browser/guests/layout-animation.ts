@@ -1,9 +1,20 @@
 /** Whatever takes longer is no movement to a place. */
 const LONGEST_MS = 1000;
 const LAYOUT_PROPERTIES = new Set([
-  ...['width', 'min-width', 'max-width', 'height', 'flex-basis'],
-  ...['transform', 'translate', 'left', 'right', 'top', 'bottom', 'inset'],
-  ...['margin-left', 'margin-right'],
+  'width',
+  'min-width',
+  'max-width',
+  'height',
+  'flex-basis',
+  'transform',
+  'translate',
+  'left',
+  'right',
+  'top',
+  'bottom',
+  'inset',
+  'margin-left',
+  'margin-right',
 ]);
 
 /** Whether it moves or resizes its element. */

@@ -19,8 +19,14 @@ export interface PageArea {
 }
 
 const MOVES = [
-  ...['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'],
-  ...['animationstart', 'animationend', 'animationcancel', 'scroll'],
+  'transitionrun',
+  'transitionstart',
+  'transitionend',
+  'transitioncancel',
+  'animationstart',
+  'animationend',
+  'animationcancel',
+  'scroll',
 ];
 
 function measure(element: Element): Bounds | null {

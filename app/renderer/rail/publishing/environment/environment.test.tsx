@@ -12,12 +12,17 @@ afterEach(() => {
 });
 
 const variable = (name: string, configured: boolean, source = 'user') => ({
-  ...{ name, configured, source },
+  name,
+  configured,
+  source,
   required: true,
 });
 const run = {
-  ...{ id: 'r1', project_id: 'p1', status: 'queued' },
-  ...{ created_at: '2026-05-01T10:00:00Z', updated_at: '2026-05-01T10:00:00Z' },
+  id: 'r1',
+  project_id: 'p1',
+  status: 'queued',
+  created_at: '2026-05-01T10:00:00Z',
+  updated_at: '2026-05-01T10:00:00Z',
 };
 
 it('sends only what was typed, keeps that where it can’t be saved, and forgets it then', async () => {

@@ -85,7 +85,15 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
     }
   }
   return {
-    ...{ inventory, isLoading, loadError, load, isQueued, isKept, isSaving, saveError, save },
+    inventory,
+    isLoading,
+    loadError,
+    load,
+    isQueued,
+    isKept,
+    isSaving,
+    saveError,
+    save,
     clearSaveError: () => setSaveError(null),
   };
 }

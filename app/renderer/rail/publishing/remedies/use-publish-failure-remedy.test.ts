@@ -63,7 +63,8 @@ it('offers an agent where nothing better can be had', () => {
 it('says why a remedy did not work, and goes once one has', async () => {
   const remedy = remedyFor('Connect the Vostrel GitHub App.');
   githubIntegration.connect.mockResolvedValueOnce({
-    ...{ success: true, status: { app: { connected: false } } },
+    success: true,
+    status: { app: { connected: false } },
   });
   await act(async () => remedy.current.action?.onClick());
   expect(remedy.current).toMatchObject({

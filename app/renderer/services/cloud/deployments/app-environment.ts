@@ -42,7 +42,8 @@ function readVariable(value: unknown): EnvironmentVariable {
   const source = oneOf(['generated', 'user', 'provisioned'], value.source);
   if (!source) throw invalid('source');
   return {
-    ...{ name, source },
+    name,
+    source,
     required: value.required === true,
     configured: value.configured === true,
     provider: textOf(value.provider),

@@ -80,7 +80,8 @@ export const deploymentsApi = {
   environment: async (projectId: string, signal?: AbortSignal) =>
     parseEnvironmentInventory(
       await apiJson(apiPath`/deployments/environment?project_id=${projectId}`, {
-        ...{ signal, requireFresh: true },
+        signal,
+        requireFresh: true,
       }),
     ),
 
@@ -88,7 +89,9 @@ export const deploymentsApi = {
   async updateEnvironment(projectId: string, change: EnvironmentChange) {
     const { baseVersion, values, additions } = change;
     const body = {
-      ...{ project_id: projectId, base_version: baseVersion, values },
+      project_id: projectId,
+      base_version: baseVersion,
+      values,
       ...(additions.length > 0 && { additions }),
     };
     const answer = await apiJson('/deployments/environment', jsonRequest('PUT', body));

@@ -7,8 +7,11 @@ import {
 } from './read-deployments';
 
 const run = (fields: object = {}) => ({
-  ...{ id: 'r1', project_id: 'p1', status: 'live' },
-  ...{ created_at: '2026-05-01T10:00:00Z', updated_at: '2026-05-01T10:05:00Z' },
+  id: 'r1',
+  project_id: 'p1',
+  status: 'live',
+  created_at: '2026-05-01T10:00:00Z',
+  updated_at: '2026-05-01T10:05:00Z',
   ...fields,
 });
 

@@ -74,7 +74,11 @@ export function parseDeploymentRun(value: unknown): DeploymentRun {
     throw new Error('The deployment service returned an incomplete run.');
   }
   return {
-    ...{ id, projectId, status, createdAt, updatedAt },
+    id,
+    projectId,
+    status,
+    createdAt,
+    updatedAt,
     projectName: textOf(value.project_name),
     sourceDigest: textOf(value.source_sha256),
     commitSha: textOf(firstOf(value, 'commit_sha', 'git_head')),

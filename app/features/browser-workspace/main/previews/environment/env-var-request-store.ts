@@ -96,7 +96,7 @@ export class EnvVarRequestStore {
 
   /** Whoever was killed while it wrote an answer has left its values beside the file. */
   async discardUnfinishedAnswers(): Promise<void> {
-    for (const { conversationId, envFilePath } of [...this.requests.values()]) {
+    for (const { conversationId, envFilePath } of Array.from(this.requests.values())) {
       const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
       const path = await resolveSecureEnvPath(root, envFilePath).catch(() => null);
       if (!path) continue;
@@ -234,7 +234,7 @@ export class EnvVarRequestStore {
 
   /** A chat that has left the workspace is still asked where it works now. */
   clearWorkspace(workspaceId: string, folder: string | null): void {
-    for (const { conversationId, workspaceId: first } of [...this.requests.values()]) {
+    for (const { conversationId, workspaceId: first } of Array.from(this.requests.values())) {
       const now = this.options.workspaceOf(conversationId)?.workspaceId ?? first;
       if (now === workspaceId) this.clear(conversationId);
     }

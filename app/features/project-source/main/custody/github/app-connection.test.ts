@@ -11,8 +11,11 @@ const DEVICE = {
   interval: 5,
 };
 const CONNECTED = {
-  ...{ configured: true, connected: true, state: 'connected' },
-  ...{ github_login: 'ada', github_user_id: 7 },
+  configured: true,
+  connected: true,
+  state: 'connected',
+  github_login: 'ada',
+  github_user_id: 7,
 };
 
 type Answer = object | { status: number; code: string; headers?: Record<string, string> };
@@ -66,7 +69,8 @@ function connect(
 
 const poll = '/device/poll';
 const throttled = (seconds: string) => ({
-  ...{ status: 429, code: 'GITHUB_DEVICE_THROTTLED' },
+  status: 429,
+  code: 'GITHUB_DEVICE_THROTTLED',
   headers: { 'Retry-After': seconds },
 });
 

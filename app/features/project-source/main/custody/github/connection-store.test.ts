@@ -38,7 +38,9 @@ it('takes over what earlier versions kept, and seals it', async () => {
   expect(await store.read(ACCOUNT)).toEqual({ selected: 'pat', personalAccessToken: 'ghp_a' });
   expect(existsSync(earlier)).toBe(false);
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({
-    ...{ version: 2, selected: 'pat', personalAccessToken: 'sealed:a_phg' },
+    version: 2,
+    selected: 'pat',
+    personalAccessToken: 'sealed:a_phg',
   });
   expect(await store.open((await store.read(ACCOUNT)).personalAccessToken ?? '')).toBe('ghp_a');
 });

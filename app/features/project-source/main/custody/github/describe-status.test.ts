@@ -50,7 +50,9 @@ it('lets nobody but the account of the App act beside it', () => {
 it('says how a broken connection of the App is mended', () => {
   const broken = (facts: Partial<GitHubFacts>) => describe(facts).app;
   expect(broken({ app: { error: reconnect, wasConfigured: true } })).toMatchObject({
-    ...{ configured: true, recovery: 'reconnect', error: 'Reconnect it.' },
+    configured: true,
+    recovery: 'reconnect',
+    error: 'Reconnect it.',
   });
   expect(broken({ app: { error: new Error('Away.'), wasConfigured: false } })).toMatchObject({
     recovery: 'retry',

@@ -118,7 +118,12 @@ export function describeGitHub(facts: GitHubFacts): GitHubIntegrationStatus {
   const isUsable = chosen.connected && !('blockedReason' in chosen);
   const selected: GitHubMethod | null = app.connected ? 'app' : isUsable ? record.selected : null;
   return {
-    ...{ cli, app, pat, managedSourceAvailable, sourceProvider, selected },
+    cli,
+    app,
+    pat,
+    managedSourceAvailable,
+    sourceProvider,
+    selected,
     projectCreation: describeCreation(facts, app, credentialFault),
     ...(!app.connected && {
       publishing: {

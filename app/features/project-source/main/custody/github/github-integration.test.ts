@@ -95,7 +95,10 @@ function open(computer = home) {
     listProjects: () => ann.json('GET', '/projects'),
   });
   const integration = new GitHubIntegrationService({
-    ...{ backend, store, credentials, homeFolder: home },
+    backend,
+    store,
+    credentials,
+    homeFolder: home,
     onDeviceApproval: ({ userCode }) => {
       code = userCode;
     },

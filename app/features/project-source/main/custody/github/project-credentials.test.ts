@@ -36,7 +36,10 @@ const open = () =>
     getAccountId: () => 'ann',
     getAccessToken: async () => 'token',
     getRuntimeProof: async () => ({
-      ...{ proof: 'proof', runtimeId: 'r', runtimeGeneration: 1, processEpoch: epoch },
+      proof: 'proof',
+      runtimeId: 'r',
+      runtimeGeneration: 1,
+      processEpoch: epoch,
       expiresAt: proofEnds,
     }),
     listProjects: async () => projects,
@@ -118,7 +121,8 @@ it('needs a runtime that can still prove itself, but not to say who commits', as
   const shop = { repository: 'ada/shop' };
   await expect(credentials.credential(shop, ADA, 1)).rejects.toThrow('runtime must reconnect');
   expect(await credentials.credential({ purpose: 'identity' }, ADA, 1)).toEqual({
-    ...{ token: null, managed: true },
+    token: null,
+    managed: true,
     identity: { name: 'ada', email: '7+ada@users.noreply.github.com' },
   });
   expect(bodies).toEqual([]);

@@ -65,7 +65,9 @@ export function githubTokenEnvironment(
   return withGitSettings(
     {
       ...env,
-      ...{ GH_HOST: host, GH_TOKEN: token, GITHUB_TOKEN: token },
+      GH_HOST: host,
+      GH_TOKEN: token,
+      GITHUB_TOKEN: token,
       ...(repository && { GH_REPO: repository.fullName }),
       ...authorship(identity),
       ...(managed && { VOSTREL_GITHUB_MANAGED: '1' }),

@@ -55,7 +55,9 @@ const SIGN_INS = {
     vi.stubEnv('GIT_SSH', 'false');
     const { id, full_name: fullName } = github.repositories.get('ada/shop') ?? {};
     credential = {
-      ...{ token: TOKEN, managed: true, identity: { name: 'Ada', email: 'ada@example.com' } },
+      token: TOKEN,
+      managed: true,
+      identity: { name: 'Ada', email: 'ada@example.com' },
       repository: { id: String(id), fullName: String(fullName) },
     };
   },
@@ -70,15 +72,28 @@ async function goTheWholeRoad(
   await git('switch', '-q', '-c', branch);
   await writeFile(join(folder, `${branch}.txt`), 'new');
   const created = await pullRequests.create(folder, {
-    ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'main' },
-    ...{ allowCreateAfterClosed: false, projectId: null, conversationId: null },
-    ...{ conversationTitle: null, latestUserText: null, model_selection: null },
+    title: null,
+    body: null,
+    commitMessage: null,
+    branch,
+    baseBranch: 'main',
+    allowCreateAfterClosed: false,
+    projectId: null,
+    conversationId: null,
+    conversationTitle: null,
+    latestUserText: null,
+    model_selection: null,
   });
   expect(created).toMatchObject({ success: true, pr: { state: 'OPEN' } });
   const { number = 0, url = '', headSha } = (created.success && created.pr) || {};
   const link = {
-    ...{ number, url, branch, base_branch: 'main', head_sha: headSha },
-    ...{ state: 'OPEN', updated_at: '' },
+    number,
+    url,
+    branch,
+    base_branch: 'main',
+    head_sha: headSha,
+    state: 'OPEN',
+    updated_at: '',
   };
   await meanwhile();
   const goOn = async () =>

@@ -115,8 +115,12 @@ export async function createGitHubPr(
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
     const target = {
-      ...{ repositoryFullName: repository, remoteUrl: host.url, remoteName: 'origin' },
-      ...{ branch, localBranch: branch, expectedSha },
+      repositoryFullName: repository,
+      remoteUrl: host.url,
+      remoteName: 'origin',
+      branch,
+      localBranch: branch,
+      expectedSha,
       replaces: await findReplacedCommit(root, branch, sent),
     };
     if (expectedSha !== sent) {
@@ -156,7 +160,9 @@ export async function createGitHubPr(
   };
 
   return publishPrWithDraft<CreatedPullRequest>({
-    ...{ branch, git, sent },
+    branch,
+    git,
+    sent,
     readCheckout: () => readStateForCommit(root),
     draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
     async prepareWrite(text, headSha) {
@@ -174,7 +180,8 @@ export async function createGitHubPr(
       if (earlier && !request.allowCreateAfterClosed) {
         return async () => ({
           success: false,
-          ...{ priorPr: infoOf(earlier, repository), needsClosedPrConfirmation: true },
+          priorPr: infoOf(earlier, repository),
+          needsClosedPrConfirmation: true,
           error: `A previous ${earlier.state.toLowerCase()} PR exists for this branch. Confirm to create a new PR.`,
         });
       }
@@ -182,8 +189,16 @@ export async function createGitHubPr(
         const draft = request.draft === true;
         const made = await host.create(branch, base, text, draft).then((url) => {
           const pr: ListedPullRequest = {
-            ...{ number: numberIn(url), url, state: 'OPEN', title: text.title, body: text.body },
-            ...{ draft, baseBranch: base, headBranch: branch, headSha, headSync: 'unknown' },
+            number: numberIn(url),
+            url,
+            state: 'OPEN',
+            title: text.title,
+            body: text.body,
+            draft,
+            baseBranch: base,
+            headBranch: branch,
+            headSha,
+            headSync: 'unknown',
           };
           return underKnownName(pr, repository);
         }, findMade);

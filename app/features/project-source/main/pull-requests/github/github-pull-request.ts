@@ -26,7 +26,10 @@ export function readListed(found: unknown): ListedPullRequest | null {
     return known && { [key]: known };
   };
   return {
-    ...{ number, url, state, body: nonEmptyText(found.body) ?? '' },
+    number,
+    url,
+    state,
+    body: nonEmptyText(found.body) ?? '',
     ...text('title', found.title),
     ...(typeof isDraft === 'boolean' && { draft: isDraft }),
     ...text('baseBranch', found.baseRefName),
@@ -55,7 +58,9 @@ export function underKnownName(pr: ListedPullRequest, known: string): ListedPull
   if (isSameName(now, known)) return pr;
   const isOwn = isSameName(pr.repository ?? now, now);
   return {
-    ...{ ...pr, url: pr.url.replace(now, known), urlAliases: [pr.url] },
+    ...pr,
+    url: pr.url.replace(now, known),
+    urlAliases: [pr.url],
     ...(isOwn && { repository: known, headOwner: known.split('/')[0] }),
   };
 }

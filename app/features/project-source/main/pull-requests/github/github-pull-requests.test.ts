@@ -40,9 +40,18 @@ beforeEach(async () => {
 });
 const create = (change: Partial<CreatePullRequest> = {}) =>
   pullRequests.create(folder, {
-    ...{ title: null, body: null, commitMessage: null, branch, baseBranch: 'main' },
-    ...{ allowCreateAfterClosed: false, projectId: null, conversationId: null },
-    ...{ conversationTitle: null, latestUserText: null, model_selection: null, ...change },
+    title: null,
+    body: null,
+    commitMessage: null,
+    branch,
+    baseBranch: 'main',
+    allowCreateAfterClosed: false,
+    projectId: null,
+    conversationId: null,
+    conversationTitle: null,
+    latestUserText: null,
+    model_selection: null,
+    ...change,
   });
 const numberOf = (created: Awaited<ReturnType<typeof create>>) =>
   (created.success && created.pr?.number) || 0;
@@ -50,7 +59,9 @@ const change = (text: string) => writeFile(join(folder, `${branch}.txt`), text);
 
 it('brings changes into one pull request, and merges what was looked at', async () => {
   expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
-    ...{ success: true, observation: 'none', prs: [] },
+    success: true,
+    observation: 'none',
+    prs: [],
   });
   await change('new');
   github.requests.length = 0;
@@ -59,7 +70,8 @@ it('brings changes into one pull request, and merges what was looked at', async 
   const looks = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
   expect(looks).toHaveLength(2);
   expect(created).toMatchObject({
-    ...{ success: true, existing: false },
+    success: true,
+    existing: false,
     pr: { state: 'OPEN', title: 'A change', headBranch: branch, repository: 'ada/shop' },
   });
   const number = numberOf(created);
@@ -67,10 +79,12 @@ it('brings changes into one pull request, and merges what was looked at', async 
   const head = await git('rev-parse', 'HEAD');
 
   expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
-    ...{ observation: 'found', pr: { number, headSha: head } },
+    observation: 'found',
+    pr: { number, headSha: head },
   });
   expect(await pullRequests.list(folder, [number, number, 99])).toMatchObject({
-    ...{ pullRequests: [{ number, title: 'A change', state: 'open' }], failedNumbers: [99] },
+    pullRequests: [{ number, title: 'A change', state: 'open' }],
+    failedNumbers: [99],
   });
   expect(await pullRequests.readDetails(folder, number)).toMatchObject({
     pullRequest: { headSha: head, baseBranch: 'main', mergeable: true, author: 'ada' },
@@ -92,7 +106,9 @@ it('brings changes into one pull request, and merges what was looked at', async 
     pullRequests.merge(folder, { number, method: 'squash', expectedHead, authorizedRepository });
   expect(await merge(head)).toMatchObject({ success: false });
   expect(await merge(await git('rev-parse', 'HEAD'))).toMatchObject({
-    ...{ success: true, message: `Merged PR #${number}.`, pr: { state: 'MERGED' } },
+    success: true,
+    message: `Merged PR #${number}.`,
+    pr: { state: 'MERGED' },
   });
   expect(await github.read('ada/shop', 'show', `main:${branch}.txt`)).toBe('newer');
 
@@ -101,7 +117,9 @@ it('brings changes into one pull request, and merges what was looked at', async 
   });
   await change('once more');
   expect(await create()).toMatchObject({
-    ...{ success: false, needsClosedPrConfirmation: true, priorPr: { number } },
+    success: false,
+    needsClosedPrConfirmation: true,
+    priorPr: { number },
     error: 'A previous merged PR exists for this branch. Confirm to create a new PR.',
   });
   const next = numberOf(await create({ allowCreateAfterClosed: true }));
@@ -195,12 +213,18 @@ it("says what of the user's own would go along, until it is pushed", async () =>
   const pushBase = () =>
     runGitActionForProject(
       {
-        ...{ operation: 'push-base', projectPath: folder, expectedBranch: null },
-        ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+        operation: 'push-base',
+        projectPath: folder,
+        expectedBranch: null,
+        conversationId: null,
+        conversationTitle: null,
+        latestUserText: null,
         modelSelection: null,
       },
       {
-        ...{ isProjectRootRegistered, gitContextService, getAllowedProjectRoots: () => [] },
+        isProjectRootRegistered,
+        gitContextService,
+        getAllowedProjectRoots: () => [],
         generateCommitDraft: async () => ({ message: '' }),
       },
     );
@@ -253,7 +277,8 @@ it('changes nothing where no pull request could come of it', async () => {
   await github.signIn(String(process.env.HOME), null);
   expect(await create()).toMatchObject({ error: expect.stringContaining('Run gh auth login') });
   expect(await pullRequests.readDetails(folder, 1)).toEqual({
-    ...{ success: false, error: 'Could not load this pull request from GitHub.' },
+    success: false,
+    error: 'Could not load this pull request from GitHub.',
   });
   await github.signIn(String(process.env.HOME));
   expect(await git('log', '--all', '--format=%H')).toBe(before);
@@ -289,7 +314,9 @@ it('follows the pull request of its chat into the branch that somebody has chose
     error: expect.stringContaining(`PR #${number} goes into release`),
   });
   expect(await create({ linkedPr: number })).toMatchObject({
-    ...{ success: true, existing: true, pr: { number, baseBranch: 'release' } },
+    success: true,
+    existing: true,
+    pr: { number, baseBranch: 'release' },
   });
   expect(await github.read('ada/shop', 'show', `${branch}:${branch}.txt`)).toBe('newer');
 });

@@ -340,15 +340,24 @@ it('opens and merges pull requests, and remembers the conversation its own', asy
     lookUp: vi.fn(async () => ({ success: true, observation: 'found' as const, pr })),
     readMergeState: vi.fn(async () => ({ success: true, canMerge: true })),
     create: vi.fn(async () => ({
-      ...{ success: true as const, pr: { ...pr, baseBranch: 'main' }, existing: false },
+      success: true as const,
+      pr: { ...pr, baseBranch: 'main' },
+      existing: false,
     })),
     merge: vi.fn(async () => ({
-      ...{ success: true as const, pr: { ...pr, state: 'MERGED' }, message: 'Merged PR #7.' },
+      success: true as const,
+      pr: { ...pr, state: 'MERGED' },
+      message: 'Merged PR #7.',
     })),
   };
   const binding: ConversationGitMetadata = {
-    ...{ mode: 'worktree', branch: 'main', base_branch: 'release', updated_at: '' },
-    ...{ resolved_project_path: project, repo_root: project, worktree_path: project },
+    mode: 'worktree',
+    branch: 'main',
+    base_branch: 'release',
+    updated_at: '',
+    resolved_project_path: project,
+    repo_root: project,
+    worktree_path: project,
   };
   stored = { ...stored, metadata: { git: binding } };
   start(pullRequests as Partial<PullRequests> as PullRequests);
@@ -465,7 +474,9 @@ describe('a panel', () => {
     await writeFile(join(own, 'new.txt'), 'new');
     const moved = {
       ...contextToMetadata(await buildLocalContext(own)),
-      ...{ mode: 'worktree', worktree_path: own, repo_root: project },
+      mode: 'worktree',
+      worktree_path: own,
+      repo_root: project,
     } as ConversationGitMetadata;
     stored = { id: 'c', metadata: { git: moved } };
     const look = (projectPath: string) =>

@@ -66,7 +66,8 @@ export async function draftGitCommitMessageForProject(
     stagedOnly
       ? nothing
       : readGitDiff(checkout, 'unstaged', roots, {
-          ...{ wantedCharacters: MAX_DRAFT_DIFF_CHARS, isHidden },
+          wantedCharacters: MAX_DRAFT_DIFF_CHARS,
+          isHidden,
         }).catch(() => nothing),
   ]);
   const names = ['--no-renames', '--name-only', '-z'];

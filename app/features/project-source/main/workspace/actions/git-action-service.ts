@@ -108,7 +108,10 @@ export class GitActionService {
     const { operation, prNumber } = request;
     const result = await runGitActionForProject(
       {
-        ...{ operation, projectPath, prNumber, mergeTarget: target ?? undefined },
+        operation,
+        projectPath,
+        prNumber,
+        mergeTarget: target ?? undefined,
         expectedBranch: request.expectedBranch ?? null,
         prHeadSha: request.prHeadSha,
         projectId: before?.project_id,
@@ -206,7 +209,9 @@ export class GitActionService {
     // Files prove nothing about the conversation, of whose moves the window may know more by now.
     const told = look.filesOnly ? null : conversation;
     const built = await readPersistedGitActionView(projectPath, conversation, {
-      ...{ ...look, gitContextService, conversations },
+      ...look,
+      gitContextService,
+      conversations,
       mayStore: () => persist && !look.filesOnly && !isAway && !this.isDisposed,
       ...(onProgress && { onProgress: (view) => onProgress({ view, conversation: told }) }),
     });
@@ -253,7 +258,10 @@ export class GitActionService {
     }
     const stored = conversation?.metadata?.git;
     const git = rebuilt?.view.git ?? {
-      ...{ mode: 'local' as const, repo_root: '', base_branch: null, worktree_path: null },
+      mode: 'local' as const,
+      repo_root: '',
+      base_branch: null,
+      worktree_path: null,
       ...stored,
       resolved_project_path: projectPath || stored?.resolved_project_path || '',
       branch: pr.headBranch || expectedBranch || '',

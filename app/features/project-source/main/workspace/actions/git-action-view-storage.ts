@@ -31,7 +31,9 @@ export async function readPersistedGitActionView(
   const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
   const existingGitMetadata = isOfCheckout ? stored : null;
   const read = await readGitActionViewForProject(projectPath, {
-    ...{ ...look, existingGitMetadata, knownPullRequest },
+    ...look,
+    existingGitMetadata,
+    knownPullRequest,
   });
   const view = read.snapshot;
   if (!mayStore()) return { view, conversation };

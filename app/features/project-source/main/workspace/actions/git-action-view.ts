@@ -66,7 +66,12 @@ export function viewFromSnapshot(
   const elsewhere = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
   const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && elsewhere) || undefined;
   return {
-    ...{ freshness, isRefreshing, git, publishState, mergeState, unpushedBase },
+    freshness,
+    isRefreshing,
+    git,
+    publishState,
+    mergeState,
+    unpushedBase,
     canRunGitAction: true,
     isReadingPublishState: false,
     isDiscoveringPr: false,

@@ -39,9 +39,13 @@ type Stored = PullRequestMetadata | null | undefined;
 export const prInfoFromPullRequestMetadata = (stored: Stored): PullRequestInfo | null =>
   stored
     ? {
-        ...{ number: stored.number, url: stored.url, state: stored.state },
+        number: stored.number,
+        url: stored.url,
+        state: stored.state,
         ...(stored.url_aliases && { urlAliases: stored.url_aliases }),
-        ...{ headBranch: stored.branch, baseBranch: stored.base_branch, headSha: stored.head_sha },
+        headBranch: stored.branch,
+        baseBranch: stored.base_branch,
+        headSha: stored.head_sha,
       }
     : null;
 
@@ -49,8 +53,13 @@ export function pullRequestMetadataEquals(one: Stored, other: Stored): boolean {
   if (!one || !other) return one === other;
   const factsOf = (pr: PullRequestMetadata) =>
     JSON.stringify([
-      ...[pr.number, pr.url, pr.state, pr.url_aliases ?? []],
-      ...[pr.branch || null, pr.base_branch || null, pr.head_sha || null],
+      pr.number,
+      pr.url,
+      pr.state,
+      pr.url_aliases ?? [],
+      pr.branch || null,
+      pr.base_branch || null,
+      pr.head_sha || null,
     ]);
   return factsOf(one) === factsOf(other);
 }

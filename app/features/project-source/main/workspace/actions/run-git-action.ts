@@ -274,7 +274,10 @@ class GitActionRun {
     const { guest, mergeTarget, prHeadSha } = this.request;
     const expectedHead = prHeadSha || undefined;
     const request = {
-      ...{ number, method: 'squash' as const, expectedHead, ...mergeTarget },
+      number,
+      method: 'squash' as const,
+      expectedHead,
+      ...mergeTarget,
       ...(guest && { isForGuest: true }),
     };
     const result = await pullRequests.merge(this.checkout, request);
@@ -300,9 +303,17 @@ class GitActionRun {
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
     const { commitMessage = null, guest, linkedPr, projectId = null } = this.request;
     const result = await pullRequests.create(this.checkout, {
-      ...{ title: null, body: null, commitMessage, branch, projectId },
-      ...{ baseBranch, linkedPr },
-      ...{ allowCreateAfterClosed: true, conversationId, conversationTitle, latestUserText },
+      title: null,
+      body: null,
+      commitMessage,
+      branch,
+      projectId,
+      baseBranch,
+      linkedPr,
+      allowCreateAfterClosed: true,
+      conversationId,
+      conversationTitle,
+      latestUserText,
       model_selection: modelSelection,
       guest,
     });

@@ -37,8 +37,14 @@ function act(operation: GitOperation, ownFiles?: OwnFilesAnswer) {
   const isProjectRootRegistered = () => true;
   return runGitActionForProject(
     {
-      ...{ operation, projectPath: chat, expectedBranch: 'chat', commitMessage: 'Work', ownFiles },
-      ...{ conversationId: null, conversationTitle: null, latestUserText: null },
+      operation,
+      projectPath: chat,
+      expectedBranch: 'chat',
+      commitMessage: 'Work',
+      ownFiles,
+      conversationId: null,
+      conversationTitle: null,
+      latestUserText: null,
       modelSelection: null,
     },
     {

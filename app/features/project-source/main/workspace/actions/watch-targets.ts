@@ -12,8 +12,14 @@ export interface GitActionWatchTarget {
 }
 
 const GIT_ACTION_ROOT_FILENAMES = [
-  ...['HEAD', 'index', 'packed-refs', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'],
-  ...['BISECT_LOG', 'FETCH_HEAD'],
+  'HEAD',
+  'index',
+  'packed-refs',
+  'MERGE_HEAD',
+  'CHERRY_PICK_HEAD',
+  'REVERT_HEAD',
+  'BISECT_LOG',
+  'FETCH_HEAD',
 ];
 
 const readText = (path: string): string => {

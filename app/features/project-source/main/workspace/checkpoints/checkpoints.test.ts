@@ -28,7 +28,9 @@ const write = async (path: string, text = path) => {
 };
 const inStore = (...args: string[]) => runGit(['--git-dir', store, ...args], folder);
 const request = () => ({
-  ...{ projectPath: project, repositoryPath: store, identity: { name: 'V', email: 'v@x' } },
+  projectPath: project,
+  repositoryPath: store,
+  identity: { name: 'V', email: 'v@x' },
 });
 const checkpoint = (git?: CheckpointGit) => createCheckpoint(request(), git);
 
@@ -40,7 +42,9 @@ async function asOrdinaryUser(): Promise<CheckpointGit> {
   return async (args, cwd, { env = process.env, stdin } = {}) => {
     await runCommand('chown', ['-R', '65534', folder], folder);
     return runCommand('setpriv', [...somebody, resolvedGitPath, ...args], cwd, {
-      ...{ env: withGitSettings(env, trusting), stdin, encoding: 'latin1' },
+      env: withGitSettings(env, trusting),
+      stdin,
+      encoding: 'latin1',
     });
   };
 }

@@ -39,7 +39,8 @@ function checkMode(mode: unknown): GitDiffMode {
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
   // Else it writes the index, with its lock, whatever is said of locks.
-  ...['-c', 'diff.autoRefreshIndex=false'],
+  '-c',
+  'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,
   'diff',
   '--minimal',

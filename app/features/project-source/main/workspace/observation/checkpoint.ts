@@ -64,7 +64,10 @@ export function findingsComment(
     ? `Observed earlier reviewed commit: ${reviewedSha}`
     : `Observed commit: ${remoteHead}`;
   const lines = [
-    ...[MARKER, observed, ...(more.headLine ? [more.headLine] : []), ''],
+    MARKER,
+    observed,
+    ...(more.headLine ? [more.headLine] : []),
+    '',
     more.heading ?? (findings.length > 0 ? OUTSTANDING : RESOLVED),
     ...findings.map((finding, place) => `${place + 1}. ${finding}`),
   ];

@@ -135,7 +135,9 @@ describe('the git context service', () => {
     await isAsked;
     vi.advanceTimersByTime(4000);
     expect((await look).snapshot).toMatchObject({
-      ...{ git: { branch: 'main' }, publishState: { hasChanges: false }, pr: null },
+      git: { branch: 'main' },
+      publishState: { hasChanges: false },
+      pr: null,
       prLookup: { success: false },
     });
   });

@@ -69,10 +69,22 @@ export function summarizePublishStateForPrompt(
   return {
     schemaVersion: 1,
     advisory: true,
-    ...{ freshness, cacheKey: key, refreshInProgress, localHeadSha },
+    freshness,
+    cacheKey: key,
+    refreshInProgress,
+    localHeadSha,
     workingTree: state.hasChanges ? 'dirty' : 'clean',
-    ...{ staged, unstaged, untracked, conflicted, hasUpstream, ahead, behind },
-    ...{ observedAt, staleAfter, expiresAt, updatedAt: observedAt },
+    staged,
+    unstaged,
+    untracked,
+    conflicted,
+    hasUpstream,
+    ahead,
+    behind,
+    observedAt,
+    staleAfter,
+    expiresAt,
+    updatedAt: observedAt,
   };
 }
 
@@ -85,7 +97,11 @@ export const unavailablePublishStateSummary = (
   schemaVersion: 1,
   advisory: true,
   freshness: 'unavailable',
-  ...{ cacheKey, refreshInProgress, observedAt: null, staleAfter: null, expiresAt: null },
+  cacheKey,
+  refreshInProgress,
+  observedAt: null,
+  staleAfter: null,
+  expiresAt: null,
   updatedAt: new Date().toISOString(),
   diagnostics: [{ code, message, retryable: true }],
 });

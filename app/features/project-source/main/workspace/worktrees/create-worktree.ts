@@ -350,7 +350,10 @@ export async function createOrRepairWorktree(
       originalProjectPath: folder,
       resolvedProjectPath: path,
       worktreePath: path,
-      ...{ branch, baseBranch, repoRoot, headSha: head.commit },
+      branch,
+      baseBranch,
+      repoRoot,
+      headSha: head.commit,
     };
     return { success: true, context, rollback };
   } catch (error) {

@@ -358,7 +358,8 @@ describe('a conversation', () => {
     // As after a disk that was away.
     await writeFile(join(worktree, 'more.txt'), 'begun');
     expect(await move({ repair: true, branch })).toMatchObject({
-      ...{ success: true, context: { branch, worktreePath: worktree } },
+      success: true,
+      context: { branch, worktreePath: worktree },
     });
     expect(await readFile(join(worktree, 'more.txt'), 'utf8')).toBe('begun');
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
