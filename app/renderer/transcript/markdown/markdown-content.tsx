@@ -1,6 +1,6 @@
 import { MonitorPlay } from 'lucide-react';
 import type { Text } from 'mdast';
-import { memo, useDeferredValue, useMemo } from 'react';
+import { memo, useDeferredValue, useMemo, useState } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { bothWays, classNames, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
@@ -11,6 +11,7 @@ import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
 import { type LinksOfPieces, useLinksOfPieces, useNamesakes } from './links-of-pieces';
+import { countBeginning, LongBeginning } from './long-beginning';
 import { markdownElements } from './markdown-elements';
 import {
   GrowingPieceContext,
@@ -166,34 +167,41 @@ export const MarkdownContent = memo(function MarkdownContent({
   }, [content, isTyped, isGrowing]);
 
   const links = useLinksOfPieces();
+  // One that grows is drawn as it comes.
+  const [beginning] = useState(() => (isGrowing ? 0 : countBeginning(pieces)));
 
+  const className = classNames(
+    'markdown-content',
+    isTyped && 'markdown-content--typed',
+    variant === 'document' && 'markdown-content--document',
+    variant === 'chat' && size === 'xs' && 'markdown-content--compact',
+    bothWays(content),
+  );
+  const drawn = pieces.map((piece, index) => (
+    <GrowingPieceContext
+      // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
+      key={index}
+      value={isGrowing && index === pieces.length - 1}
+    >
+      <MarkdownPiece
+        index={index}
+        text={piece}
+        isStructured={isStructured}
+        options={options}
+        fileExists={fileExists}
+        links={links}
+      />
+    </GrowingPieceContext>
+  ));
   return (
     <MarkdownOptionsProvider value={options}>
-      <div
-        className={classNames(
-          'markdown-content',
-          isTyped && 'markdown-content--typed',
-          variant === 'document' && 'markdown-content--document',
-          variant === 'chat' && size === 'xs' && 'markdown-content--compact',
-          bothWays(content),
+      <div className={className}>
+        {beginning > 0 && (
+          <LongBeginning text={content} className={className}>
+            {drawn.slice(0, beginning)}
+          </LongBeginning>
         )}
-      >
-        {pieces.map((piece, index) => (
-          <GrowingPieceContext
-            // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
-            key={index}
-            value={isGrowing && index === pieces.length - 1}
-          >
-            <MarkdownPiece
-              index={index}
-              text={piece}
-              isStructured={isStructured}
-              options={options}
-              fileExists={fileExists}
-              links={links}
-            />
-          </GrowingPieceContext>
-        ))}
+        {drawn.slice(beginning)}
         {variant === 'chat' && <CloudPreviewChip content={content} />}
       </div>
     </MarkdownOptionsProvider>

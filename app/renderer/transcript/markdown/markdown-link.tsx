@@ -72,7 +72,7 @@ export function MarkdownLink({
     } else if (!openProjectFile(link, options)) openExternal(link);
   }
   const onClick = (event: MouseEvent) => {
-    const around = event.currentTarget.closest('.markdown-content');
+    const around = event.currentTarget.closest('.markdown-content:not(.markdown-content *)');
     followLink(event, () => follow(around));
   };
   return (

@@ -126,7 +126,13 @@ function scrolledRows(
       virtualizer.scrollToIndex(keysOf().indexOf(key), { align: 'start', behavior, onSettled });
     },
     scrollToEnd: (behavior, onSettled) => virtualizer.scrollToEnd({ behavior, onSettled }),
-    scrollBy: (distance) => virtualizer.scrollBy(distance),
+    scrollBy(distance) {
+      // Measured only afterwards, a row that has become much higher would seem to end above the reader.
+      for (const row of virtualizer.elementsCache.values()) {
+        virtualizer.resizeItem(virtualizer.indexFromElement(row), row.offsetHeight);
+      }
+      virtualizer.scrollBy(distance);
+    },
     stop() {
       virtualizer.cancelScroll();
       // Also ends an animation of the browser.

@@ -54,7 +54,13 @@ export function createRowHeights() {
         hasKnownRow(row, 'nextElementSibling', measured) &&
         !hasKnownRow(row, 'previousElementSibling', measured);
       // Only then: those that come with it are measured in the same task.
-      if (entry && isFirstMeasure) queueMicrotask(() => measured.add(row));
+      if (entry && isFirstMeasure) {
+        queueMicrotask(() => {
+          measured.add(row);
+          isFirstMeasure = false;
+          isAbove = false;
+        });
+      }
       return measureElement(row, entry, virtualizer);
     },
     /**

@@ -1,0 +1,84 @@
+import {
+  type ReactNode,
+  startTransition,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { flushSync } from 'react-dom';
+import { HoldReaderContext } from '../scrolling/hold-reader';
+
+/** A text of this length would hold up the window while it is drawn. */
+const LONG = 100_000;
+/** Fills any window, so that its reader misses nothing meanwhile. */
+const END = 10_000;
+const AT_ONCE = 25;
+
+const CHARACTERS_PER_PIXEL = 3;
+const MOST_KEPT = 20;
+const heights = new Map<string, number>();
+
+function keepHeight(text: string, height: number): void {
+  // In a hidden chat it has none.
+  if (height === 0) return;
+  heights.delete(text);
+  heights.set(text, height);
+  const [oldest] = heights.keys();
+  if (heights.size > MOST_KEPT && oldest !== undefined) heights.delete(oldest);
+}
+
+/** How many pieces of a text can be drawn after its end. */
+export function countBeginning(pieces: readonly string[]): number {
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  if (length < LONG) return 0;
+  let [count, end] = [pieces.length, 0];
+  while (count > 0 && end < END) {
+    count -= 1;
+    end += pieces[count]?.length ?? 0;
+  }
+  return count;
+}
+
+interface LongBeginningProps {
+  text: string;
+  className: string | undefined;
+  children: ReactNode[];
+}
+
+/**
+ * Draws its pieces bit by bit, in the room that all of them will take: the window answers meanwhile, and
+ * what is read around them doesn't move.
+ */
+export function LongBeginning({ text, className, children }: LongBeginningProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const holdReader = useContext(HoldReaderContext);
+  const [room] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
+  const [count, setCount] = useState(AT_ONCE);
+  const [isWhole, setWhole] = useState(false);
+  const isDrawn = count >= children.length;
+
+  useEffect(() => {
+    if (!isDrawn) return startTransition(() => setCount(count + AT_ONCE));
+    const timer = setTimeout(() => {
+      if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));
+    });
+    return () => clearTimeout(timer);
+  }, [count, isDrawn, holdReader]);
+
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (isWhole && element) return () => keepHeight(text, element.offsetHeight);
+  }, [isWhole, text]);
+
+  return (
+    <div
+      ref={place}
+      className={className}
+      style={isWhole ? undefined : { height: room, contain: 'strict' }}
+    >
+      {isDrawn ? children : children.slice(0, count)}
+    </div>
+  );
+}
