@@ -24,6 +24,7 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
+import { findInnerRepository } from '../publishing/inner-repository';
 import { commitWithDraft } from '../publishing/kept-message';
 import { plainMessage } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
@@ -123,6 +124,9 @@ async function settleFiles(
     if (unasked.length > 0) throw new UnaskedFiles(unasked, false);
     return note;
   }
+  // Worktrees of the user's own don't go along, and another repository keeps all from going.
+  const inner = await findInnerRepository(root, { gitPath });
+  if (inner) throw new GitHubSyncError('COMMIT_REFUSED', inner);
   const read = { gitPath, withoutSubmoduleFiles: true };
   const { changedFiles } = await readStateForCommit(root, read);
   const isAsked = changedFiles.every((name) => answer?.names.includes(name));

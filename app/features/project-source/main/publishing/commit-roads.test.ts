@@ -14,10 +14,10 @@ import {
   type TestService,
 } from '../../../../../local/cloud/test-service';
 import { GitHub, hasGh } from '../../../../../tests/github/github';
-import type { GitOperation } from '../../contract/git-actions';
+import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { publishCurrentWorkspace } from '../deployments/publish-current-workspace';
-import { syncGithubRepository } from '../github-sync/sync-github-repository';
+import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
@@ -121,17 +121,26 @@ const ROADS: Record<string, Road> = {
     return action('commit-staged')(place);
   },
   'Create pull request': action('create-pr'),
-  'Sync GitHub': ({ name, folder }) =>
-    syncGithubRepository(folder, {
-      commands,
-      knownRepository: `ada/${name}`,
-      repositoryName: name,
-      assertCurrent() {},
-      draftMessage: async () => 'Drafted',
-    }).then(
-      ({ notice = '' }) => ({ isDone: true, said: notice }),
-      (error: Error) => ({ isDone: false, said: error.message }),
-    ),
+  'Sync GitHub': ({ name, folder }) => {
+    const press = (ownFiles?: OwnFilesAnswer) =>
+      syncGithubRepository(folder, {
+        commands,
+        knownRepository: `ada/${name}`,
+        repositoryName: name,
+        assertCurrent() {},
+        draftMessage: async () => 'Drafted',
+        ownFiles,
+      });
+    return press()
+      .catch((error) => {
+        if (!(error instanceof UnaskedFiles)) throw error;
+        return press({ names: error.ownFiles, takesAlong: true });
+      })
+      .then(
+        ({ notice = '' }) => ({ isDone: true, said: notice }),
+        (error: Error) => ({ isDone: false, said: error.message }),
+      );
+  },
   async Publish({ folder }) {
     const { id } = await owner.json<{ id: string }>('POST', '/projects', {
       name: 'Shop',
