@@ -71,7 +71,9 @@ it.runIf(hasGh)(
     });
 
     const project = await makeProject('shop');
-    expect(await callBridge(page, 'syncGitHubRepo', project)).toMatchObject({
+    const asked = await callBridge<{ ownFiles: string[] }>(page, 'syncGitHubRepo', project);
+    const ownFiles = { names: asked.ownFiles, takesAlong: true };
+    expect(await callBridge(page, 'syncGitHubRepo', { ...project, ownFiles })).toMatchObject({
       success: true,
       repositoryFullName: 'ada/shop',
       createdCommit: true,

@@ -67,7 +67,8 @@ it('whoever had left a project himself, and came back, reads that he was removed
   await page.getByRole('button', { name: 'Project options' }).click();
   await page.getByRole('menuitem', { name: 'Leave project' }).click();
   await page.getByRole('button', { name: 'Leave project' }).click();
-  await invite();
+  // For a moment he can take it back.
+  await eventually(invite);
   await accept();
   expect(await notice.count()).toBe(0);
   await removeGuest(project_id);
