@@ -1,9 +1,6 @@
 import type { JSONContent } from '@tiptap/core';
-import {
-  LITERAL,
-  withLiteralMarks,
-  withLiteralStart,
-} from '../../conversation/sending/literal-lines';
+import { LITERAL } from '../../../../base/common/as-sent';
+import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
 
 /**
  * What somebody typed reads as typed, also for an agent: `Map<T>`, `snake_case` and `C:\temp` stay as

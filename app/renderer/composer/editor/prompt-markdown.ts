@@ -1,5 +1,6 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
+import { withPlainTargets } from '../../../../base/common/as-sent';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 import {
   hideLiterals,
@@ -8,7 +9,6 @@ import {
   revealLiterals,
 } from './literal-characters';
 import { readBlock } from './prompt-blocks';
-import { withoutBrackets } from './prompt-reference';
 
 /** A prompt as its editor holds it, and as it is kept and sent. */
 export interface PromptMarkdown {
@@ -26,7 +26,7 @@ const LINE: JSONContent = { type: 'paragraph' };
 
 /** What differs only in these says the same. */
 const comparable = (markdown: string) =>
-  withoutBrackets(withoutLiteralStarts(markdown)).replace(/\n+$/, '');
+  withPlainTargets(withoutLiteralStarts(markdown)).replace(/\n+$/, '');
 
 export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
 

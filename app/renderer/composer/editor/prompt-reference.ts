@@ -1,5 +1,6 @@
 import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
+import { withPlainTargets } from '../../../../base/common/as-sent';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
 import { type Reference, referenceOf } from './reference-of';
@@ -10,12 +11,9 @@ const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
 const labelled = ({ href, label }: Reference) =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
-/** `[name](target)` says the same as `[name](<target>)`. */
-export const withoutBrackets = (markdown: string): string =>
-  markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
-
 /** With a title, for example, it would be written otherwise. */
-const isWhole = (raw: string, written: string) => withoutBrackets(raw) === withoutBrackets(written);
+const isWhole = (raw: string, written: string) =>
+  withPlainTargets(raw) === withPlainTargets(written);
 
 /** Without a scheme, or with white space, an address in angle brackets is none. */
 const isBareAddress = (href: string) => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);

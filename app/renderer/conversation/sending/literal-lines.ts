@@ -1,9 +1,10 @@
+import { LITERAL } from '../../../../base/common/as-sent';
+
 /**
  * "# 1 priority" or "2**3 and 4**5" may be meant as they stand. While their prompt is being written, a
  * character that no text holds and no font shows stands before what would be read as markdown, so that
  * it comes back as it was typed. Nobody else sees that character.
  */
-export const LITERAL = '\u2065';
 
 const BLOCK_START = /^(?:#{1,6} |>(?: |$)|(?:-|\d{1,9}\.) )/;
 
