@@ -248,19 +248,16 @@ it("says when the project's own hooks refuse, and what stays behind in a submodu
   const project = await newProject();
   await ensureStarterBaseline(folder);
   await writeFile(join(folder, 'b.txt'), 'two\n');
-  for (const [name, code] of [
-    ['pre-commit', 'COMMIT_REFUSED'],
-    ['pre-push', 'PUSH_REFUSED'],
+  for (const [name, code, refusal] of [
+    ['pre-commit', 'COMMIT_REFUSED', 'Nothing was committed.'],
+    ['pre-push', 'PUSH_REFUSED', 'A hook of this project refused the push.'],
   ] as const) {
     const hook = join(folder, '.git/hooks', name);
     await mkdir(join(folder, '.git/hooks'), { recursive: true });
     await writeFile(hook, '#!/bin/sh\necho "Permission denied: timeout" >&2\nexit 1\n', {
       mode: 0o755,
     });
-    const error =
-      name === 'pre-commit'
-        ? 'Nothing was committed. Permission denied: timeout'
-        : expect.stringContaining('hook of this project refused');
+    const error = `${refusal} Permission denied: timeout`;
     expect(await sync(project)).toEqual({ success: false, code, error });
     await rm(hook);
   }

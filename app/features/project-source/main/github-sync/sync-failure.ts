@@ -1,8 +1,8 @@
-import { failureOf, type IpcFailure } from '../../../../shared/ipc-failure';
+import { failureOf, type IpcFailure, refuse } from '../../../../shared/ipc-failure';
 import {
+  explainHook,
   HAS_NEWER_COMMITS,
   IS_PROTECTED,
-  IS_REFUSED_BY_HOOK,
   IS_UNREACHABLE,
 } from '../publishing/push-failure';
 
@@ -31,14 +31,6 @@ const SAFE_REPOSITORY_SYNC_CODES = [
 
 /** Git's own words, told in the user's; the first that fits counts. */
 const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
-  [
-    IS_REFUSED_BY_HOOK,
-    {
-      code: 'PUSH_REFUSED',
-      error:
-        'A hook of this project refused the push. Push in a terminal to see why. Your local commit is safe.',
-    },
-  ],
   [
     /connect (?:the )?Vostrel GitHub App|GitHub authorization|authentication failed|permission denied|permission to .*denied to|write access|repository not found|could not read username|terminal prompts disabled|requested URL returned error:\s*403|HTTP (?:\w+ )?403|403 Forbidden/i,
     {
@@ -83,6 +75,8 @@ const OTHER = {
 export function repositorySyncIpcError(error: unknown): IpcFailure {
   const failure = failureOf(error, 'Could not back up this project to GitHub.');
   if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;
+  const refusal = explainHook(error);
+  if (refusal) return refuse(refusal, 'PUSH_REFUSED');
   const [, answer = OTHER] = KNOWN.find(([pattern]) => pattern.test(failure.error)) ?? [];
   return { success: false, ...answer };
 }

@@ -34,7 +34,7 @@ export const explainTrouble = (words: string): string | null =>
   TROUBLES.find(([pattern]) => pattern.test(words))?.[1] ?? null;
 
 /** Git itself says no more when a hook has ended the push; what the hook has said stands before. */
-export const IS_REFUSED_BY_HOOK =
+const IS_REFUSED_BY_HOOK =
   /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
 
 /** Git would ask for it, where there was a terminal. */
@@ -92,16 +92,19 @@ function printedByHook(error: unknown): string {
     : '';
 }
 
+/** Null where it was no hook. Asked first: a hook's words can be about anything. */
+export function explainHook(error: unknown): string | null {
+  const hook = IS_REFUSED_BY_HOOK.exec(messageOf(error));
+  if (!hook) return null;
+  const said = [printedByHook(error), hook[1]?.trim()].filter(Boolean).join('\n');
+  return `A hook of this project refused the push. ${said || 'Push in a terminal to see why.'}`;
+}
+
 /** For whoever pushes a chat's branch, which others can change there as well. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
+  const refusal = explainHook(error);
+  if (refusal) throw new Error(refusal);
   const words = messageOf(error);
-  // First: its words can be about anything.
-  const hook = IS_REFUSED_BY_HOOK.exec(words);
-  if (hook) {
-    const said = [printedByHook(error), hook[1]?.trim()].filter(Boolean).join('\n');
-    const reason = said || 'Push in a terminal to see why.';
-    throw new Error(`A hook of this project refused the push. ${reason}`);
-  }
   const known = explainTrouble(words) ?? explainMissingRepository(words);
   if (known) throw new Error(known);
   const [, address] = NEEDS_SIGN_IN.exec(words) ?? [];
