@@ -141,8 +141,13 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   const message = page.getByRole('main').getByText('Where do quokkas live?');
   await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
 
-  // Who quits has not taken it back.
+  // Who quits has not taken it back, and a slow service doesn't either.
   await archive();
+  await cloud.fault({
+    kind: 'late',
+    milliseconds: 1000,
+    path: '/agents/conversation-actors/statuses',
+  });
   await application.stop();
   // The service may still be at it when the application has ended.
   await eventually(async () =>

@@ -10,13 +10,10 @@ import { redactUrl, resolveApiBaseUrl } from './release-configuration';
 import { closeServices, createServices, QUIT_ORDER, SERVICES } from './services';
 import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
-import { sayFarewell } from './window/farewell';
+import { collectLastLetters, sayFarewell } from './window/farewell';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
-
-/** What was typed just now is on its way from the page. */
-const LAST_LETTERS_MS = 300;
 
 /** Builds the services beside the browser's start, and brings the interface into the window. */
 export async function runApplication(
@@ -53,7 +50,7 @@ export async function runApplication(
 
   const confirmQuit = async (): Promise<boolean> => {
     if (isInstallingUpdate()) return true;
-    await sayFarewell(shell.channels, mainWindow.current(), LAST_LETTERS_MS);
+    await collectLastLetters(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
     if (unquestioned().aborted) {
       if (!isLoss) return true;

@@ -56,7 +56,9 @@ async function start(
   started.push(() =>
     eventually(async () => {
       signals.emit('SIGTERM');
-      await shell.call(farewellChannels.ready).catch(() => {});
+      for (const isCertain of [false, true]) {
+        await shell.call(farewellChannels.ready, isCertain).catch(() => {});
+      }
       expect(shell.application.exitCode).not.toBeNull();
     }),
   );

@@ -1,7 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Toaster, toast } from 'sonner';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { farewellChannels } from '../../../shared/channels/farewell';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
+import { stubBridge } from '../../services/session/session-fixture';
 import { ActionSnackbar } from './action-snackbar';
 
 const window_ = (
@@ -56,6 +58,18 @@ it('leaves nothing to whoever signs in next', async () => {
   expect(screen.queryByText('Chat archived')).toBeNull();
   await pass(10_000);
   expect(action).not.toHaveBeenCalled();
+});
+
+it('can still be taken back while the user is only asked whether he quits', async () => {
+  const { answer, emit } = stubBridge();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  answer(farewellChannels.ready, () => {});
+  render(window_);
+  await schedule();
+  await act(async () => emit(farewellChannels.onFarewell, false));
+  expect(action).not.toHaveBeenCalled();
+  await act(async () => emit(farewellChannels.onFarewell, true));
+  expect(action).toHaveBeenCalledOnce();
 });
 
 it('says in the log what failed after its message had gone', async () => {

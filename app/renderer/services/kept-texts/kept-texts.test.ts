@@ -39,7 +39,7 @@ it('hands over what has changed, at once when the page has to go', async () => {
   kept.write('draft', 'chat:c1', 'Before that day');
   // An editor that hears of the end later than the texts do.
   bridge.bridge.onFarewell(() => kept.write('draft', 'chat:c1', 'Before that day!'));
-  bridge.emit(farewellChannels.onFarewell);
+  bridge.emit(farewellChannels.onFarewell, false);
   await vi.waitFor(() => expect(bridge.sent.at(-1)?.channel).toBe(farewellChannels.ready.name));
   expect(handedOver.at(-1)).toEqual({ 'draft/chat:c1': 'Before that day!' });
 });
