@@ -2,7 +2,7 @@ import type { PermissionChoice, PermissionPrompt } from '../../../shared/permiss
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';
 import { type CardAction, PermissionRequestCard } from './permission-request-card';
-import { visibleText } from './visible-text';
+import { visiblePatch, visibleText } from './visible-text';
 
 interface PermissionPromptCardProps {
   prompt: PermissionPrompt;
@@ -59,7 +59,7 @@ export function PermissionPromptCard({
         target={visibleText(target)}
         reason={visibleText(reason)}
       >
-        {patch && <DiffBody diff={{ path, patch: visibleText(patch) }} />}
+        {patch && <DiffBody diff={{ path, patch: visiblePatch(patch) }} />}
       </PermissionRequestCard>
     );
   }
