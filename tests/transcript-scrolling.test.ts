@@ -189,6 +189,31 @@ describe('for the reader', () => {
     await atEnd();
   });
 
+  it('stays at the end while something folds there', async () => {
+    const strayed = await evaluated<number>(
+      page,
+      `(async () => {
+        // What stands over the end of a chat.
+        scroller().style = 'padding-bottom: 150px; scroll-padding-bottom: 150px';
+        const fold = document.createElement('div');
+        fold.style.height = '300px';
+        [...document.querySelectorAll('article')].at(-1).append(fold);
+        await painted();
+        await painted();
+        let most = distanceFromEnd();
+        for (let height = 250; height >= 0; height -= 50) {
+          fold.style.height = height + 'px';
+          // As whatever measures something between two frames has it laid out.
+          scroller().getBoundingClientRect();
+          await painted();
+          most = Math.max(most, distanceFromEnd());
+        }
+        return most;
+      })()`,
+    );
+    expect(strayed).toBeLessThanOrEqual(1);
+  });
+
   it('unfolds what there is room for below the line, which stays', async () => {
     await readUp(page);
     const line = `[...document.querySelectorAll('[aria-expanded]')].find(

@@ -1,4 +1,9 @@
-import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
+import {
+  defaultRangeExtractor,
+  elementScroll,
+  type Range,
+  useVirtualizer,
+} from '@tanstack/react-virtual';
 import {
   type ReactNode,
   type RefObject,
@@ -203,6 +208,15 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     // An answer that grows moves rows, but has none drawn anew.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
+    scrollToFn(offset, options, instance) {
+      elementScroll(offset, options, instance);
+      // The browser has moved up already with a row that shrinks at the end, and the virtualizer does it again.
+      const { scrollElement } = instance;
+      const isForShrunkRow = (options.adjustments ?? 0) < 0;
+      if (scrollElement && isForShrunkRow && viewport.following.getSnapshot()) {
+        scrollElement.scrollTop = scrollElement.scrollHeight;
+      }
+    },
     onChange(changed) {
       holdRoomForOthers(list.current, changed);
       viewport.update();
