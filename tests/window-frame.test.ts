@@ -269,3 +269,33 @@ it('leaves the title in its place while the side panel comes and goes, and takes
     expect(Math.max(...texts)).toBeLessThanOrEqual(Math.max(...ends) + 1);
   }
 });
+
+it('turns the side panel back from where it stands', async () => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.getByRole('button', { name: 'Open side panel' }).waitFor();
+  const places = await page.evaluate<number[][]>(`(async () => {
+    const edges = () =>
+      ['.right-rail__slot', '.chat-thread'].map((place) =>
+        Math.round(document.querySelector(place).getBoundingClientRect().left));
+    const press = async (name) => {
+      document.querySelector('.chat-header [aria-label="' + name + ' side panel"]').click();
+      await null;
+      return edges();
+    };
+    const passHalf = () => {
+      for (const motion of document.querySelector('.chat-page__row').getAnimations({ subtree: true })) {
+        motion.pause();
+        motion.currentTime = motion.effect.getComputedTiming().duration / 2;
+      }
+      return edges();
+    };
+    await press('Open');
+    const opening = [passHalf(), await press('Hide')];
+    const closing = [passHalf(), await press('Open')];
+    return [...opening, ...closing];
+  })()`);
+  const [opened, turned, closed, back] = places;
+  expect(turned).toEqual(opened);
+  expect(back).toEqual(closed);
+  expect(closed).not.toEqual(opened);
+});

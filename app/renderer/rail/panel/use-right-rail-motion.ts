@@ -9,6 +9,13 @@ interface RailPosition {
   isFullscreen: boolean;
 }
 
+/** Where a motion was when the next one began: that one goes on from there. */
+interface Interruption {
+  /** How far the panel was from its place. */
+  panelShift: number;
+  textEdge: number;
+}
+
 function milliseconds(style: CSSStyleDeclaration, name: string): number {
   const text = style.getPropertyValue(name);
   const value = Number.parseFloat(text) || 0;
@@ -21,7 +28,7 @@ export function useRightRailMotion(
   { scopeKey, isOpen, isFullscreen }: RailPosition,
 ): void {
   const previous = useRef<RailPosition>({ scopeKey, isOpen, isFullscreen });
-  const interrupted = useRef<Motion>(null);
+  const interrupted = useRef<Interruption>(null);
 
   useLayoutEffect(() => {
     const before = previous.current;
@@ -31,7 +38,8 @@ export function useRightRailMotion(
     const element = row.current;
     const chat = element?.firstElementChild;
     const slot = element?.lastElementChild;
-    if (!element || !chat || !slot || before.scopeKey !== scopeKey || isFullscreen) return;
+    if (!element || !chat || !(slot instanceof HTMLElement)) return;
+    if (before.scopeKey !== scopeKey || isFullscreen) return;
 
     const style = getComputedStyle(element);
     const slideMs = milliseconds(style, '--side-panel-slide-duration');
@@ -50,6 +58,14 @@ export function useRightRailMotion(
     const conversation = chat.querySelector('.chat-page__conversation');
     const text = conversation?.querySelector('.chat-thread');
     const textEdge = () => text?.getBoundingClientRect().left ?? 0;
+    /** With the panel in its place beside the chat. */
+    const textEdgeBesidePanel = () => {
+      const wasOpen = slot.classList.contains('is-open');
+      slot.classList.add('is-open');
+      const edge = textEdge();
+      slot.classList.toggle('is-open', wasOpen);
+      return edge;
+    };
     const begin = (motion: Motion) => {
       running = motion;
       element.dataset.sidePanelMotion = motion;
@@ -60,33 +76,38 @@ export function useRightRailMotion(
       glide?.cancel();
       delete element.dataset.sidePanelMotion;
     };
-    const glideFrom = (edge: number) => {
+    const glideFrom = (edge: number, isHeld = false) => {
       const shift = Math.round(edge - textEdge());
       if (shift === 0) return;
-      const frames = [{ transform: `translateX(${shift}px)` }, { transform: 'none' }];
-      glide = conversation?.animate(frames, { duration: settleMs, easing });
+      const transform = `translateX(${shift}px)`;
+      const frames = [{ transform }, { transform: isHeld ? transform : 'none' }];
+      const fill = isHeld ? 'forwards' : 'none';
+      glide = conversation?.animate(frames, { duration: settleMs, easing, fill });
     };
 
+    slot.style.setProperty('--side-panel-start', cutOff && `${cutOff.panelShift}px`);
     if (isOpen) {
       begin('enter');
+      if (cutOff) glideFrom(cutOff.textEdge, true);
       timer = setTimeout(() => {
         const edge = textEdge();
+        glide?.cancel();
         begin('settle');
         glideFrom(edge);
         timer = setTimeout(finish, settleMs);
       }, slideMs);
     } else {
-      // With the panel still in its place, the text stands where it stood until now.
-      slot.classList.add('is-open');
-      const edge = textEdge();
-      slot.classList.remove('is-open');
+      const edge = cutOff?.textEdge ?? textEdgeBesidePanel();
       begin('leave');
-      // A panel that covered the chat had not moved it.
-      if (cutOff !== 'enter') glideFrom(edge);
+      glideFrom(edge);
       timer = setTimeout(finish, slideMs + settleMs);
     }
     return () => {
-      interrupted.current = running;
+      interrupted.current = running && {
+        panelShift: running === 'settle' ? 0 : new DOMMatrix(getComputedStyle(slot).transform).m41,
+        // The page may have taken the panel out of its place already.
+        textEdge: running === 'settle' ? textEdgeBesidePanel() : textEdge(),
+      };
       finish();
     };
   }, [row, scopeKey, isOpen, isFullscreen]);
