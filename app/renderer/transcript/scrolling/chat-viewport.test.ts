@@ -203,21 +203,3 @@ it('goes to a message and back to the end, unless the user takes over', () => {
   viewport.followLatest('smooth');
   expect(rows.moves).toEqual(['smooth to 5', 'smooth to end', 'stop', 'auto to end']);
 });
-
-it('rests above what grows at the end until the next message comes', () => {
-  open();
-  rows.moves = [];
-  viewport.rest();
-  viewport.resized();
-  viewport.drawn();
-  expect([isFollowing(), rows.moves]).toEqual([false, []]);
-  rows.count = 21;
-  viewport.drawn();
-  expect([isFollowing(), rows.moves]).toEqual([true, ['auto to end']]);
-
-  viewport.rest();
-  viewport.read();
-  rows.count = 22;
-  viewport.drawn();
-  expect(isFollowing()).toBe(false);
-});

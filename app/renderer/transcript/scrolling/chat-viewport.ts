@@ -76,8 +76,6 @@ export class ChatViewport {
   /** The movement under way. */
   #journey: Journey | null = null;
   #expected: ExpectedRow | null = null;
-  /** The latest message, while whoever follows the end rests above it. */
-  #restsAt: string | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
   /** How far one could scroll before the latest change of sizes. */
@@ -161,7 +159,6 @@ export class ChatViewport {
     // Their true heights move the place that was aimed at.
     if (this.#journey?.isUnseen) this.#journey.restart();
     if (this.#expected && this.#rows?.has(this.#expected.key)) this.#expected.arrive();
-    if (this.#restsAt !== null && this.#rows?.latestKey() !== this.#restsAt) this.followLatest();
     this.drawing.publish((count) => count + 1);
     this.update();
   };
@@ -187,7 +184,6 @@ export class ChatViewport {
   /** The user wants to read where they are. */
   readonly read = (): void => {
     this.#expected = null;
-    this.#restsAt = null;
     if (this.#journey) {
       this.#journey = null;
       this.#rows?.stop();
@@ -197,21 +193,13 @@ export class ChatViewport {
     this.update();
   };
 
-  /** What comes below stays there until the next message. */
-  readonly rest = (): void => {
-    this.read();
-    this.#restsAt = this.#rows?.latestKey() ?? null;
-  };
-
   readonly reachBottom = (): void => {
-    this.#restsAt = null;
     this.following.publish(true);
     this.update();
   };
 
   readonly followLatest = (mode: 'latest' | 'send' | 'smooth' = 'latest'): void => {
     this.#expected = null;
-    this.#restsAt = null;
     this.#ports.memory.forget();
     this.following.publish(true);
     this.scrollState.publish((state) => ({ ...state, showLatestButton: false }));
@@ -223,7 +211,6 @@ export class ChatViewport {
     const metrics = this.#rows?.metrics();
     if (!metrics || !this.#rows?.has(key)) return;
     this.#expected = null;
-    this.#restsAt = null;
     this.#ports.memory.forget();
     this.following.publish(false);
     this.scrollState.publish((state) => ({ ...state, activeSectionId: key }));
