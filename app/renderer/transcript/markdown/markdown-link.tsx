@@ -63,6 +63,8 @@ export function MarkdownLink({
   const written = isExternal ? address : typeof label === 'string' ? label : smart?.label;
   const name = request ?? preview?.label ?? ((!options.isTyped && written) || children);
   const url = preview?.url ?? link;
+  // Files are found a moment after a prompt is shown: as wide as before, their links move no words.
+  const isFoundLate = options.isTyped && !isExternal && !request && !preview;
 
   function follow(text: Element | null): void {
     if (pullRequest) pullRequests?.open(pullRequest);
@@ -86,7 +88,7 @@ export function MarkdownLink({
       onClick={onClick}
       onAuxClick={onClick}
     >
-      {icon && <SmartLinkIcon key={url} url={url} kind={icon} />}
+      {icon && !isFoundLate && <SmartLinkIcon key={url} url={url} kind={icon} />}
       {isBare ? name : children}
     </a>
   );
