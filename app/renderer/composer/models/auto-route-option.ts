@@ -9,6 +9,8 @@ export interface ClassifierOption {
 /** The model picker's entry that lets the service choose the model for each prompt. */
 export interface AutoRouteOption {
   active: boolean;
+  /** Nobody knows yet whether it will be active. */
+  isAwaited?: boolean;
   label: string;
   classifier: string;
   classifierOptions?: ClassifierOption[];

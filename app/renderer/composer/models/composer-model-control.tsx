@@ -50,6 +50,18 @@ function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): 
   });
 }
 
+/** In place of the model's name. */
+function triggerContentFor({ active, isAwaited, label }: AutoRouteOption) {
+  if (isAwaited) return <span className="u-skeleton u-prompt__awaited-name" aria-hidden="true" />;
+  if (!active) return undefined;
+  return (
+    <>
+      <Icon icon={WandSparkles} size={14} />
+      <span className="u-prompt__selector-label">{label}</span>
+    </>
+  );
+}
+
 /** Shows and changes the model of a chat. */
 export function ComposerModelControl({
   selection,
@@ -74,12 +86,7 @@ export function ComposerModelControl({
     autoActive: isAuto,
     additionalModels:
       autoRoute && ((close: () => void) => <AutoModelOption option={autoRoute} close={close} />),
-    triggerContent: autoRoute?.active ? (
-      <>
-        <Icon icon={WandSparkles} size={14} />
-        <span className="u-prompt__selector-label">{autoRoute.label}</span>
-      </>
-    ) : undefined,
+    triggerContent: autoRoute && triggerContentFor(autoRoute),
   };
   // Each stands in for the other where the composer is narrow or wide.
   return (

@@ -13,9 +13,11 @@ export const storeRoutingIntent = (accountId: string, intent: RoutingIntent): vo
 
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
-/** Whether "Auto" stood in the composer last: accounts without it have the same intent. */
-export const wasAutoShown = (accountId: string): boolean =>
-  readStored(windowStorage('localStorage'), shownKeyOf(accountId)) === 'auto';
+/** Whether "Auto" stood in the composer last: accounts without it have the same intent. Null for a new one. */
+export function wasAutoShown(accountId: string): boolean | null {
+  const shown = readStored(windowStorage('localStorage'), shownKeyOf(accountId));
+  return shown === null ? null : shown === 'auto';
+}
 
 export const storeAutoShown = (accountId: string, isShown: boolean): void =>
-  writeStored(windowStorage('localStorage'), shownKeyOf(accountId), isShown ? 'auto' : null);
+  writeStored(windowStorage('localStorage'), shownKeyOf(accountId), isShown ? 'auto' : 'model');

@@ -84,16 +84,16 @@ it('chooses for each prompt until the user does', async () => {
   expect(later.auto().option?.active).toBe(false);
 });
 
-it('is named as last time until the check is done', async () => {
+it('is named as last time until the check is done, and the first time nothing is', async () => {
   const first = openPage(AVAILABLE);
-  expect(first.auto().option?.active).toBe(false);
+  expect(first.auto().option).toMatchObject({ active: false, isAwaited: true });
   await waitFor(() => expect(first.auto().option?.active).toBe(true));
 
   const second = openPage(refusal(404, 'auto_routing_disabled'));
   expect(second.auto().option?.active).toBe(true);
   await waitFor(() => expect(second.auto().option).toBeUndefined());
 
-  expect(openPage(AVAILABLE).auto().option?.active).toBe(false);
+  expect(openPage(AVAILABLE).auto().option).toMatchObject({ active: false, isAwaited: false });
 });
 
 it('leaves the choice to the user where the account has no Auto', async () => {

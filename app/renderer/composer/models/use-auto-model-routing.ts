@@ -159,7 +159,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const isManual = routing.intent === 'manual';
   // Until it is known, the composer goes on to name what it named last.
   const [wasShown] = useState(() => wasAutoShown(accountId));
-  const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown);
+  const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
+  const isAwaited = !isManual && !isFetched && wasShown === null;
   useEffect(() => {
     if (isFetched) storeAutoShown(accountId, isActive);
   }, [accountId, isFetched, isActive]);
@@ -167,6 +168,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     if (!isOffered) return undefined;
     return {
       active: isActive,
+      isAwaited,
       label: 'Auto',
       classifier: CLASSIFIER,
       classifierOptions:
@@ -179,7 +181,16 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
         : undefined,
       disabledReason,
     };
-  }, [isOffered, isActive, disabledReason, data, arePreferencesResolved, choose, latest]);
+  }, [
+    isOffered,
+    isActive,
+    isAwaited,
+    disabledReason,
+    data,
+    arePreferencesResolved,
+    choose,
+    latest,
+  ]);
 
   return {
     option,

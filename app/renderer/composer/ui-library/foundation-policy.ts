@@ -17,13 +17,13 @@ export interface FoundationPolicy {
 
 const keyOf = (projectId: string) => `vostrel.ui-library-choice.${projectId}`;
 
-/** As the service said last. */
-export const couldChoose = (projectId: string): boolean =>
-  readStored(windowStorage('localStorage'), keyOf(projectId)) !== null;
+/** Unless the service said last that this user may not. */
+export const mayChoose = (projectId: string): boolean =>
+  readStored(windowStorage('localStorage'), keyOf(projectId)) !== 'no';
 
 export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {
   const policy = await readPolicy(projectId);
-  writeStored(windowStorage('localStorage'), keyOf(projectId), policy.can_change ? 'yes' : null);
+  writeStored(windowStorage('localStorage'), keyOf(projectId), policy.can_change ? 'yes' : 'no');
   return policy;
 }
 

@@ -49,11 +49,22 @@ it('answers the prompt that was newest when the dialog opened, and keeps it open
     source_user_message_id: 'm1',
     requested_library_or_stack: 'Vue',
   });
+});
 
-  // The next time, its line is there before its words.
-  view.unmount();
-  client.clear();
-  fetchApi.mockReturnValueOnce(new Promise(() => {}));
-  const { container } = render(control(prompt('m1')), { wrapper });
-  expect(container.querySelector('.ui-library')?.textContent).toBe('');
+it('has its place before it is known who may choose, and none the next time where nobody may', async () => {
+  fetchApi.mockResolvedValue(answer({ can_change: false, foundation_exception: null }));
+  const client = new QueryClient();
+  const show = () => {
+    client.clear();
+    const { container, unmount } = render(
+      <QueryClientProvider client={client}>{control(prompt('m1'))}</QueryClientProvider>,
+    );
+    return { place: () => container.querySelector('.ui-library')?.textContent, unmount };
+  };
+  const first = show();
+  expect(first.place()).toBe('');
+  await waitFor(() => expect(client.isFetching()).toBe(0));
+  expect(first.place()).toBe('');
+  first.unmount();
+  expect(show().place()).toBeUndefined();
 });

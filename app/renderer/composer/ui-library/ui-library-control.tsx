@@ -4,9 +4,9 @@ import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/t
 import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import {
-  couldChoose,
   type FoundationPolicy,
   loadFoundationPolicy,
+  mayChoose,
   saveFoundationException,
 } from './foundation-policy';
 import { UiLibraryDialog } from './ui-library-dialog';
@@ -43,6 +43,8 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
   /** The prompt that the choice answers, also when a newer one arrives meanwhile. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
+  // From the beginning, and to the end: the line would push the answer up, and its lack let it sink.
+  const [hasPlace] = useState(() => mayChoose(projectId));
 
   if (!prompt) return null;
   if (error && !isUnanswered(error)) {
@@ -53,9 +55,7 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
       />
     );
   }
-  // Where the line stood last it has its place from the beginning: it would push the answer up.
-  if (!data && couldChoose(projectId)) return <div className="ui-library" />;
-  if (!data?.can_change) return null;
+  if (!data?.can_change) return hasPlace && <div className="ui-library" />;
   const choice = data.foundation_exception?.requested_library_or_stack ?? null;
 
   const confirm = async (library: string | null) => {
