@@ -213,7 +213,8 @@ function Breadcrumb({
               variant="ghost"
               size="icon-sm"
               aria-label="Chat actions"
-              className="icon-button"
+              // Its place is beside the title.
+              className={classNames('icon-button', !title && 'is-awaited')}
             >
               <Icon icon={Ellipsis} />
             </Button>
