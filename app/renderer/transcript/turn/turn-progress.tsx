@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { Fragment, memo, useMemo, useState } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
-import { Icon, useElapsedTime } from '../../kit';
+import { classNames, Icon, useElapsedTime } from '../../kit';
 import { CollapseRegion } from './collapse-region';
 import { renderTimelineBlock, type TurnFacts } from './render-timeline-block';
 import {
@@ -125,6 +125,7 @@ export function TurnProgress({
   const isWanted = isRunning || (messageStatus === 'interrupted' && !hasFollowingOutput);
   const [wasWanted, setWasWanted] = useState(isWanted);
   const [isOpen, setIsOpen] = useState(isWanted);
+  const [isFollowed] = useState(isWanted);
   if (isWanted !== wasWanted) {
     setWasWanted(isWanted);
     setIsOpen(isWanted);
@@ -132,7 +133,11 @@ export function TurnProgress({
   if (sorted.length === 0) return null;
   const shown = sorted.filter(({ kind }) => kind !== 'todo_list');
   return (
-    <section className="turn-progress" data-open={isOpen} data-running={isRunning}>
+    <section
+      className={classNames('turn-progress', isFollowed && 'is-followed')}
+      data-open={isOpen}
+      data-running={isRunning}
+    >
       <TurnProgressHeader
         blocks={sorted}
         startedAt={startedAt}
