@@ -31,6 +31,7 @@ import { createCommitDrafts } from '../backend/publication-drafts';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Conversations } from './backend';
+import type { CodeBackups } from './custody';
 import { createCommitIdentity } from './git-identity';
 import type { GitHub } from './github';
 import type { Folders, ProjectAccess, Roots } from './projects';
@@ -173,10 +174,18 @@ export const gitActions: Service<
 /** What the conversations' other participants, and the agents themselves, ask of this computer. */
 export const hostOperations: Service<
   HostOperationRouter,
-  Pick<Work, 'gitWork'> & { permissions: Permissions; sessionSupervisor: DesktopSessionSupervisor }
+  Pick<Work, 'gitWork'> & {
+    codeBackups: CodeBackups;
+    permissions: Permissions;
+    sessionSupervisor: DesktopSessionSupervisor;
+  }
 > = {
-  create({ apiBaseUrl }, { gitWork, permissions: { broker }, sessionSupervisor }) {
+  create({ apiBaseUrl }, { codeBackups, gitWork, permissions: { broker }, sessionSupervisor }) {
     const { getAccessToken } = sessionSupervisor;
-    return new HostOperationRouter(gitWork, createAskHost({ apiBaseUrl, getAccessToken, broker }));
+    const backUp = (conversationId: string) => codeBackups.backups.turnEnded(conversationId);
+    return new HostOperationRouter(
+      { ...gitWork, backUp },
+      createAskHost({ apiBaseUrl, getAccessToken, broker }),
+    );
   },
 };

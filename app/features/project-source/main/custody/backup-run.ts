@@ -18,6 +18,7 @@ import {
   isWriteToken,
   livesLongEnough,
 } from './forge-custody-client';
+import { hasLostItsPlace } from './managed-checkout';
 import { pushCheckpoint } from './push-checkpoint';
 
 export interface BackupInput {
@@ -140,14 +141,17 @@ export async function runBackup(
     identity,
     ref,
   }).catch(failAs('checkpoint'));
+  const isProject = ref === CHECKPOINT_REF;
   // What a chat works on is saved as it stands: it never becomes the project's history.
-  if (pruneError || (conflicted && ref === CHECKPOINT_REF)) {
+  if (pruneError || (conflicted && isProject)) {
     // The log names what the user has to look at.
     throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted });
   }
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
   const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
-  if (isThereAlready(tree)) return { sha: null, ...saved };
+  if (isThereAlready(tree) && !(isProject && (await hasLostItsPlace(folder)))) {
+    return { sha: null, ...saved };
+  }
 
   const { enabled } = await checked(() => services.offer);
   if (!enabled) throw new BackupEnd('mint-disabled');
@@ -165,7 +169,7 @@ export async function runBackup(
     });
   };
   // It moves branches, which a chat's worktree has of its own.
-  if (ref === CHECKPOINT_REF) {
+  if (isProject) {
     await withProjectGitLock(folder, initialize).catch((error) => {
       if (error instanceof BackupEnd) throw error;
       failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);

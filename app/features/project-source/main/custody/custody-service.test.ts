@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ManagedCustodyState } from '../../contract/custody';
 import { makeFolder } from '../project-fixture';
 import { UserHistoryError } from '../publishing/initialize-managed-checkout';
@@ -159,6 +160,19 @@ describe('a backup', () => {
     now += HOUR_MS;
     await service.requestBackup({ ...input, findChats: () => Promise.reject(new Error('Away')) });
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'mint', willRetry: true });
+  });
+
+  it('gives a project its place again that has come back from a backup, changed or not', async () => {
+    const initializeCheckout = vi.fn(async () => {});
+    const { service } = build({ initializeCheckout });
+    const git = (...args: string[]) => runGit(args, input.projectPath);
+    await git('init', '-q');
+    await service.requestBackup(input);
+    await service.requestBackup(input);
+    expect(initializeCheckout).toHaveBeenCalledTimes(1);
+    await git('config', 'vostrel.managed', 'true');
+    await service.requestBackup(input);
+    expect(initializeCheckout).toHaveBeenCalledTimes(2);
   });
 
   it('ends when somebody else signs in, who hears nothing of it', async () => {

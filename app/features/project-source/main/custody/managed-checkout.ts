@@ -19,15 +19,26 @@ export interface ManagedCheckout {
 
 const FACTS = '^(vostrel\\.(managed|repository|remote(url)?)|remote\\..*\\.url)$';
 
+const readFacts = async (root: string) =>
+  parseGitSettings(
+    await managedGit(root, ['config', '--null', '--get-regexp', FACTS]).catch(ifNothing('')),
+  );
+
+/** Its project was removed, or it comes from a backup. */
+export async function hasLostItsPlace(root: string): Promise<boolean> {
+  const settings = await readFacts(root);
+  const isManaged = settingOf(settings, 'vostrel.managed') === 'true';
+  return isManaged && !settingOf(settings, 'vostrel.repository');
+}
+
 /** Null for a checkout that is kept elsewhere, or nowhere. */
 export async function readManagedCheckout(
   root: string,
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {
-  const read = ['config', '--null', '--get-regexp', FACTS];
-  const settings = parseGitSettings(await managedGit(root, read).catch(ifNothing('')));
+  const settings = await readFacts(root);
   const repository = settingOf(settings, 'vostrel.repository');
-  // Without one it is to be set up anew: its project was removed, or it comes from a backup.
+  // Without one it is to be set up anew.
   if (settingOf(settings, 'vostrel.managed') !== 'true' || !repository) return null;
   if (!isManagedRepository(repository)) {
     throw new Error('The managed repository identity is invalid.');

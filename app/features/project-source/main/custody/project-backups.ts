@@ -75,7 +75,10 @@ export class ProjectBackups {
     }
   };
 
-  /** An agent's turn is over, also in a chat that nobody looks at. It never fails. */
+  /**
+   * An agent's turn is over, also in a chat that nobody looks at. Settles when its work is saved, and never
+   * fails.
+   */
   async turnEnded(conversationId: string): Promise<void> {
     try {
       const { getConversations, readProjectSource, service } = this.options;
@@ -89,6 +92,8 @@ export class ProjectBackups {
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
       if ((await runGit(isBackedUp, path).catch(ifNothing(''))) !== 'true') return;
       await this.backUp(projectId, path, conversationId);
+      // Another backup may have begun first, and takes this one in.
+      await service.isAtRest(projectId);
     } catch (error) {
       console.error(`[custody] the work of ${conversationId} could not be backed up:`, error);
     }

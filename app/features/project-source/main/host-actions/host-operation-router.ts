@@ -6,7 +6,11 @@ import {
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
 import { messageOf } from '../../../../../base/common/message-of';
-import { hasImportableGitRepository, withoutGitHooks } from '../../../../../base/node/git';
+import {
+  hasImportableGitRepository,
+  lossOfCheckout,
+  withoutGitHooks,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { failureOf } from '../../../../shared/ipc-failure';
 import {
@@ -27,7 +31,11 @@ import { createPostCodeOperation } from './post-code-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import { createPullRequestOperations } from './pull-request-operations';
 
-export type HostOperationServices = GitActionServices & WorktreeOperationServices;
+export type HostOperationServices = GitActionServices &
+  WorktreeOperationServices & {
+    /** Saves the conversation's project, which gets its place on Vostrel Git back with that. */
+    backUp?: (conversationId: string) => Promise<void>;
+  };
 
 function failed(request: HostActionRequest, error: unknown): HostActionResponse {
   const { DEADLINE_EXCEEDED, INTERNAL, UNSUPPORTED_ACTION } = HostActionErrorCode;
@@ -116,7 +124,8 @@ export class HostOperationRouter {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
       const run = async () => {
-        await verifyPullRequestDestination(root, operationName, payload);
+        const backUp = async () => this.services.backUp?.(conversationId);
+        await verifyPullRequestDestination(root, operationName, payload, backUp);
         return operation({ root, payload, request, guest });
       };
       const mayUseSessions = payload.repositoryClientEnabled === true;
@@ -135,15 +144,27 @@ export class HostOperationRouter {
     this.services.folders.find(conversationId) ?? this.findStoredFolder(conversationId);
 
   private async projectRootFor(
-    { conversationId, operationName }: HostActionRequest,
+    request: HostActionRequest,
     payload: HostPayload,
   ): Promise<string | null> {
+    const { conversationId, operationName } = request;
     // For a conversation that has no folder yet; whether this one is trusted is checked there.
     if (operationName === 'project.provision_worktree')
       return textOf(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
+    // Pull requests are the project's, whatever has become of the worktree.
+    if (root && isPullRequestRead(request) && lossOfCheckout(root)) {
+      return (await this.findProjectFolder(conversationId)) ?? root;
+    }
     const other = textOf(payload, 'workspacePath');
     return root && other ? (await findCheckout(root, other)).path : root;
+  }
+
+  private async findProjectFolder(conversationId: string): Promise<string | null> {
+    const { authorizeProjectRoot, conversations } = this.services;
+    const conversation = await conversations.fetchConversationForPromptContext(conversationId);
+    const project = conversation?.metadata?.git?.repo_root;
+    return project && isFolder(project) && (await authorizeProjectRoot(project)) ? project : null;
   }
 
   /** What the cloud service has stored counts only as far as this computer can prove it. */

@@ -11,6 +11,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
+import type { PullRequests } from '../workspace/observation/pull-requests';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
@@ -446,6 +447,12 @@ describe('a conversation that is about to change something', () => {
     await git('clone', '-q', '--bare', project, backup);
     await rm(project, { recursive: true });
     await runGit(['clone', '-q', backup, project], folder);
+    // The pull requests are still the project's.
+    const list = async (root: string) => ({ root });
+    const pullRequests = { list } as unknown as PullRequests;
+    vi.spyOn(services.gitContextService, 'pullRequests', 'get').mockReturnValue(pullRequests);
+    restart();
+    expect(await run('repository.pr.list', { numbers: [1] })).toMatchObject({ root: project });
     for (const again of [restart, restart]) {
       again();
       const { git: next } = await ensure();

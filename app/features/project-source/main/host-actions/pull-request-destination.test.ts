@@ -39,3 +39,11 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
   if (refusal) await expect(verified).rejects.toThrow(refusal);
   else await expect(verified).resolves.toBeUndefined();
 });
+
+it('reads where a project is kept that has just come back from a backup', async () => {
+  const root = await makeFolder(onTestFinished);
+  await makeRepository(root);
+  const backUp = async () =>
+    void (await configureManagedRemote(root, { remoteUrl, credentialHelper: '' }));
+  await verifyPullRequestDestination(root, 'repository.pr.list', vostrel, backUp);
+});

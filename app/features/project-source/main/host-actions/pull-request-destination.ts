@@ -13,11 +13,15 @@ const OTHERS = [
   'git.action:merge-pr',
 ];
 
-/** Fails unless the checkout's pull requests are where the cloud service says that they have to be. */
+/**
+ * Fails unless the checkout's pull requests are where the cloud service says that they have to be. A project
+ * that came back from a backup learns that with its next one, which `backUp` makes.
+ */
 export async function verifyPullRequestDestination(
   root: string,
   operationName: string,
   payload: HostPayload,
+  backUp: () => Promise<void> = async () => {},
 ): Promise<void> {
   const provider = textOf(payload, 'sourceStorageProvider');
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
@@ -25,13 +29,16 @@ export async function verifyPullRequestDestination(
   if (!provider || !(isCreation || OTHERS.includes(operationName + action))) return;
 
   const url = textOf(payload, 'managedRemoteUrl');
-  const managed = await readManagedCheckout(root, (provider === 'vostrel' && url) || undefined);
+  const read = () => readManagedCheckout(root, (provider === 'vostrel' && url) || undefined);
+  let managed = await read();
   if (!managed) {
     if (provider === 'github') return;
     // Its first one makes the checkout known there, by the service's own word.
     if (provider === 'vostrel' && isCreation && (await findPullRequestCustody(root)) === provider) {
       return;
     }
+    await backUp();
+    managed = await read();
   }
   if (!managed || provider !== 'vostrel') {
     throw new Error('The PR checkout differs from the authorized source provider.');
