@@ -15,8 +15,13 @@ export const VISIBLE = `CASE WHEN c.project_id IS NULL
     WHERE conversation_id = coalesce(c.parent_id, c.id) AND account_id = ?1)
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
 
-/** Agents' own conversations stand in no list. */
-const LISTED = `c.parent_id IS NULL AND ${VISIBLE}`;
+/** Whoever began a chat may have gone before he sent anything. */
+const HAS_PROMPT = `EXISTS (SELECT 1 FROM conversation_commands WHERE conversation_id = c.id AND published = 1
+  AND NOT (state = 'canceled' AND execution_sequence IS NULL))`;
+
+/** Agents' own conversations stand in no list, and empty ones of a project only in their creator's. */
+const LISTED = `c.parent_id IS NULL AND ${VISIBLE}
+  AND (c.project_id IS NULL OR c.creator_id IS NULL OR c.creator_id = ?1 OR ${HAS_PROMPT})`;
 
 const PINNED_FOR =
   'EXISTS (SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id)';

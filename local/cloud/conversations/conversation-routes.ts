@@ -96,6 +96,7 @@ export function conversationRoutes(
       ...(id && { id }),
       ...host,
       project_id: body.project_id,
+      creator_id: userId,
       model_selection: body.model_selection && JSON.stringify(body.model_selection),
       default_coding_executor: body.default_coding_executor,
       permission_mode: permissionModeFor(

@@ -13,6 +13,8 @@ export interface ConversationRow {
   parent_id: string | null;
   /** Null for a chat without a project. */
   project_id: string | null;
+  /** Not known of older ones. */
+  creator_id: string | null;
   /** Whose desktop does the work. */
   host_id: string;
   host_device_id: string | null;
@@ -38,9 +40,9 @@ export function createConversationStore(database: Database.Database, now: () => 
     `SELECT c.host_id = ?1 AS hosts FROM conversations c WHERE c.id = ?2 AND ${VISIBLE}`,
   );
   const insert = run(
-    `INSERT INTO conversations (id, parent_id, title, project_id, host_id, host_device_id, execution_binding_id, status,
+    `INSERT INTO conversations (id, parent_id, title, project_id, creator_id, host_id, host_device_id, execution_binding_id, status,
        model_selection, default_coding_executor, permission_mode, metadata, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, 'active', ?, ?, ?, '{}', ?, ?)`,
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'active', ?, ?, ?, '{}', ?, ?)`,
   );
   const update = run(
     `UPDATE conversations SET host_id = ?, host_device_id = ?, execution_binding_id = ?, title = ?, status = ?,
@@ -94,6 +96,7 @@ export function createConversationStore(database: Database.Database, now: () => 
         conversation.parent_id ?? null,
         conversation.title ?? null,
         conversation.project_id,
+        conversation.creator_id,
         conversation.host_id,
         conversation.host_device_id,
         conversation.execution_binding_id,

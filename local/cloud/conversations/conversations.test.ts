@@ -307,6 +307,15 @@ describe('a chat on the desktop of another person', () => {
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });
+    // He may leave before he has said anything: his empty chats are nobody else's concern.
+    const listedFor = async (caller: TestCaller) => {
+      const query = `/chat/conversations?project_id=${project_id}`;
+      return (await caller.json<{ total: number }>('GET', query)).total;
+    };
+    expect([await listedFor(guest), await listedFor(host)]).toEqual([4, 0]);
+    const { id: asked } = await guest.json<Chat>('POST', '/chat/conversations', { project_id });
+    await say(guest, asked, 'first', 'Good day');
+    expect(await listedFor(host)).toBe(1);
     // What he was allowed there ends with his part in the project, also where no chat works now.
     const idle = await connectRuntime(service, host, 'runtime-of-attic');
     await guest.json('DELETE', `/projects/${project_id}/membership`);

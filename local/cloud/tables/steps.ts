@@ -55,4 +55,5 @@ export const STEPS: string[] = [
      WHERE model_selection ->> 'model_id' = 'vostrel_rehearsal';
    UPDATE account_preferences SET preferences = json_remove(preferences, '$.default_model_selection')
      WHERE preferences ->> '$.default_model_selection.model_id' = 'vostrel_rehearsal';`,
+  'ALTER TABLE conversations ADD COLUMN creator_id TEXT',
 ];

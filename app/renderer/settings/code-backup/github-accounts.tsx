@@ -77,7 +77,12 @@ function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
         ) : (
           app &&
           !app.configured &&
-          !app.error && <p>GitHub App authorization is not configured on this backend.</p>
+          !app.error && (
+            <p>
+              GitHub App authorization is not configured on this backend. You don’t need it:
+              connecting GitHub CLI below is enough.
+            </p>
+          )
         )
       }
     >

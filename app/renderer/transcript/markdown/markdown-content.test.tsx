@@ -231,6 +231,13 @@ describe('a prompt', () => {
     expect(prompt.querySelectorAll('a')).toHaveLength(2);
     expect(prompt.querySelector('blockquote')?.textContent?.trim()).toBe('quoted\nlines');
   });
+
+  it('keeps them beside a list that its author writes in another way', () => {
+    const list = '  * one `a`\n  * two https://a.example/x';
+    const prompt = draw(`# Title\n${list}\n\n**bold**\n- three`, { isTyped: true });
+    expect(prompt.textContent).toBe(`Title\n${list}\nbold\n\nthree\n`);
+    expect(prompt.querySelectorAll('h1, p, a, strong, li')).toHaveLength(6);
+  });
 });
 
 it('opens the previews that it speaks of in their place, after a middle click too', () => {

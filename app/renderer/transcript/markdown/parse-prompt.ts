@@ -1,4 +1,4 @@
-import type { Nodes, Root } from 'mdast';
+import type { Nodes, Paragraph, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
@@ -139,6 +139,34 @@ const withoutBlanks = (text: string) =>
     .replace(/^>*\n/gm, '')
     .trimEnd();
 
+const saysTheSame = (one: string, other: string) => withoutBlanks(one) === withoutBlanks(other);
+
+/** What shows its lines, and links to the addresses in them. */
+function linesOf(text: string): Paragraph {
+  const lines: Paragraph = { type: 'paragraph', children: [{ type: 'text', value: text }] };
+  findAndReplace(lines, [
+    ADDRESS,
+    (url: string) => ({ type: 'link', url, children: [{ type: 'text', value: url }] }),
+  ]);
+  return lines;
+}
+
+/** Many write lists in ways of their own, such as "  * x": these alone show their lines then. */
+function withOwnLists(tree: Root, source: string): Root {
+  const children = tree.children.map((block) => {
+    const { start, end } = block.position ?? {};
+    if (block.type !== 'list' || start?.offset === undefined) return block;
+    const raw = source.slice(start.offset - start.column + 1, end?.offset);
+    return saysTheSame(write(block, source), raw) ? block : linesOf(raw);
+  });
+  return { ...tree, children };
+}
+
+const isPlain = (node: Nodes): boolean =>
+  node.type === 'text' ||
+  node.type === 'link' ||
+  ((node.type === 'root' || node.type === 'paragraph') && node.children.every(isPlain));
+
 /**
  * A prompt is markdown where the composer would have written it so. Any other shows its lines: code and
  * logs would lose characters.
@@ -146,15 +174,9 @@ const withoutBlanks = (text: string) =>
 export function parsePrompt(text: string): Root {
   if (text.length <= LONGEST_MARKDOWN && !TOO_DEEP.test(text)) {
     const tree = read(text);
-    if (withoutBlanks(write(tree, text)) === withoutBlanks(text)) return tree;
+    if (saysTheSame(write(tree, text), text)) return tree;
+    const mixed = withOwnLists(tree, text);
+    if (!isPlain(mixed) && saysTheSame(write(mixed, text), text)) return mixed;
   }
-  const lines: Root = {
-    type: 'root',
-    children: [{ type: 'paragraph', children: [{ type: 'text', value: text }] }],
-  };
-  findAndReplace(lines, [
-    ADDRESS,
-    (url: string) => ({ type: 'link', url, children: [{ type: 'text', value: url }] }),
-  ]);
-  return lines;
+  return { type: 'root', children: [linesOf(text)] };
 }
