@@ -28,6 +28,8 @@ const MANY = `<!doctype html><title>Many</title><script>
   }
 </script>`;
 
+const USUAL = `<!doctype html><title>Usual</title>${'<div><p>Word</p></div>'.repeat(1200)}The end`;
+
 /** Gives way to a page with a button in the same place as soon as the pointer comes. */
 const LEAVING = `<!doctype html><title>Leaving</title>
 <button onmousemove="location = '/trap'">Pay</button>`;
@@ -94,6 +96,7 @@ beforeAll(async () => {
     '/form': FORM,
     '/next': 'Next',
     '/many': MANY,
+    '/usual': USUAL,
     '/restless': RESTLESS,
     '/working': WORKING,
     '/worker.js': 'self.works = true',
@@ -197,6 +200,17 @@ it('presses nothing on the page that takes the place of the one it read', async 
   await call('browser_wait_for', { condition: 'url', url_pattern: '/trap', ...PATIENT });
   await call('browser_wait_for', { condition: 'load', load_state: 'load', ...PATIENT });
   expect((await read()).title).toBe('Trap');
+});
+
+it('reads a usual page whole, however busy the computer is', async () => {
+  await open('/usual');
+  const driver = "(await guestOf((await call('browser_tab_list')).activeTabId)).debugger";
+  await run(`
+    await ${driver}.attach();
+    await ${driver}.send('Emulation.setCPUThrottlingRate', { rate: 20 });`);
+  const page = await read().finally(() => run(`${driver}.detach()`));
+  expect(page.truncated).toBe(false);
+  expect(page.visible_text).toMatch(/The end$/);
 });
 
 it('reads as much of an endless page as its time allows', async () => {

@@ -15,10 +15,12 @@ import { type CommandResult, runGitCommand } from './run-command';
  */
 export function lossOfCheckout(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
-  const loss = `The repository of this worktree does not exist: ${folder}`;
+  const isOfChat = isMadeForConversation(folder);
+  const wayOn = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
+  const loss = `The repository of this worktree does not exist: ${folder}${wayOn}`;
   const entry = join(folder, '.git');
   const found = lstatSync(entry, { throwIfNoEntry: false });
-  if (!found) return isWorktree || isMadeForConversation(folder) ? loss : null;
+  if (!found) return isWorktree || isOfChat ? loss : null;
   const gitFolder = found.isFile() && linkedGitFolder(folder, readFileSync(entry, 'utf8'));
   return gitFolder && !existsSync(gitFolder) ? loss : null;
 }

@@ -9,6 +9,8 @@ import { UNREAD, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
 const MOST_LISTING_MS = 600;
+/** With its texts. Few pages have more. */
+const USUAL_NODES = 4000;
 const MOST_ROOTS = 100;
 const MOST_TEXT = 10_000;
 const MOST_ENTRY_BYTES = 10_000;
@@ -37,6 +39,7 @@ class PageReader {
   private readonly visited = new Set<Node>();
   private readonly listed: Element[] = [];
   private readonly entries: object[] = [];
+  private steps = 0;
   private text = '';
   private isTruncated = false;
   private hasFrames = false;
@@ -55,11 +58,13 @@ class PageReader {
     return performance.now() - this.startedAt;
   }
 
+  /** A usual page is read whole, however busy the computer is. */
+  private isOver = (ms: number) => this.steps > USUAL_NODES && this.elapsedMs > ms;
+
   private walk(roots: Element[]): void {
     const stack: Node[] = roots.reverse();
-    let steps = 0;
     for (let node = stack.pop(); node; node = stack.pop()) {
-      if (++steps > LIMITS.max_nodes || this.elapsedMs > LIMITS.extraction_ms) {
+      if (++this.steps > LIMITS.max_nodes || this.isOver(LIMITS.extraction_ms)) {
         this.isTruncated = true;
         return;
       }
@@ -122,7 +127,7 @@ class PageReader {
     const isLarge = document.getElementsByTagName('*').length > LIMITS.max_nodes;
     let bytes = 0;
     for (const element of this.listed) {
-      if (this.elapsedMs > endsAt) {
+      if (this.isOver(endsAt)) {
         this.isTruncated = true;
         return;
       }
