@@ -1,10 +1,13 @@
-import { memo, type ReactNode, useMemo } from 'react';
+import { type CSSProperties, memo, type ReactNode, useMemo } from 'react';
 import { hasLongLine } from './code-colours';
 import { type CodeWords, wordsBetween } from './code-words';
 import { useCodeWords } from './use-code-words';
 
 /** So much can be drawn in colours at once without holding up the page. */
 const LONGEST_CODE = 12_000;
+
+/** For places where what is out of sight isn't laid out. */
+const roomOf = (piece: string) => ({ '--characters': piece.length }) as CSSProperties;
 
 /** A very long line is laid out many times faster in pieces. */
 const drawPlain = (code: string): ReactNode =>
@@ -14,7 +17,7 @@ const drawPlain = (code: string): ReactNode =>
           piece
         ) : (
           // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
-          <span key={index} className="code-piece">
+          <span key={index} className="code-piece" style={roomOf(piece)}>
             {piece}
           </span>
         ),

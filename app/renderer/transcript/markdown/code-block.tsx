@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type CSSProperties, useEffect, useRef } from 'react';
 import { HighlightedCode } from '../../kit';
 import { CopyButton } from '../copy-button';
 import './code-block.css';
@@ -36,11 +36,21 @@ function useHiddenEdges() {
 
 const FIFTY_LINES = /(?:.*\n){50}|[\s\S]+/g;
 
-/** In blocks, so that only the last one is laid out anew. */
-const GrowingCode = ({ code }: { code: string }) =>
+/** It has no colours, and would hold up the window while it is laid out. */
+const LONG_CODE = 12_000;
+
+/** The room of lines that are out of sight. */
+function sizeOf(lines: string): CSSProperties {
+  const each = lines.replace(/\n$/, '').split('\n');
+  const characters = each.reduce((longest, line) => Math.max(longest, line.length), 0);
+  return { '--lines': each.length, '--characters': characters } as CSSProperties;
+}
+
+/** In blocks, so that only the last one is laid out anew as it grows, and of a long one those in sight. */
+const CodeInBlocks = ({ code }: { code: string }) =>
   code.match(FIFTY_LINES)?.map((lines, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
-    <span key={index} className="markdown-code-block__lines">
+    <span key={index} className="markdown-code-block__lines" style={sizeOf(lines)}>
       <HighlightedCode code={lines} />
     </span>
   ));
@@ -67,8 +77,8 @@ export function CodeBlock({ code, lang, variant, isGrowing }: CodeBlockProps) {
           aria-label="Code"
         >
           <code className="markdown-code-block__content">
-            {isGrowing ? (
-              <GrowingCode code={code} />
+            {isGrowing || code.length > LONG_CODE ? (
+              <CodeInBlocks code={code} />
             ) : (
               <HighlightedCode code={code} language={lang} />
             )}

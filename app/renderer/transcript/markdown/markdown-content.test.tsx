@@ -99,16 +99,14 @@ describe('a text', () => {
   });
 
   it.each([
-    ['a heading', '[it](#what-is-left) and more.\n\n## What is *left*', 'What is left'],
-    ['a footnote', 'See there.[^1]\n\n[^1]: The note.', 'The note. ↩'],
-  ])('leads to %s of an answer', (_, text, place) => {
+    ['a heading', '[it](#what-is-left) and more.\n\n## What is *left*', ['What is left']],
+    ['a footnote, and back,', 'See there.[^1]\n\n[^1]: The note.', ['The note. ↩', '1']],
+  ])('leads to %s of an answer', (_, text, places) => {
     const scrolled = vi.fn();
     Element.prototype.scrollIntoView = scrolled;
     draw(text);
-    fireEvent.click(screen.getAllByRole('link')[0] as Element);
-    expect(scrolled.mock.contexts.map((to) => (to as Element).textContent?.trim())).toEqual([
-      place,
-    ]);
+    for (const link of screen.getAllByRole('link')) fireEvent.click(link);
+    expect(scrolled.mock.contexts.map((to) => (to as Element).textContent?.trim())).toEqual(places);
   });
 
   it("shows a document the project's own pictures, and no others", () => {
@@ -120,6 +118,38 @@ describe('a text', () => {
     });
     const shown = [...container.querySelectorAll('i')].map((picture) => picture.textContent);
     expect(shown).toEqual(['a docs/img/a b.png', 'c c.svg']);
+  });
+
+  it('has its links and footnotes in common, however long it is', () => {
+    const text = (between: string) =>
+      [
+        '[a], [the b][B b] `[^2]` one[^1] two[^two] one[^1] [none] [^none]',
+        'three[^2] two[^two]',
+        '[a]: https://x.y/a "A"\n[b\nB]: <https://x.y/b b>\n[a]: https://x.y/no',
+        '[^two]: Two [c]\n  more\n\n    and more\n[^2]: Three',
+        '- c[^1]\n- [c][]\n\n> [c]: https://x.y/c',
+        '[^1]: One',
+        'last [a]',
+      ].join(`\n\n${between}\n\n`);
+    const words = 'Some words between them. '.repeat(20).trim();
+    const markup = (between: string) =>
+      draw(text(between))
+        .querySelector('.markdown-content')
+        ?.innerHTML.replaceAll(`<p>${between}</p>`, '')
+        .replace(/\n+/g, '');
+    const whole = markup('x');
+    expect(whole?.match(/href="https/g)).toHaveLength(5);
+    expect(whole?.match(/href="#user-content-fnref/g)).toHaveLength(6);
+    expect(markup(words)).toBe(whole);
+  });
+
+  it('shows very long code as it is, wherever it stands', () => {
+    const code = '  let a = `b`; # c\n\n- [d]: e\n'.repeat(500);
+    const fences = `a\n\n\`\`\`\`ts\n${code}\`\`\`\n\`\`\`\`\n~~~\n${code}~~~\nb`;
+    const shown = [...draw(fences).querySelectorAll('code')].map((one) => one.textContent);
+    expect(shown).toEqual([`${code}\`\`\``, code.trimEnd()]);
+    const markup = `<pre>\n\`\`\`\n${code}\`\`\`\n</pre>`;
+    expect(draw(markup).textContent).toBe(markup);
   });
 
   it('holds code in a fence as long as more can follow', () => {

@@ -1,5 +1,5 @@
 import { MonitorPlay } from 'lucide-react';
-import type { Text } from 'mdast';
+import type { Root, Text } from 'mdast';
 import { memo, useDeferredValue, useMemo, useState } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { bothWays, classNames, Icon } from '../../kit';
@@ -21,8 +21,9 @@ import {
 import { hasStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
 import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
+import { findReferences, noteCountHandlers, parsePiece, type References } from './references';
 import { smartLinkLabelsPlugin } from './smart-link-labels';
-import { splitMarkdown } from './split-markdown';
+import { isCutWithin, splitMarkdown } from './split-markdown';
 import { useExistingFilePaths } from './use-existing-file-paths';
 import './markdown-content.css';
 
@@ -40,6 +41,7 @@ const urlTransform = (url: string) => (/^(?:tel|ftp):/i.test(url) ? url : defaul
 
 const rehypeOptions: Options['remarkRehypeOptions'] = {
   footnoteLabelProperties: { className: ['visually-hidden'] },
+  handlers: noteCountHandlers,
 };
 
 /** All blanks and line ends stay what they are: the style sheet shows them. */
@@ -48,6 +50,11 @@ const typedRehypeOptions: Options['remarkRehypeOptions'] = {
     text: (_state, { value }: Text) => ({ type: 'text', value }),
     break: () => ({ type: 'text', value: '\n' }),
   },
+};
+
+const restOfParagraphPlugin = () => (tree: Root) => {
+  const rest = tree.children.find(({ type }) => type !== 'definition' && type !== 'noteCounts');
+  if (rest?.type === 'paragraph') rest.data = { hProperties: { className: ['is-rest'] } };
 };
 
 function CloudPreviewChip({ content }: { content: string }) {
@@ -68,6 +75,9 @@ interface MarkdownPieceProps {
   index: number;
   text: string;
   isStructured: boolean;
+  references: References | undefined;
+  /** It begins with the rest of what the piece before ends with. */
+  goesOn?: boolean;
   options: MarkdownOptions;
   fileExists: FileExistence | undefined;
   links: LinksOfPieces;
@@ -77,16 +87,19 @@ const MarkdownPiece = memo(function MarkdownPiece({
   index,
   text,
   isStructured,
+  references,
+  goesOn = false,
   options,
   fileExists,
   links,
 }: MarkdownPieceProps) {
   const { variant, isTyped, projectPath } = options;
   const showsPictures = options.Picture !== undefined;
-  const tree = useMemo(
-    () => parseMarkdown(isTyped ? text : normalizeMarkdown(text, isStructured), isTyped),
-    [text, isStructured, isTyped],
-  );
+  const tree = useMemo(() => {
+    if (isTyped) return parseMarkdown(text, isTyped);
+    const mended = normalizeMarkdown(text, isStructured);
+    return references ? parsePiece(mended, references) : parseMarkdown(mended);
+  }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
   const namesakes = useNamesakes(index, tree, existingPaths, links);
 
@@ -105,6 +118,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
         remarkPlugins={[
           parsedPlugin(tree),
           pictureLinksPlugin(showsPictures),
+          ...(goesOn ? [restOfParagraphPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
         remarkRehypeOptions={isTyped ? typedRehypeOptions : rehypeOptions}
@@ -112,7 +126,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
         urlTransform={urlTransform}
       />
     );
-  }, [tree, isTyped, variant, projectPath, showsPictures, existingPaths, namesakes]);
+  }, [tree, goesOn, isTyped, variant, projectPath, showsPictures, existingPaths, namesakes]);
 });
 
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
@@ -157,13 +171,14 @@ export const MarkdownContent = memo(function MarkdownContent({
       Picture,
     ],
   );
-  const { pieces, isStructured } = useMemo(() => {
-    if (isTyped) return { pieces: [content], isStructured: true };
+  const { pieces, isStructured, references } = useMemo(() => {
+    if (isTyped) return { pieces: [content], isStructured: true, references: null };
     const text = unwrapMarkdownFence(content, isGrowing);
-    return {
-      pieces: splitMarkdown(text, isGrowing),
-      isStructured: isGrowing || hasStructure(text),
-    };
+    const pieces = splitMarkdown(text, isGrowing);
+    const isStructured = isGrowing || hasStructure(text);
+    // While it grows, nobody knows what its end defines.
+    const references = isGrowing ? null : findReferences(text, pieces, isStructured);
+    return { pieces, isStructured, references };
   }, [content, isTyped, isGrowing]);
 
   const links = useLinksOfPieces();
@@ -177,6 +192,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     variant === 'chat' && size === 'xs' && 'markdown-content--compact',
     bothWays(content),
   );
+  const common = { isStructured, options, fileExists, links };
   const drawn = pieces.map((piece, index) => (
     <GrowingPieceContext
       // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
@@ -184,12 +200,11 @@ export const MarkdownContent = memo(function MarkdownContent({
       value={isGrowing && index === pieces.length - 1}
     >
       <MarkdownPiece
+        {...common}
         index={index}
         text={piece}
-        isStructured={isStructured}
-        options={options}
-        fileExists={fileExists}
-        links={links}
+        references={references?.ofPieces[index]}
+        goesOn={isCutWithin(pieces[index - 1])}
       />
     </GrowingPieceContext>
   ));
@@ -202,6 +217,14 @@ export const MarkdownContent = memo(function MarkdownContent({
           </LongBeginning>
         )}
         {drawn.slice(beginning)}
+        {references?.ofNotes && (
+          <MarkdownPiece
+            {...common}
+            index={pieces.length}
+            text=""
+            references={references.ofNotes}
+          />
+        )}
         {variant === 'chat' && <CloudPreviewChip content={content} />}
       </div>
     </MarkdownOptionsProvider>

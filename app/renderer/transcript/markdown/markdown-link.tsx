@@ -36,6 +36,7 @@ const onlyText = (children: ReactNode): string | null => {
 };
 
 export function MarkdownLink({
+  id,
   href: link = '',
   children,
   node,
@@ -79,6 +80,7 @@ export function MarkdownLink({
   };
   return (
     <a
+      id={id}
       href={url}
       title={url}
       className={classNames(

@@ -24,6 +24,8 @@ export const looksLikeDiagram = (text: string): boolean => DIAGRAM.test(text.tri
 interface FenceFinder {
   /** Whether the line belongs to a fenced block, its first and last line included. */
   isFenced(line: string): boolean;
+  /** Whether the block goes on behind that line. */
+  isOpen(): boolean;
 }
 
 /** To be asked about one line after the other. */
@@ -38,6 +40,7 @@ export function fenceFinder(): FenceFinder {
       if (ANY_FENCE_END.exec(line)?.[1]?.startsWith(open)) open = '';
       return true;
     },
+    isOpen: () => open !== '',
   };
 }
 

@@ -3,6 +3,7 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import { type Processor, unified } from 'unified';
 import { visit } from 'unist-util-visit';
+import { fenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
 
 const parser = unified().use(remarkParse).use(remarkGfm).freeze();
@@ -21,6 +22,40 @@ function closeGaps(node: Nodes): void {
   }
 }
 
+const LONG_CODE = 10_000;
+const OPENING = /^(?:`{3}|~{3})/;
+
+/** The parser would read each line of a long fence, only to leave it as it is. */
+function parseAroundCode(text: string): Root {
+  if (text.length < LONG_CODE) return parser.parse(text);
+  const fences = fenceFinder();
+  const kept = new Map<number, string>();
+  const lines: string[] = [];
+  let opening = -1;
+  for (const line of text.split('\n')) {
+    const wasOpen = fences.isOpen();
+    fences.isFenced(line);
+    if (!wasOpen) opening = fences.isOpen() && OPENING.test(line) ? lines.length : -1;
+    else if (!fences.isOpen() && opening >= 0) {
+      const code = lines.slice(opening + 1).join('\n');
+      if (code.length >= LONG_CODE) {
+        lines.length = opening + 1;
+        kept.set(lines.length, code);
+      }
+    }
+    lines.push(line);
+  }
+  if (kept.size === 0) return parser.parse(text);
+  const tree = parser.parse(lines.join('\n'));
+  visit(tree, 'code', (node) => {
+    const line = node.position?.start.line ?? 0;
+    node.value = kept.get(line) ?? node.value;
+    kept.delete(line);
+  });
+  // Within markup it is no code.
+  return kept.size === 0 ? tree : parser.parse(text);
+}
+
 /**
  * A quoted address ends with its quote, as in pasted JSON: else all that follows up to the next blank
  * would belong to it, and be hidden behind its name. In a prompt brackets are shown, and end one too.
@@ -28,7 +63,7 @@ function closeGaps(node: Nodes): void {
 export function parseMarkdown(text: string, isTyped = false): Root {
   const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
   const separated = shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`);
-  const tree = isTyped ? parsePrompt(separated) : parser.parse(separated);
+  const tree = isTyped ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;
 }

@@ -1,0 +1,128 @@
+import type { Definition, FootnoteDefinition, Node, Root, RootContent } from 'mdast';
+import type { Options } from 'react-markdown';
+import { visit } from 'unist-util-visit';
+import { normalizeMarkdown } from './normalize-markdown';
+import { parseMarkdown } from './parse-markdown';
+import { splitMarkdown } from './split-markdown';
+
+/** The pieces of a text are drawn apart; what one of them defines, links and notes of all others mean. */
+
+/** Also in a quote or a list. */
+const DEFINITION = /^[ \t>*+\d.)-]*\[[^\]\n]+\]:/m;
+const BRACKETS = /\[((?:\\.|[^\\[\]])+)\]/g;
+/** Footnotes are numbered by where they are first referred to: not in code, nor in another note. */
+const NO_REFERENCE = /(`+)[\s\S]*?\1|^ {0,3}\[\^[^\]\n]+\]:(?:.+\n?)*/gm;
+
+interface NoteCount {
+  identifier: string;
+  /** Among all notes. */
+  place: number;
+  /** How often it was referred to before. */
+  count: number;
+}
+
+interface NoteCounts extends Node {
+  type: 'noteCounts';
+  notes: readonly NoteCount[];
+}
+
+declare module 'mdast' {
+  interface RootContentMap {
+    noteCounts: NoteCounts;
+  }
+}
+
+export interface References {
+  /** Has the parser know what is defined elsewhere. */
+  names: string;
+  /** What is drawn in place of these. */
+  nodes: RootContent[];
+}
+
+const keyOf = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase().toUpperCase();
+const namesIn = (text: string) =>
+  Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
+
+const END_OF_NAMES = '***\n\n';
+
+/** Has the renderer go on counting footnotes where the pieces before have ended. */
+export const noteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
+  noteCounts({ footnoteOrder, footnoteCounts }, { notes }: NoteCounts) {
+    for (const { identifier, place, count } of notes) {
+      footnoteOrder[place] = identifier;
+      footnoteCounts.set(identifier, count);
+    }
+    return undefined;
+  },
+};
+
+function findDefinitions(text: string, isStructured: boolean) {
+  const targets = new Map<string, Definition>();
+  const notes = new Map<string, FootnoteDefinition>();
+  const blocks = splitMarkdown(text, false, 1).filter((block) => DEFINITION.test(block));
+  const tree = parseMarkdown(normalizeMarkdown(blocks.join('\n\n'), isStructured));
+  visit(tree, (node) => {
+    if (node.type !== 'definition' && node.type !== 'footnoteDefinition') return;
+    const found: Map<string, unknown> = node.type === 'definition' ? targets : notes;
+    const key = keyOf(node.identifier);
+    if (!found.has(key)) found.set(key, node);
+  });
+  return { targets, notes };
+}
+
+/** Those of each piece, and of the footnotes, which stand below all of them. */
+export function findReferences(text: string, pieces: readonly string[], isStructured: boolean) {
+  if (pieces.length === 1 || !DEFINITION.test(text)) return null;
+  const { targets, notes } = findDefinitions(text, isStructured);
+  const counts = new Map<string, NoteCount>();
+
+  const ofPieces = pieces.map((piece): References | undefined => {
+    const names = new Set(namesIn(piece));
+    const used = [...names].flatMap((name) => targets.get(name) ?? []);
+    const usedNotes = [...names].flatMap((name) =>
+      name.startsWith('^') ? (notes.get(name.slice(1)) ?? []) : [],
+    );
+    if (used.length + usedNotes.length === 0) return undefined;
+
+    const before = new Map<string, NoteCount>();
+    if (usedNotes.length > 0) {
+      for (const name of namesIn(piece.replace(NO_REFERENCE, ''))) {
+        const identifier = name.slice(1);
+        if (!name.startsWith('^') || !notes.has(identifier)) continue;
+        const known = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
+        if (!before.has(identifier)) before.set(identifier, known);
+        counts.set(identifier, { ...known, count: known.count + 1 });
+      }
+    }
+    return {
+      names: [
+        ...usedNotes.map(({ identifier }) => `[^${identifier}]: -\n\n`),
+        ...used.map(({ identifier }) => `[${identifier}]: #\n\n`),
+        END_OF_NAMES,
+      ].join(''),
+      nodes: [{ type: 'noteCounts', notes: [...before.values()] }, ...used],
+    };
+  });
+  const ofNotes: References | null =
+    counts.size === 0
+      ? null
+      : {
+          names: END_OF_NAMES,
+          nodes: [
+            { type: 'noteCounts', notes: [...counts.values()] },
+            ...targets.values(),
+            ...notes.values(),
+          ],
+        };
+  return { ofPieces, ofNotes };
+}
+
+export function parsePiece(text: string, { names, nodes }: References): Root {
+  const tree = parseMarkdown(names + text);
+  visit(tree, 'footnoteDefinition', (_note, index = 0, parent) => {
+    parent?.children.splice(index, 1);
+    return index;
+  });
+  const end = tree.children.findIndex(({ type }) => type === 'thematicBreak');
+  return { ...tree, children: [...nodes, ...tree.children.slice(end + 1)] };
+}
