@@ -36,10 +36,12 @@ export function useLinksOfPieces(): LinksOfPieces {
       ),
     [],
   );
-  return useMemo(() => {
-    const links = [...byPiece.values()].flatMap((joined) => joined.split('\n'));
-    return { namesakes: findNamesakes(links), report };
-  }, [byPiece, report]);
+  // Most pieces name nothing new: then no other one is drawn again.
+  const links = useMemo(() => {
+    const all = [...byPiece.values()].flatMap((joined) => joined.split('\n'));
+    return [...new Set(all)].join('\n');
+  }, [byPiece]);
+  return useMemo(() => ({ namesakes: findNamesakes(links.split('\n')), report }), [links, report]);
 }
 
 /** The links of the whole text that those of a piece have to be told from, one a line. */

@@ -14,7 +14,9 @@ import { HoldReaderContext } from '../scrolling/hold-reader';
 const LONG = 100_000;
 /** Fills any window, so that its reader misses nothing meanwhile. */
 const END = 10_000;
-const AT_ONCE = 25;
+const AT_ONCE = 10;
+/** Each time the browser goes through all that is there. */
+const MOST_TIMES = 100;
 
 const CHARACTERS_PER_PIXEL = 3;
 const MOST_KEPT = 20;
@@ -55,17 +57,18 @@ export function LongBeginning({ text, className, children }: LongBeginningProps)
   const place = useRef<HTMLDivElement>(null);
   const holdReader = useContext(HoldReaderContext);
   const [room] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
-  const [count, setCount] = useState(AT_ONCE);
+  const [count, setCount] = useState(0);
   const [isWhole, setWhole] = useState(false);
   const isDrawn = count >= children.length;
+  const atOnce = Math.max(AT_ONCE, Math.ceil(children.length / MOST_TIMES));
 
   useEffect(() => {
-    if (!isDrawn) return startTransition(() => setCount(count + AT_ONCE));
+    if (!isDrawn) return startTransition(() => setCount(count + atOnce));
     const timer = setTimeout(() => {
       if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));
     });
     return () => clearTimeout(timer);
-  }, [count, isDrawn, holdReader]);
+  }, [count, atOnce, isDrawn, holdReader]);
 
   useLayoutEffect(() => {
     const element = place.current;

@@ -145,9 +145,9 @@ describe('a text', () => {
 
   it('shows very long code as it is, wherever it stands', () => {
     const code = '  let a = `b`; # c\n\n- [d]: e\n'.repeat(500);
-    const fences = `a\n\n\`\`\`\`ts\n${code}\`\`\`\n\`\`\`\`\n~~~\n${code}~~~\nb`;
+    const fences = `a\n\n\`\`\`\`ts\n${code}\`\`\`\n\`\`\`\`\n~~~\n${code}    ~~~\nb\n~~~`;
     const shown = [...draw(fences).querySelectorAll('code')].map((one) => one.textContent);
-    expect(shown).toEqual([`${code}\`\`\``, code.trimEnd()]);
+    expect(shown).toEqual([`${code}\`\`\``, `${code}    ~~~\nb`]);
     const markup = `<pre>\n\`\`\`\n${code}\`\`\`\n</pre>`;
     expect(draw(markup).textContent).toBe(markup);
   });

@@ -77,7 +77,7 @@ interface MarkdownPieceProps {
   isStructured: boolean;
   references: References | undefined;
   /** It begins with the rest of what the piece before ends with. */
-  goesOn?: boolean;
+  goesOn: boolean | undefined;
   options: MarkdownOptions;
   fileExists: FileExistence | undefined;
   links: LinksOfPieces;
@@ -88,7 +88,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
   text,
   isStructured,
   references,
-  goesOn = false,
+  goesOn,
   options,
   fileExists,
   links,
@@ -181,6 +181,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     return { pieces, isStructured, references };
   }, [content, isTyped, isGrowing]);
 
+  const goesOn = useMemo(() => [false, ...pieces.map(isCutWithin)], [pieces]);
   const links = useLinksOfPieces();
   // One that grows is drawn as it comes.
   const [beginning] = useState(() => (isGrowing ? 0 : countBeginning(pieces)));
@@ -204,7 +205,7 @@ export const MarkdownContent = memo(function MarkdownContent({
         index={index}
         text={piece}
         references={references?.ofPieces[index]}
-        goesOn={isCutWithin(pieces[index - 1])}
+        goesOn={goesOn[index]}
       />
     </GrowingPieceContext>
   ));
@@ -222,6 +223,7 @@ export const MarkdownContent = memo(function MarkdownContent({
             {...common}
             index={pieces.length}
             text=""
+            goesOn={false}
             references={references.ofNotes}
           />
         )}

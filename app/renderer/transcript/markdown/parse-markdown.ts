@@ -49,10 +49,12 @@ function parseAroundCode(text: string): Root {
   const tree = parser.parse(lines.join('\n'));
   visit(tree, 'code', (node) => {
     const line = node.position?.start.line ?? 0;
-    node.value = kept.get(line) ?? node.value;
+    const code = kept.get(line);
+    if (code === undefined || node.value !== '') return;
+    node.value = code;
     kept.delete(line);
   });
-  // Within markup it is no code.
+  // Markup around it makes it no code, and a line that seems to end it may belong to it.
   return kept.size === 0 ? tree : parser.parse(text);
 }
 

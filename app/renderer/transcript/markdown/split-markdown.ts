@@ -58,5 +58,4 @@ export function splitMarkdown(
 }
 
 /** Whether the next piece begins within a paragraph or a list. */
-export const isCutWithin = (piece: string | undefined): boolean =>
-  piece !== undefined && !/\n\s*\n$/.test(piece);
+export const isCutWithin = (piece: string): boolean => !/\n\s*\n$/.test(piece);
