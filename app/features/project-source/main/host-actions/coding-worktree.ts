@@ -188,7 +188,7 @@ async function ensureCodingWorktree(
   services: WorktreeOperationServices,
   left: LeftWorktrees,
   isForGuest: boolean,
-): Promise<{ git?: { resolved_project_path: string } | null }> {
+): Promise<{ git?: { resolved_project_path: string; repo_root: string } | null }> {
   const saved = conversation.metadata?.git;
   const folder = await repositoryFolder(root, conversation, services);
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
@@ -280,8 +280,9 @@ export function createWorktreeOperations(
         const conversation = await readConversation(conversationId, services);
         const isForGuest = guest !== undefined;
         const found = await ensureCodingWorktree(root, conversation, services, left, isForGuest);
-        const folder = found.git?.resolved_project_path;
-        return isForGuest || !folder ? found : { ...found, note: await describeFiles(folder) };
+        if (isForGuest || !found.git) return found;
+        const { resolved_project_path: folder, repo_root: project } = found.git;
+        return { ...found, note: await describeFiles(folder, project) };
       }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>

@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
@@ -12,6 +12,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequests } from '../workspace/observation/pull-requests';
+import { listOwnFiles, removeOwnFiles } from '../workspace/worktrees/own-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
@@ -439,6 +440,22 @@ describe('a conversation that is about to change something', () => {
     const { git: last } = await ensure();
     expect(last.branch).not.toBe(next.branch);
     expect(await readdir(last.resolved_project_path)).toContain('more.txt');
+  });
+
+  it('stays in its worktree when the project is renamed, with what its user has open there', async () => {
+    await write('mine.txt');
+    const { git: place } = await ensure();
+    const { resolved_project_path: path } = place;
+    const moved = join(folder, 'store');
+    await rename(project, moved);
+    await runGit(['worktree', 'repair', path], moved);
+    stored = { ...stored, metadata: { git: { ...place, repo_root: moved } as never } };
+    restart();
+    expect(await ensure()).toMatchObject({
+      git: { resolved_project_path: path, repo_root: moved },
+      note: expect.stringContaining('mine.txt'),
+    });
+    expect(await removeOwnFiles(path, await listOwnFiles(path))).toEqual([]);
   });
 
   it('gets a new worktree where the project was deleted and came back from a backup', async () => {

@@ -23,8 +23,8 @@ it("tells an agent which files are its user's own, and which repositories are no
   await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
   await takeOverState(project, chat);
 
-  const told = await describeFiles(chat);
+  const told = await describeFiles(chat, project);
   expect(told).toMatch(/^The user's own uncommitted changes: todo\.txt\. /);
   expect(told).toContain('Not here: api, packages/web. ');
-  expect(await describeFiles(project)).toBe('');
+  expect(await describeFiles(project, project)).toBe('');
 });

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { hasGitEntry, isMadeForConversation, projectBeside } from '../../../../../../base/node/git';
+import { hasGitEntry, isMadeForConversation } from '../../../../../../base/node/git';
 import { listInnerRepositories } from '../../publishing/inner-repository';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from './carried-changes';
@@ -16,10 +16,10 @@ function listNames(names: readonly string[]): string {
  * What an agent has to know of the files in a chat's worktree: which ones its user has begun himself, and
  * which of the project's are not there. Empty for nothing.
  */
-export async function describeFiles(worktree: string): Promise<string> {
+export async function describeFiles(worktree: string, project: string): Promise<string> {
   if (!isMadeForConversation(worktree)) return '';
   const carried = [...(await readCarriedChanges(worktree)).keys()].map(readablePath);
-  const inner = await listInnerRepositories(projectBeside(worktree));
+  const inner = await listInnerRepositories(project);
   const missing = inner.filter((path) => !hasGitEntry(join(worktree, path)));
   return [
     carried.length > 0 &&

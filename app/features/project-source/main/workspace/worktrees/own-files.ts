@@ -1,5 +1,6 @@
-import { isMadeForConversation, projectBeside, splitList } from '../../../../../../base/node/git';
+import { isMadeForConversation, splitList } from '../../../../../../base/node/git';
 import { readCarriedChanges } from './carried-changes';
+import { findCheckout } from './checkout';
 import {
   type FileVersions,
   gitIn,
@@ -41,8 +42,9 @@ export async function listOwnFiles(worktree: string): Promise<FileVersions> {
 /** Those of which the project's folder no longer has the same. */
 async function listLost(worktree: string, head: string, own: FileVersions): Promise<string[]> {
   const names = [...own.keys()];
-  const project = projectBeside(worktree);
-  const originals = await readOpenVersions(project, names, { commit: head }).catch(() => NOTHING);
+  const originals = await findCheckout(worktree, worktree)
+    .then(({ repoRoot }) => readOpenVersions(repoRoot, names, { commit: head }))
+    .catch(() => NOTHING);
   return names.filter((name) => !isGone(own.get(name)) && originals.get(name) !== own.get(name));
 }
 
