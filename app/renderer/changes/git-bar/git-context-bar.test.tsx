@@ -119,14 +119,19 @@ it.each<[string, Partial<GitContextBarInputs>, boolean | undefined]>([
   expect(result.current.worktreeRepair?.disabled).toBe(disabled);
 });
 
-it('looks at the checkout again when it could not be read', async () => {
-  const { result, refreshGitActionView } = open({}, { git: null, errorCode: 'INVALID_PATH' });
+it.each([
+  ['INVALID_PATH', 'Resolving project…'],
+  [null, 'Git bisect is at work here.'],
+])('looks at the checkout again when it could not be read (%s)', async (errorCode, notice) => {
+  const commitDisabledReason = 'Git bisect is at work here.';
+  const unread = { git: null, errorCode, commitDisabledReason };
+  const { result, refreshGitActionView } = open({}, unread);
   await act(async () => {});
   render(result.current.bar);
   screen.getByText('Running on this device');
   await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
   expect(refreshGitActionView).toHaveBeenCalledOnce();
-  expect(result.current.notice).toBe('Resolving project…');
+  expect(result.current.notice).toBe(notice);
 });
 
 it('says what to do about a project whose folder was moved', async () => {

@@ -107,9 +107,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     });
 
   const retry = () =>
-    run(async () =>
-      (await context.refreshGitContext()) ? null : hostErrorLabel(errorCode, remoteId !== null),
-    );
+    run(async () => {
+      if (await context.refreshGitContext()) return null;
+      const label = hostErrorLabel(errorCode, remoteId !== null);
+      return label ?? actionView?.commitDisabledReason ?? null;
+    });
   const latestInputs = useLatest(inputs);
   const latestRetry = useLatest(retry);
   const onGitRetry = useCallback(() => void latestRetry()(), [latestRetry]);

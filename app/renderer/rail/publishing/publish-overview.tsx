@@ -88,7 +88,9 @@ export function PublishOverview({
       {notice && (
         <ErrorBanner
           tone="warning"
-          title="Your work is being published"
+          title={
+            context.isPublishUnderWay ? 'Your work is being published' : 'About your last publish'
+          }
           description={notice}
           onDismiss={flow.dismissNotice}
         />
