@@ -21,7 +21,7 @@ import { useRestDue } from '../../kit/use-rest-due';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { HoldReaderContext, holdReaderOf } from './hold-reader';
 import { createRowHeights, guessHeight, type RowVirtualizer } from './row-heights';
-import { END_TOLERANCE } from './scroll-rules';
+import { END_TOLERANCE, isAtEnd } from './scroll-rules';
 import './chat-message-list.css';
 
 export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
@@ -209,13 +209,12 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
-      elementScroll(offset, options, instance);
-      // The browser has moved up already with a row that shrinks at the end, and the virtualizer does it again.
       const { scrollElement } = instance;
-      const isForShrunkRow = (options.adjustments ?? 0) < 0;
-      if (scrollElement && isForShrunkRow && viewport.following.getSnapshot()) {
-        scrollElement.scrollTop = scrollElement.scrollHeight;
-      }
+      // The browser has moved up already with a row that shrinks at the end, and the virtualizer does it again.
+      const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
+      const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
+      elementScroll(offset, options, instance);
+      if (staysAtEnd) scrollElement.scrollTop = scrollElement.scrollHeight;
     },
     onChange(changed) {
       holdRoomForOthers(list.current, changed);
