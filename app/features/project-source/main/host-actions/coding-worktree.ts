@@ -24,6 +24,7 @@ import {
   type ConversationBinding,
 } from '../workspace/worktrees/bind-worktree';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
+import { checkMetadataSize, rememberLeftCheckout } from '../workspace/worktrees/checkout-history';
 import { isCodingPlace } from '../workspace/worktrees/coding-place';
 import {
   createOrRepairWorktree,
@@ -32,7 +33,6 @@ import {
 import { describeFiles } from '../workspace/worktrees/describe-files';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { checkMetadataSize, rememberLeftCheckout } from './checkout-history';
 import {
   type HostOperation,
   HostOperationError,

@@ -76,9 +76,10 @@ export const persistConversationGitMetadata = (
   calls: ConversationGitCalls,
   conversationId: string,
   context: GitContext,
+  more: ConversationMetadataPatch['metadata'] = {},
 ): Promise<ConversationRecord> =>
   calls.updateConversationGitMetadata(conversationId, {
-    metadata: { git: contextToMetadata(context) },
+    metadata: { git: contextToMetadata(context), ...more },
   });
 
 export async function fetchConversationForWorktreeReconciliation(

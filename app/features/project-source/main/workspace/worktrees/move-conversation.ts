@@ -14,6 +14,7 @@ import {
 import { validateRegisteredProject } from '../project-admission';
 import { activateConversationWorktree } from './activate-worktree';
 import { bindWorktree, type ConversationBinding } from './bind-worktree';
+import { rememberLeftCheckout } from './checkout-history';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 import { findWorktree } from './prepare-workspace';
 
@@ -35,7 +36,11 @@ const bindingOf = (
     // The window may ask for the folder's browser as soon as it is stored.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
-      return await persistConversationGitMetadata(conversations, conversationId, context);
+      const left = await conversations.fetchConversationForPromptContext(conversationId);
+      const isOther = left?.metadata?.git?.branch !== context.branch;
+      const worktrees = left && isOther ? rememberLeftCheckout(left) : null;
+      const history = worktrees ? { worktrees, pull_request: null } : {};
+      return await persistConversationGitMetadata(conversations, conversationId, context, history);
     } catch (error) {
       folders.forget(conversationId);
       throw error;

@@ -363,6 +363,15 @@ describe('a conversation', () => {
     });
     expect(await readFile(join(worktree, 'more.txt'), 'utf8')).toBe('begun');
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
+
+    // Where the branch is gone as well, the chat still knows its pull request.
+    const pull_request = { number: 7, url: 'u', state: 'OPEN', branch, updated_at: '' };
+    stored = { ...stored, metadata: { ...stored.metadata, pull_request } };
+    await git('worktree', 'remove', '--force', worktree);
+    await git('branch', '-D', branch);
+    await move({ repair: true, branch });
+    const left = { path: worktree, branch, pull_request };
+    expect(stored.metadata).toMatchObject({ pull_request: null, worktrees: { items: [left] } });
   });
 
   it('starts in a folder that is still as it was chosen', async () => {

@@ -4,8 +4,8 @@ import type {
   ConversationRecord,
   ConversationWorktreeItem,
   ConversationWorktrees,
-} from '../../contract/conversation-record';
-import type { PullRequestMetadata } from '../../contract/pull-requests';
+} from '../../../contract/conversation-record';
+import type { PullRequestMetadata } from '../../../contract/pull-requests';
 
 const LARGEST_METADATA = 16 * 1024;
 
