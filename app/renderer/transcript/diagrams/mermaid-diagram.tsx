@@ -15,6 +15,8 @@ import {
 } from './render-diagram';
 import './mermaid-diagram.css';
 
+const UNFOLDING_MS = 300;
+
 interface Drawn {
   code: string;
   theme: DiagramTheme;
@@ -47,7 +49,8 @@ function useDrawnDiagram(code: string | null, place: RefObject<HTMLElement | nul
       if (svg) noteDiagramSize(code, svg);
       const source = element.querySelector<HTMLElement>('.markdown-code-block');
       const leastHeight = source?.offsetHeight;
-      holdReader(element, () => flushSync(() => setLatest({ code, theme, svg, leastHeight })));
+      const show = () => flushSync(() => setLatest({ code, theme, svg, leastHeight }));
+      holdReader(element, show, UNFOLDING_MS);
     };
     void draw();
     return () => request.abort();

@@ -1,9 +1,20 @@
 import { createContext } from 'react';
+import { prefersReducedMotion } from '../../kit';
 import type { ChatViewport } from './chat-viewport';
 import { sightOf } from './sight-of';
 
-/** Lets something take another height at once, which stands where the user may be reading. */
-export type HoldReader = (place: Element, change: () => void) => void;
+/**
+ * Lets something take another height at once, which stands where the user may be reading. Where what stands
+ * above makes room for it, it can take some time for that.
+ */
+export type HoldReader = (place: Element, change: () => void, unfoldsFor?: number) => void;
+
+function unfold(place: Element, from: number, duration: number): void {
+  const to = place.getBoundingClientRect().height;
+  if (to <= from || prefersReducedMotion()) return;
+  const frames = [from, to].map((height) => ({ height: `${height}px`, overflowY: 'clip' }));
+  place.animate(frames, { duration, easing: 'ease-out' });
+}
 
 export const HoldReaderContext = createContext<HoldReader>((_place, change) => change());
 
@@ -13,11 +24,12 @@ export const HoldReaderContext = createContext<HoldReader>((_place, change) => c
  */
 export const holdReaderOf =
   (viewport: ChatViewport): HoldReader =>
-  (place, change) => {
+  (place, change, unfoldsFor = 0) => {
     const scroller = place.closest<HTMLElement>('.chat-thread-scroll');
-    if (!scroller || viewport.isMoving || viewport.following.getSnapshot()) return change();
+    if (!scroller || viewport.isMoving) return change();
     const before = place.getBoundingClientRect();
     change();
+    if (viewport.following.getSnapshot()) return unfold(place, before.height, unfoldsFor);
     const grown = place.getBoundingClientRect().height - before.height;
     if (before.top < sightOf(scroller).top) viewport.scrollBy(grown);
   };
