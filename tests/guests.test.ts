@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -115,6 +116,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/': FORM,
     '/next': '<title>Next</title>',
+    '/asks': "<script>document.title = confirm('Begin?')</script>",
     '/framed': FRAMED,
     '/cookie': 'A cookie.',
     '/file': 'A file.',
@@ -299,6 +301,23 @@ describe('a guest page in the window', () => {
     await page.keyboard.type('b');
     await eventually(async () => expect(await ask(program, 'field.value')).toBe('b'));
     await inWindow(`document.getElementById('else').remove()`);
+  });
+
+  it('waits with what a page asks as it comes until its user sees the page', async () => {
+    const see = (visibility: string) =>
+      program.obey({
+        script: `await contents.evaluate(
+          "document.querySelector('guest-page').style.visibility = '${visibility}'; void 0")`,
+      });
+    await see('hidden');
+    await program.obey({ script: `void guests[0].load('${site.origin}/asks')` });
+    await eventually(async () => expect(site.requests).toContain('GET /asks'));
+    await pause(300);
+    await see('visible');
+    await takesKeys(page, 'alertdialog');
+    await page.keyboard.press('Enter');
+    await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
+    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it('does not wait for an answer to what a window asks that nobody sees', async () => {

@@ -84,6 +84,8 @@ const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
 const BLANK = 'about:blank';
 /** A page that does not answer for so long will not make room by itself. */
 const ANSWER_MS = 3000;
+/** The window shows a page a moment after it has begun to come. */
+const SHOWN_WITHIN_MS = 3000;
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
@@ -114,8 +116,7 @@ export class ChromiumGuest
   private historyRead: Promise<void> = Promise.resolve();
   /** Events that wait until `history` is true again. */
   private heldEvents: (() => void)[] | null = null;
-  /** Somebody can see the page, and answer what it asks. */
-  isShown = false;
+  private isSeen = false;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
   private emulation: DeviceEmulation | null = null;
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
@@ -123,6 +124,8 @@ export class ChromiumGuest
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
+  /** Ends the wait of a page that asked before anybody could see it. */
+  private askEarly: (() => void) | null = null;
   /** Settles once the page has room for another one. */
   private probe: Promise<void> | null = null;
   /** Another document was asked for, and has not begun to come. */
@@ -146,6 +149,16 @@ export class ChromiumGuest
   canGoForward = () => this.history.index < this.history.last;
   goBack = () => this.travel(-1);
   goForward = () => this.travel(1);
+
+  /** Somebody can see the page, and answer what it asks. */
+  get isShown(): boolean {
+    return this.isSeen;
+  }
+
+  set isShown(isShown: boolean) {
+    this.isSeen = isShown;
+    if (isShown) this.askEarly?.();
+  }
 
   stop(): void {
     this.target?.send('Page.stopLoading').catch(() => {});
@@ -194,7 +207,7 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     // Nobody answers it any more.
-    if (this.question !== null) this.answerDialog(false, '', true);
+    if (this.question !== null || this.askEarly) this.answerDialog(false, '', true);
     // Until then the browser holds back all that is asked of the page, which says nothing of it.
     if (this.awaitsDocument) return;
     const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
@@ -489,6 +502,7 @@ export class ChromiumGuest
     page.on('Page.javascriptDialogClosed', () => this.surroundings.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
+      this.askEarly = null;
     });
   }
 
@@ -540,7 +554,24 @@ export class ChromiumGuest
 
   private hearDialog(dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
     if (this.world?.answers(dialog)) return;
-    const { type, message, defaultPrompt = '' } = dialog;
+    if (dialog.type === 'beforeunload' || this.isShown || !this.isLoading()) {
+      this.ask(dialog);
+      return;
+    }
+    const askOnce = () => {
+      if (this.askEarly !== askOnce) return;
+      this.askEarly = null;
+      this.ask(dialog);
+    };
+    this.askEarly = askOnce;
+    setTimeout(askOnce, SHOWN_WITHIN_MS).unref();
+  }
+
+  private ask({
+    type,
+    message,
+    defaultPrompt = '',
+  }: Protocol.Page.JavascriptDialogOpeningEvent): void {
     const isSeen = this.isShown && !this.dialogs.areSilenced;
     if (type === 'beforeunload' || !isSeen) {
       this.answerDialog(type === 'beforeunload' || type === 'alert', '', false);
