@@ -49,3 +49,24 @@ export class SharedFlights<Result> {
     return flight;
   }
 }
+
+const MOMENT_MS = 10;
+
+/**
+ * For each key one operation for all who ask in the same moment. It begins only then, so that nobody gets
+ * an answer that is older than the question.
+ */
+export class SharedQuestions<Result> {
+  private readonly open = new Map<string, Promise<Result>>();
+
+  ask(key: string, start: () => Promise<Result>): Promise<Result> {
+    const asked = this.open.get(key);
+    if (asked) return asked;
+    const answer = new Promise((resolve) => setTimeout(resolve, MOMENT_MS)).then(() => {
+      this.open.delete(key);
+      return start();
+    });
+    this.open.set(key, answer);
+    return answer;
+  }
+}

@@ -1,5 +1,6 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
+import { SharedQuestions } from '../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   isGuestWorktree,
@@ -175,6 +176,9 @@ async function restoreWorktree(
   return bindWorktree(creation, bindingOf(conversation, services));
 }
 
+/** Several chats may be about to change something at once, and most are in the project's own folder. */
+const checkouts = new SharedQuestions<Checkout>();
+
 /** A worktree would begin with a first commit of all that the host has not committed. */
 async function requireCommit(folder: string): Promise<void> {
   if ((await readHead(folder)).commit) return;
@@ -206,7 +210,8 @@ async function ensureCodingWorktree(
   }
   let checkout: Checkout;
   try {
-    checkout = await findCheckout(folder, saved?.resolved_project_path || root);
+    const path = saved?.resolved_project_path || root;
+    checkout = await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
   } catch (error) {
     const isPlain = /not a git repository/i.test(messageOf(error));
     if (isPlain && isForGuest) {

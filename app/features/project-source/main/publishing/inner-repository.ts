@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { someAtOnce } from '../../../../../base/common/some-at-once';
@@ -22,6 +23,7 @@ const FOLDERS_AT_ONCE = 16;
 
 /** Where the submodules of a checkout lie, as its `.gitmodules` says. */
 export async function listSubmodules(root: string, run: GitRunOptions = {}): Promise<string[]> {
+  if (!existsSync(join(root, '.gitmodules'))) return [];
   const ask = [
     'config',
     '--null',

@@ -1,11 +1,21 @@
+import { existsSync } from 'node:fs';
 import { devNull } from 'node:os';
-import { isAbsolute, normalize } from 'node:path';
-import { parseGitSettings } from '../../../../../../base/node/git';
+import { isAbsolute, join, normalize } from 'node:path';
+import { commonFolderOf, gitFolderOf, parseGitSettings } from '../../../../../../base/node/git';
 import { run } from '../run';
 import { copyOpenFiles, listOf } from './carry-changes';
 
-/** The folder inside a project in which git's settings look for hooks; null for none. */
-async function findHooksFolder(project: string): Promise<string | null> {
+/** By these, hooks may come from elsewhere than git's own folder, or from there for some worktrees alone. */
+const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
+
+export interface ProjectHooks {
+  /** The folder inside the project in which git looks for them, if it is one. */
+  folder: string | null;
+  /** False only where certainly none runs after a checkout. */
+  mayFollowCheckout: boolean;
+}
+
+export async function findHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
   // While the application itself runs no hooks, that stands there last.
   const named = settings.findLast(
@@ -13,15 +23,25 @@ async function findHooksFolder(project: string): Promise<string | null> {
   );
   const folder = normalize(named?.value || '.');
   // One with a whole path serves all worktrees.
-  return isAbsolute(folder) || folder === '.' || folder.startsWith('..') ? null : folder;
+  const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
+  const common = await commonFolderOf(gitFolderOf(project) ?? project);
+  return {
+    folder: isInside ? folder : null,
+    mayFollowCheckout:
+      settings.some(({ key }) => LEADS_TO_HOOKS.test(key)) ||
+      existsSync(join(common, 'hooks/post-checkout')),
+  };
 }
 
 /**
  * Some tools keep a project's hooks in a folder that git ignores, and that no new worktree would have: a
  * commit that they refuse in the project would pass there.
  */
-export async function bringHooks(project: string, worktree: string): Promise<void> {
-  const folder = await findHooksFolder(project);
+export async function bringHooks(
+  project: string,
+  worktree: string,
+  { folder }: ProjectHooks,
+): Promise<void> {
   if (!folder) return;
   const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', folder];
   const toCopy = await listOf(project, '--literal-pathspecs', ...ignored);

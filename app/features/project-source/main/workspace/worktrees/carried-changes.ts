@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { gitFolderOf } from '../../../../../../base/node/git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
+import { readVersionsAtSource } from './versions-at-source';
 
 /** In no ref: those would be pushed with all others. */
 const fileIn = (worktree: string): string =>
@@ -13,11 +14,14 @@ const fileIn = (worktree: string): string =>
  * is merged, they are old there.
  */
 export async function noteCarriedChanges(
+  source: string,
   worktree: string,
   names: readonly string[],
   arrival: Arrival,
 ): Promise<void> {
-  const versions = await readOpenVersions(worktree, names, arrival);
+  const versions =
+    (await readVersionsAtSource(source, names, arrival)) ??
+    (await readOpenVersions(worktree, names, arrival));
   await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions]), 0o600);
 }
 

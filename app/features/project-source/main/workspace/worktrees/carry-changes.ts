@@ -1,5 +1,6 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { someAtOnce } from '../../../../../../base/common/some-at-once';
 import { succeeds } from '../../../../../../base/common/succeeds';
@@ -13,23 +14,26 @@ import {
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { isNothingThere, statusOf } from '../../../../../../base/node/status-of';
+import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
-import { parseNameStatus } from '../diffs/change-list';
 import { run } from '../run';
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
 
 /** Names are bytes, one for each character: not every system has only text there. */
-export async function listOf(folder: string, ...args: string[]): Promise<string[]> {
+async function answerOf(folder: string, ...args: string[]): Promise<string> {
   const result = await runGitCommand(args, folder, {
     env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
-  if (result.code === 0) return splitList(result.stdout);
+  if (result.code === 0) return result.stdout;
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
+
+export const listOf = async (folder: string, ...args: string[]): Promise<string[]> =>
+  splitList(await answerOf(folder, ...args));
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
@@ -59,13 +63,32 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   }
 }
 
-/** The files of a worktree's commit; of what they replace nothing is kept. Git uses all processors. */
+/** The worktrees that are getting their files, or are about to. */
+let awaitingFiles = 0;
+
+/** Lets the checkouts that go on at the same time share the processors. */
+export async function amongCheckouts<Result>(operation: () => Promise<Result>): Promise<Result> {
+  awaitingFiles += 1;
+  try {
+    return await operation();
+  } finally {
+    awaitingFiles -= 1;
+  }
+}
+
+/** Several workers need twice the processor time of a single one: two are no faster than that. */
+function countWorkers(): number {
+  const share = Math.floor(availableParallelism() / Math.max(awaitingFiles, 1));
+  return share > 2 ? share : 1;
+}
+
+/** The files of a worktree's commit; of what they replace nothing is kept. */
 export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string> =>
   run(
     'git',
     [
       '-c',
-      'checkout.workers=0',
+      `checkout.workers=${countWorkers()}`,
       'reset',
       '--hard',
       '--quiet',
@@ -154,8 +177,9 @@ const isOnlyBehind = (folder: string, commit: string): Promise<boolean> =>
     () => false,
   );
 
-/** How the files of a checkout differ from a commit. */
-interface OpenFiles {
+/** How the files of a checkout differ from its commit. */
+export interface OpenFiles {
+  commit: string;
   gone: string[];
   toCopy: string[];
   submodules: IndexEntry[];
@@ -191,25 +215,32 @@ async function listUnfinished(source: string): Promise<Set<string>> {
   return new Set(lists.flat());
 }
 
+const STATUS = [
+  'status',
+  '--porcelain=v2',
+  '-z',
+  '--branch',
+  '--no-ahead-behind',
+  '--no-renames',
+  '--untracked-files=all',
+  '--ignore-submodules=all',
+];
+
 /** Leaves out what git ignores, repositories that it does not know, conflicts, and what is unfinished. */
-export async function listOpenFiles(source: string, commit: string | null): Promise<OpenFiles> {
-  const start = commit ?? (await run('git', ['hash-object', '-t', 'tree', '/dev/null'], source));
-  const flags = ['--name-status', '--no-renames', '--no-relative', '--ignore-submodules', '-z'];
-  const [differing, index, others, unfinished] = await Promise.all([
-    // Else git writes its list of files, whatever is said of locks.
-    listOf(source, '-c', 'diff.autoRefreshIndex=false', 'diff', ...flags, start, '--'),
+export async function listOpenFiles(source: string): Promise<OpenFiles> {
+  const [status, index, unfinished] = await Promise.all([
+    answerOf(source, ...STATUS),
     listSpecial(source),
-    listOf(source, 'ls-files', '-z', '--others', '--exclude-standard'),
     listUnfinished(source),
   ]);
-  for (const { name, isConflicted } of index) if (isConflicted) unfinished.add(name);
-  const changed = parseNameStatus(differing).filter(({ path }) => !unfinished.has(path));
-  const pathsOf = (isGone: boolean) =>
-    changed.filter(({ status }) => (status === 'deleted') === isGone).map(({ path }) => path);
-  const toCopy = new Set([...pathsOf(false), ...others.filter((path) => !path.endsWith('/'))]);
+  const { headers, files } = parseStatusRecords(status);
+  const changed = files.filter(({ kind, path }) => kind === 'changed' && !unfinished.has(path));
+  const others = files.filter(({ kind, path }) => kind === 'untracked' && !path.endsWith('/'));
+  const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
   return {
-    gone: pathsOf(true),
-    toCopy: [...toCopy],
+    commit: headers.get('branch.oid') ?? '',
+    gone: changed.filter(isGone).map(({ path }) => path),
+    toCopy: [...changed.filter((file) => !isGone(file)), ...others].map(({ path }) => path),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }
@@ -222,7 +253,7 @@ export async function listOpenFiles(source: string, commit: string | null): Prom
 export async function copyOpenFiles(
   source: string,
   worktree: string,
-  { gone, toCopy, submodules }: OpenFiles,
+  { gone, toCopy, submodules }: Omit<OpenFiles, 'commit'>,
 ): Promise<void> {
   // First: a folder may come where a file was.
   await someAtOnce(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
@@ -233,9 +264,9 @@ export async function copyOpenFiles(
     const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
     if (hasGitEntry(from) && (await isOnlyBehind(from, commit))) {
       if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
-    } else if (await addSubmodule(from, to, 'HEAD')) {
-      const head = await run('git', ['rev-parse', 'HEAD'], to);
-      await copyOpenFiles(from, to, await listOpenFiles(from, head));
+    } else if (hasGitEntry(from)) {
+      const open = await listOpenFiles(from);
+      if (await addSubmodule(from, to, open.commit)) await copyOpenFiles(from, to, open);
     }
   }
 }

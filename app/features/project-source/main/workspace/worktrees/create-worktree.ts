@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
+import { SharedQuestions } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   commonFolderOf,
@@ -35,13 +36,19 @@ import {
 } from '../project-admission';
 import { run } from '../run';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
-import { bringHooks } from './bring-hooks';
-import { addSubmodules, checkOutFiles } from './carry-changes';
+import { bringHooks, findHooks, type ProjectHooks } from './bring-hooks';
+import { addSubmodules, amongCheckouts, checkOutFiles } from './carry-changes';
 import { readFolders } from './checkout';
 import { runCheckoutHook } from './checkout-hook';
 import { makeFirstCommit } from './first-commit';
 import { forgetWorktree } from './forget-worktree';
-import { type CheckoutHead, readHead, takeOverState } from './take-over-state';
+import {
+  type Beginning,
+  beginTakeOver,
+  type CheckoutHead,
+  readHead,
+  takeOverState,
+} from './take-over-state';
 import {
   buildRandomWorktreeBranchName,
   type PickIndex,
@@ -181,23 +188,38 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
   }
 }
 
+interface Original {
+  folders: Awaited<ReturnType<typeof readFolders>>;
+  hooks: ProjectHooks;
+}
+
+const originals = new SharedQuestions<Original>();
+
+/** What has to be known of the project's own checkout; chats that begin together ask once. */
+const readOriginal = (folder: string): Promise<Original> =>
+  originals.ask(folder, async () => {
+    const [folders, hooks] = await Promise.all([readFolders(folder), findHooks(folder)]);
+    return { folders, hooks };
+  });
+
 /**
  * The repository's own top level, once it is certain that the new folder belongs to it, and the commit
  * that is checked out there.
  */
-async function verifyWorktree(folder: string, { path, branch }: Made) {
-  const [original, own, head] = await Promise.all([
-    readFolders(folder),
-    readFolders(path),
-    readHead(path),
-  ]);
-  if (!isSameFolder(original.topLevel, folder)) {
+async function verifyWorktree(
+  folder: string,
+  original: Original['folders'],
+  { path, branch }: Made,
+) {
+  if (!isSameFolder(original.topLevel, folder) || !hasGitEntry(folder)) {
     throw new Error('Original repository top-level path changed during worktree creation.');
   }
-  if (!isSameFolder(own.topLevel, path) || head.branch !== branch) {
+  const head = await readHead(path);
+  const gitFolder = hasGitEntry(path) && gitFolderOf(path);
+  if (!gitFolder || head.branch !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
-  if (!isSameFolder(own.common, original.common)) {
+  if (!isSameFolder(await commonFolderOf(gitFolder), original.common)) {
     throw new Error('Created worktree does not belong to the original repository.');
   }
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
@@ -243,15 +265,16 @@ async function makeContainer(folder: string): Promise<void> {
 
 /**
  * Adds the worktree, still without files, while nobody else may add one. Answers the branch where a
- * new one begins.
+ * new one begins, and the state that it is to take over.
  */
 async function addWorktree(
   folder: string,
   git: Git,
   made: Made,
-  { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch }: WorktreeRequest,
+  request: WorktreeRequest,
   pickIndex?: PickIndex,
-): Promise<string | null> {
+) {
+  const { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch } = request;
   const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
   const ref = `refs/heads/${lost}`;
   const isThere = lost && (await isAgreed(git('show-ref', '--verify', ref)));
@@ -266,6 +289,9 @@ async function addWorktree(
     const isAtBase = baseBranch && !carryFrom && found.commit;
     return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
   };
+  // Another chat may hold the lock for a while.
+  const state = carryFrom && !request.noCopy ? beginTakeOver(carryFrom) : undefined;
+  state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
   const start = getsItsBranch ? ref : await findStart();
   const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
@@ -275,7 +301,7 @@ async function addWorktree(
       ? addForBranch(folder, git, made, lost)
       : addWithNewBranch(folder, git, made, start, pickIndex),
   );
-  return head.branch;
+  return { begunAt: head.branch, state };
 }
 
 /** Gives the worktree its files. Answers what was checked out where it has taken them over, if anywhere. */
@@ -283,18 +309,33 @@ async function fillWorktree(
   folder: string,
   worktree: string,
   commit: string | null,
-  { carryFrom, noCopy }: WorktreeRequest,
+  carryFrom: string | undefined,
+  state: Promise<Beginning> | undefined,
 ): Promise<CheckoutHead> {
-  let head: CheckoutHead = { commit, branch: null };
-  if (carryFrom && !noCopy) {
-    head = await takeOverState(carryFrom, worktree);
-  } else {
-    await checkOutFiles(worktree);
-    await addSubmodules(folder, worktree);
-  }
-  await bringHooks(folder, worktree);
-  await runCheckoutHook(worktree, head.commit);
-  return head;
+  if (carryFrom && state) return takeOverState(carryFrom, worktree, state);
+  await checkOutFiles(worktree);
+  await addSubmodules(folder, worktree);
+  return { commit, branch: null };
+}
+
+async function addWithFiles(
+  folder: string,
+  git: Git,
+  made: Made,
+  request: WorktreeRequest,
+  { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
+) {
+  const reading = readOriginal(folder);
+  // Nothing may fail before it is known what was added.
+  reading.catch(() => {});
+  const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
+  made.path = canonicalFilesystemPath(made.path);
+  const { folders, hooks } = await reading;
+  const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
+  made.hasRegistered = !isProjectRootRegistered(made.path);
+  await registerProjectRoot(made.path);
+  const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
+  return { begunAt, repoRoot, hooks, head };
 }
 
 /** Git changes its settings for one at a time; the chat itself does without the note. */
@@ -313,7 +354,7 @@ export async function createOrRepairWorktree(
   request: WorktreeRequest,
   services: WorktreeServices,
 ): Promise<WorktreeCreation | AdmissionFailure> {
-  const { isProjectRootRegistered, registerProjectRoot, ensureStarterBaseline } = services;
+  const { isProjectRootRegistered, ensureStarterBaseline } = services;
   const project = validateRegisteredProject(request.originalProjectPath, isProjectRootRegistered);
   if (!project.success) return project;
   const folder = project.resolved;
@@ -335,13 +376,12 @@ export async function createOrRepairWorktree(
   };
   const rollback = () => undo(git, made, services);
   try {
-    const begunAt = await addWorktree(folder, git, made, request, services.pickIndex);
-    made.path = canonicalFilesystemPath(made.path);
+    const { begunAt, repoRoot, hooks, head } = await amongCheckouts(() =>
+      addWithFiles(folder, git, made, request, services),
+    );
     const { path, branch } = made;
-    const { repoRoot, commit } = await verifyWorktree(folder, made);
-    made.hasRegistered = !isProjectRootRegistered(path);
-    await registerProjectRoot(path);
-    const head = await fillWorktree(folder, path, commit, request);
+    await bringHooks(folder, path, hooks);
+    if (hooks.mayFollowCheckout) await runCheckoutHook(path, head.commit);
     const baseBranch =
       request.baseBranch || (head.branch ?? begunAt) || (await detectDefaultBranch(folder));
     if (baseBranch) await noteBase(folder, branch, baseBranch);

@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { SharedQuestions } from '../../../../../../base/common/single-flight';
 import {
   gitFolderOf,
   ifNothing,
@@ -14,7 +15,7 @@ import { removeTree } from '../../../../../../base/node/remove-tree';
 import { branchNameOf, checkedOutBranch } from '../branch-names';
 import { run } from '../run';
 import { forgetCarriedChanges, noteCarriedChanges, passOnCarriedChanges } from './carried-changes';
-import { checkOutFiles, copyOpenFiles, listOpenFiles } from './carry-changes';
+import { checkOutFiles, copyOpenFiles, listOpenFiles, type OpenFiles } from './carry-changes';
 
 const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
@@ -63,22 +64,44 @@ async function clear(worktree: string): Promise<void> {
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
+/** What a checkout has when another one begins to take it over. */
+export interface Beginning {
+  /** Of git's list of files. */
+  version: string;
+  head: CheckoutHead;
+  open: Promise<OpenFiles>;
+}
+
+const listings = new SharedQuestions<OpenFiles>();
+const indexOf = (source: string) => join(gitFolderOf(source) ?? source, 'index');
+
+/** Can be called before there is a worktree. Chats that begin together share the list of open files. */
+export async function beginTakeOver(source: string): Promise<Beginning> {
+  await waitForGit(source);
+  const version = await versionOf(indexOf(source));
+  const head = await readHead(source);
+  const open = listings.ask(source, () => listOpenFiles(source));
+  // Whoever waits for it hears of its failure.
+  open.catch(() => {});
+  return { version, head, open };
+}
+
 /** Answers why what differs from the commit could not be copied, if it could not. */
 async function copyState(
   source: string,
   worktree: string,
-  commit: string | null,
+  { head: { commit }, open }: Beginning,
 ): Promise<Error | undefined> {
   const checkout = commit ? checkOutFiles(worktree, commit) : undefined;
   const takeAlong = async () => {
-    const open = await listOpenFiles(source, commit);
-    const whenThere = Promise.resolve(checkout).then(() => copyOpenFiles(source, worktree, open));
-    const names = [...new Set([...open.gone, ...open.toCopy])];
+    const files = await open;
+    const whenThere = Promise.resolve(checkout).then(() => copyOpenFiles(source, worktree, files));
+    const names = [...new Set([...files.gone, ...files.toCopy])];
     if (!commit || names.length === 0) return whenThere;
     // The chat itself does without the note.
     const note = isMadeForConversation(source)
       ? passOnCarriedChanges(source, worktree)
-      : noteCarriedChanges(worktree, names, { commit, whenThere });
+      : noteCarriedChanges(source, worktree, names, { commit, whenThere });
     const noted = note.catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),
     );
@@ -100,20 +123,22 @@ async function copyState(
  * meanwhile. Git changes files first, then its list of them, and its head last: a copy counts only
  * when all of that was the same before and after. Answers what was checked out there.
  */
-export async function takeOverState(source: string, worktree: string): Promise<CheckoutHead> {
-  const index = join(gitFolderOf(source) ?? source, 'index');
-  for (let beginning = 1; beginning <= MOST_BEGINNINGS; beginning += 1) {
-    if (beginning > 1) await clear(worktree);
-    await waitForGit(source);
-    const version = await versionOf(index);
-    const head = await readHead(source);
-    const failure = await copyState(source, worktree, head.commit);
+export async function takeOverState(
+  source: string,
+  worktree: string,
+  begun = beginTakeOver(source),
+): Promise<CheckoutHead> {
+  for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
+    if (count > 1) await clear(worktree);
+    const beginning = await (count > 1 ? beginTakeOver(source) : begun);
+    const { version, head } = beginning;
+    const failure = await copyState(source, worktree, beginning);
     await waitForGit(source);
     const now = await readHead(source);
     const hasStayed =
       now.commit === head.commit &&
       now.branch === head.branch &&
-      (await versionOf(index)) === version;
+      (await versionOf(indexOf(source))) === version;
     if (!hasStayed) continue;
     if (failure) throw failure;
     return head;

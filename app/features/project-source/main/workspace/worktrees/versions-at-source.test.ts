@@ -1,0 +1,33 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { readOpenVersions } from './file-versions';
+import { readVersionsAtSource } from './versions-at-source';
+
+it('are those of the copies, or unknown once somebody has changed a file meanwhile', async () => {
+  const project = await makeFolder(onTestFinished);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  for (const name of ['begun.ts', 'gone.ts']) await commitFile(project, name, 'old');
+  await writeFile(join(project, 'begun.ts'), 'half done');
+  await rm(join(project, 'gone.ts'));
+  const commit = await runGit(['rev-parse', 'HEAD'], project);
+  const names = ['begun.ts', 'gone.ts'];
+  let finishCopy = () => {};
+  const copied = new Promise<void>((resolve) => {
+    finishCopy = resolve;
+  });
+  const read = (whenThere?: Promise<void>) =>
+    readVersionsAtSource(project, names, { commit, whenThere });
+
+  const late = read(copied);
+  const versions = await readOpenVersions(project, names);
+  expect([...versions.keys()]).toEqual(names);
+  expect(await Promise.all([read(), read()])).toEqual([versions, versions]);
+  await writeFile(join(project, 'begun.ts'), 'more done');
+  finishCopy();
+  expect(await late).toBeNull();
+  expect(await read()).not.toEqual(versions);
+});

@@ -1,0 +1,72 @@
+import { createHash } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
+import { isNothingThere } from '../../../../../../base/node/status-of';
+import { pathIn } from '../checkpoints/checkpoint-git';
+import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
+
+function find(path: Buffer) {
+  try {
+    return lstatSync(path, { bigint: true });
+  } catch (error) {
+    if (isNothingThere(error)) return null;
+    throw error;
+  }
+}
+
+/**
+ * Changes whenever somebody touches one of the files. Null where there is something else by now, such as a
+ * repository: no other checkout gets that.
+ */
+function* readState(
+  folder: string,
+  names: readonly string[],
+  commit: string,
+): Pieces<string | null> {
+  const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
+  // One by one, as handing each look to a thread would take longer than the look itself.
+  for (const name of names) {
+    const found = find(pathIn(folder, name));
+    if (found && !found.isFile() && !found.isSymbolicLink()) return null;
+    const times = found && `${found.ino}:${found.size}:${found.mtimeNs}:${found.ctimeNs}`;
+    hash.update(`${name}\0${times}\0`);
+    yield undefined;
+  }
+  return hash.digest('hex');
+}
+
+interface Reading {
+  versions: Promise<FileVersions | null>;
+  users: number;
+}
+
+const readings = new Map<string, Reading>();
+
+/**
+ * In which versions a fresh worktree takes files along from another checkout. They are read there while the
+ * worktree still gets its files, and once for all chats that begin together. Null where that can't be told,
+ * as somebody has changed one of them meanwhile.
+ */
+export async function readVersionsAtSource(
+  source: string,
+  names: readonly string[],
+  { commit, whenThere }: Arrival,
+): Promise<FileVersions | null> {
+  const look = () => inPieces(readState(source, names, commit)).catch(() => null);
+  const state = await look();
+  if (!state) return null;
+  const reading = readings.get(state) ?? {
+    versions: readOpenVersions(source, names, { commit }).catch(() => null),
+    users: 0,
+  };
+  readings.set(state, reading);
+  reading.users += 1;
+  try {
+    await whenThere;
+    const versions = await reading.versions;
+    return (await look()) === state ? versions : null;
+  } finally {
+    reading.users -= 1;
+    if (reading.users === 0) readings.delete(state);
+  }
+}

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { SharedQuestions } from './single-flight';
+
+it('answers all who ask in the same moment at once, and nobody with what was found before', async () => {
+  const questions = new SharedQuestions<number>();
+  let answers = 0;
+  let later: Promise<number> | undefined;
+  const ask = () =>
+    questions.ask('a', async () => {
+      later ??= ask();
+      answers += 1;
+      return answers;
+    });
+  expect(await Promise.all([ask(), ask()])).toEqual([1, 1]);
+  expect(await later).toBe(2);
+});
