@@ -43,6 +43,7 @@ const keyOf = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase().t
 const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
+/** An indented line behind a footnote would belong to it. */
 const END_OF_NAMES = '***\n\n';
 
 /** Has the renderer go on counting footnotes where the pieces before have ended. */
