@@ -19,9 +19,12 @@ export const VISIBLE = `CASE WHEN c.project_id IS NULL
 const HAS_PROMPT = `EXISTS (SELECT 1 FROM conversation_commands WHERE conversation_id = c.id AND published = 1
   AND NOT (state = 'canceled' AND execution_sequence IS NULL))`;
 
-/** Agents' own conversations stand in no list, and empty ones of a project only in their creator's. */
-const LISTED = `c.parent_id IS NULL AND ${VISIBLE}
-  AND (c.project_id IS NULL OR c.creator_id IS NULL OR c.creator_id = ?1 OR ${HAS_PROMPT})`;
+/**
+ * Agents' own conversations stand in no list, and those of a project that have neither a name nor a prompt only
+ * in their creator's.
+ */
+const LISTED = `c.parent_id IS NULL AND ${VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
+  OR c.creator_id = ?1 OR c.title IS NOT NULL OR ${HAS_PROMPT})`;
 
 const PINNED_FOR =
   'EXISTS (SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id)';
