@@ -44,7 +44,12 @@ export async function makeProject(root: string): Promise<void> {
 
 /** Git as anybody would start it. */
 export async function bareGit(folder: string, ...args: string[]): Promise<void> {
-  const child = spawn('git', args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
+  // In a session of its own, as the application's: some systems share out the processors among those.
+  const child = spawn('git', args, {
+    cwd: folder,
+    stdio: ['ignore', 'pipe', 'ignore'],
+    detached: true,
+  });
   child.stdout.resume();
   await once(child, 'close');
 }

@@ -318,6 +318,16 @@ async function fillWorktree(
   return { commit, branch: null };
 }
 
+/** Git changes its settings for one at a time; the chat itself does without the note. */
+async function noteBase(folder: string, branch: string, base: string): Promise<void> {
+  try {
+    const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
+    await withProjectGitLock(common, () => noteBranchBase(folder, branch, base));
+  } catch (error) {
+    console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error));
+  }
+}
+
 async function addWithFiles(
   folder: string,
   git: Git,
@@ -330,20 +340,19 @@ async function addWithFiles(
   reading.catch(() => {});
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
-  const { folders, hooks } = await reading;
-  const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
-  made.hasRegistered = !isProjectRootRegistered(made.path);
-  await registerProjectRoot(made.path);
-  const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
-  return { begunAt, repoRoot, hooks, head };
-}
-
-/** Git changes its settings for one at a time; the chat itself does without the note. */
-async function noteBase(folder: string, branch: string, base: string): Promise<void> {
-  const common = await commonFolderOf(gitFolderOf(folder) ?? folder);
-  await withProjectGitLock(common, () => noteBranchBase(folder, branch, base)).catch((error) =>
-    console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error)),
-  );
+  const base = request.baseBranch || begunAt;
+  // Several chats wait for one another with it: it is done by the time that the files are there.
+  const noting = base ? noteBase(folder, made.branch, base) : undefined;
+  try {
+    const { folders, hooks } = await reading;
+    const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
+    made.hasRegistered = !isProjectRootRegistered(made.path);
+    await registerProjectRoot(made.path);
+    const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
+    return { base, repoRoot, hooks, head };
+  } finally {
+    await noting;
+  }
 }
 
 /**
@@ -376,15 +385,15 @@ export async function createOrRepairWorktree(
   };
   const rollback = () => undo(git, made, services);
   try {
-    const { begunAt, repoRoot, hooks, head } = await amongCheckouts(() =>
+    const { base, repoRoot, hooks, head } = await amongCheckouts(() =>
       addWithFiles(folder, git, made, request, services),
     );
     const { path, branch } = made;
     await bringHooks(folder, path, hooks);
     if (hooks.mayFollowCheckout) await runCheckoutHook(path, head.commit);
     const baseBranch =
-      request.baseBranch || (head.branch ?? begunAt) || (await detectDefaultBranch(folder));
-    if (baseBranch) await noteBase(folder, branch, baseBranch);
+      request.baseBranch || (head.branch ?? base) || (await detectDefaultBranch(folder));
+    if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);
     const context: GitContext = {
       mode: 'worktree',
       originalProjectPath: folder,
