@@ -16,8 +16,8 @@ export const VISIBLE = `CASE WHEN c.project_id IS NULL
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
 
 /** Whoever began a chat may have gone before he sent anything. */
-const HAS_PROMPT = `EXISTS (SELECT 1 FROM conversation_commands WHERE conversation_id = c.id AND published = 1
-  AND NOT (state = 'canceled' AND execution_sequence IS NULL))`;
+const HAS_PROMPT =
+  'EXISTS (SELECT 1 FROM conversation_actors WHERE conversation_id = c.id AND last_prompt IS NOT NULL)';
 
 /**
  * Agents' own conversations stand in no list, and those of a project that have neither a name nor a prompt only

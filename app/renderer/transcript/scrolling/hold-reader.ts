@@ -9,7 +9,9 @@ import { sightOf } from './sight-of';
  */
 export type HoldReader = (place: Element, change: () => void, unfoldsFor?: number) => void;
 
-function unfold(place: Element, from: number, duration: number): void {
+function unfold(place: Element, change: () => void, duration: number): void {
+  const from = place.getBoundingClientRect().height;
+  change();
   const to = place.getBoundingClientRect().height;
   if (to <= from || prefersReducedMotion()) return;
   const frames = [from, to].map((height) => ({ height: `${height}px`, overflowY: 'clip' }));
@@ -27,9 +29,11 @@ export const holdReaderOf =
   (place, change, unfoldsFor = 0) => {
     const scroller = place.closest<HTMLElement>('.chat-thread-scroll');
     if (!scroller || viewport.isMoving) return change();
+    if (viewport.following.getSnapshot()) {
+      return unfoldsFor > 0 ? unfold(place, change, unfoldsFor) : change();
+    }
     const before = place.getBoundingClientRect();
     change();
-    if (viewport.following.getSnapshot()) return unfold(place, before.height, unfoldsFor);
     const grown = place.getBoundingClientRect().height - before.height;
     if (before.top < sightOf(scroller).top) viewport.scrollBy(grown);
   };

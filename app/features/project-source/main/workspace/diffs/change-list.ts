@@ -36,7 +36,7 @@ function listFiles(
 }
 
 /** Reads what `git diff --name-status -z` lists. */
-export function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
+function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
   const fields = entries[Symbol.iterator]();
   const next = () => fields.next().value ?? '';
   const files: GitDiffFileEntry[] = [];
