@@ -21,14 +21,14 @@ const run = ([program, ...parameters]) =>
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32' && program !== process.execPath,
-  }).status === 0;
+  });
 
 setUp({ withTests: true });
 
 const failed = [];
 for (const { title, command } of CHECKS) {
   const start = performance.now();
-  const isGood = run(command);
+  const isGood = run(command).status === 0;
   const seconds = ((performance.now() - start) / 1000).toFixed(1);
   console.log(`${title}: ${isGood ? 'good' : 'FAILED'} (${seconds} s)`);
   if (!isGood) failed.push(title);
@@ -37,5 +37,12 @@ if (failed.length > 0) {
   console.log(`The tests run all the same, but this run has failed: ${failed.join(', ')}.`);
 }
 // Last, so that the output ends with its summary.
-const isTested = run([tool('vitest'), 'run', ...process.argv.slice(2)]);
-process.exitCode = isTested && failed.length === 0 ? 0 : 1;
+const tests = [tool('vitest'), 'run', ...process.argv.slice(2)];
+let { status, signal, error } = run(tests);
+// A run that was ended from outside has said nothing about the tests.
+if (signal || status > 128) {
+  console.log(`The tests were ended by ${signal ?? `signal ${status - 128}`}. They run once more.`);
+  ({ status, signal, error } = run(tests));
+}
+if (status !== 0) console.log(`The tests ended with ${signal ?? error ?? `code ${status}`}.`);
+process.exitCode = status === 0 && failed.length === 0 ? 0 : 1;
