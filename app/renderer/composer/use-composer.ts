@@ -201,11 +201,14 @@ export function useComposer(props: ChatInputProps) {
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;
       listener.abort();
-      decide(isFocusReturning());
+      const isReturning = isFocusReturning();
+      // At once, so that no key presses what lies behind the dialog.
+      if (isReturning && !document.querySelector(OPEN_SURFACE)) field.current?.focus();
+      decide(isReturning);
     };
     document.addEventListener('focusin', onFocus, { signal: listener.signal });
     return () => listener.abort();
-  }, [facts.isTextDisabled, focusSoon]);
+  }, [facts.isTextDisabled, field, focusSoon]);
 
   const files = useComposerFiles({
     isLocked: facts.isTextDisabled || !facts.takesFiles,

@@ -163,9 +163,11 @@ it('takes the keyboard as a dialog closes, unless its user goes on at once', asy
     await act(async () => rerender(page('one', true)));
     await act(async () => rerender(page(`goes on: ${goesOn}`, true)));
     await act(async () => rerender(page(`goes on: ${goesOn}`, false)));
+    const field = screen.getByRole('textbox', { name: 'Message' });
+    // Before the next frame: a key may come first.
+    expect(document.activeElement).toBe(field);
     if (goesOn) options.focus();
     await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
-    const field = screen.getByRole('textbox', { name: 'Message' });
     expect(document.activeElement).toBe(goesOn ? options : field);
   }
 });
