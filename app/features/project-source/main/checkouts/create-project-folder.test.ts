@@ -1,4 +1,14 @@
-import { mkdir, readdir, readFile, rm, rmdir, symlink, utimes, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  rmdir,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
@@ -268,6 +278,14 @@ describe('a picked folder', () => {
     expect(await pick()).toMatchObject({ isHome: true });
     await expect(make(desktop.home)).rejects.toThrow('All your own files');
     expect(await readdir(desktop.home)).not.toContain('.git');
+
+    // The superuser may write everywhere.
+    if (process.getuid?.() === 0) return;
+    const closed = await desktop.folder('closed');
+    desktop.choose = async () => closed;
+    await pick();
+    await chmod(closed, 0o555);
+    await expect(make(closed)).rejects.toMatchObject({ code: 'EACCES', path: closed });
   });
 
   it('is not trusted for an account that came while the dialog was open', async () => {

@@ -1,3 +1,4 @@
+import { access, constants } from 'node:fs/promises';
 import { createFence } from '../../../../../base/common/fence';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
@@ -50,6 +51,8 @@ export async function createRepositoryHere(
     (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
   if (!isTrusted) throw new Error(ACCESS_CHANGED);
   const isNew = !hasGitEntry(root.path);
+  // Git's own refusal would not say what to do.
+  if (isNew) await access(root.path, constants.W_OK);
   const made = await initializeGitRepository(root.path);
   if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');
   if (isNew) await ignoreEnvironmentFiles(root.path);
