@@ -1,20 +1,34 @@
-import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import {
+  isSensitiveOnceCommitted,
+  isSensitiveProjectPath,
+} from '../../../../../base/common/sensitive-project-path';
 import { splitList } from '../../../../../base/node/git';
 import { KNOWN_AND_NEW } from '../source/checkout-checks';
-import { gitWithPaths, type HandoffWorkspace } from '../source/workspace';
+import { gitWithPaths, type HandoffWorkspace, headOf } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
+
+async function findSensitive(
+  workspace: HandoffWorkspace,
+  paths: readonly string[],
+): Promise<string[]> {
+  const sensitive = paths.filter(isSensitiveProjectPath);
+  const areAllSecret = sensitive.every(isSensitiveOnceCommitted);
+  if (areAllSecret || !(await headOf(workspace))) return sensitive;
+  const committed = new Set(await workspace.list('ls-tree', '-r', '-z', '--name-only', 'HEAD'));
+  return sensitive.filter((path) => isSensitiveOnceCommitted(path) || !committed.has(path));
+}
 
 /** Takes files with secrets out of the next commit; they stay on the disk. */
 export async function untrackSensitivePaths(workspace: HandoffWorkspace): Promise<void> {
   const tracked = await workspace.list('ls-files', '--cached', '-z');
-  const sensitive = tracked.filter(isSensitiveProjectPath);
+  const sensitive = await findSensitive(workspace, tracked);
   await gitWithPaths(workspace, ['update-index', '--force-remove'], sensitive);
 }
 
 /** Leaves the project's secrets to this computer, those that git knew included; false for none. */
 export async function leaveOutSensitivePaths(workspace: HandoffWorkspace): Promise<boolean> {
   const paths = new Set(splitList(await workspace.git(KNOWN_AND_NEW)));
-  const sensitive = [...paths].filter(isSensitiveProjectPath);
+  const sensitive = await findSensitive(workspace, [...paths]);
   if (sensitive.length === 0) return false;
   await preservePrivatePaths(workspace, sensitive);
   await untrackSensitivePaths(workspace);

@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import { isSensitiveOnceCommitted } from '../../../../../base/common/sensitive-project-path';
 import { hasGitEntry } from '../../../../../base/node/git';
 import { removeFileIfPresent } from '../../../../../base/node/private-file';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
@@ -20,7 +20,10 @@ import { branchOf, type HandoffWorkspace, headOf } from './workspace';
 async function assertIncoming(workspace: HandoffWorkspace, commit: string): Promise<void> {
   const entries = await workspace.list('ls-tree', '-r', '-z', commit);
   const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
-  if (entries.some((entry) => entry.startsWith(SUBMODULE)) || paths.some(isSensitiveProjectPath)) {
+  if (
+    entries.some((entry) => entry.startsWith(SUBMODULE)) ||
+    paths.some(isSensitiveOnceCommitted)
+  ) {
     refuse(
       'The GitHub commit contains a project secret path or unsupported submodule. No checkout was performed.',
     );

@@ -1,4 +1,7 @@
-import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
+import {
+  isSensitiveOnceCommitted,
+  isSensitiveProjectPath,
+} from '../../../../../base/common/sensitive-project-path';
 import { splitList } from '../../../../../base/node/git';
 import {
   assertClean,
@@ -13,17 +16,18 @@ import type { HandoffWorkspace } from './workspace';
 
 /** Of files that git knows or could know: secrets are nobody's but this computer's. */
 export async function changedFrom({ list }: HandoffWorkspace, commit: string): Promise<string[]> {
-  const changed = [
-    ...(await list('diff', '--name-only', '-z', commit, '--')),
-    ...(await list('ls-files', '--others', '--exclude-standard', '-z')),
+  const known = await list('diff', '--name-only', '-z', commit, '--');
+  const fresh = await list('ls-files', '--others', '--exclude-standard', '-z');
+  return [
+    ...known.filter((path) => !isSensitiveOnceCommitted(path)),
+    ...fresh.filter((path) => !isSensitiveProjectPath(path)),
   ];
-  return changed.filter((path) => !isSensitiveProjectPath(path));
 }
 
 async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
   const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD', '--');
   const changed = await changedFrom(workspace, 'HEAD');
-  if (changed.length > 0 || staged.some((path) => !isSensitiveProjectPath(path))) {
+  if (changed.length > 0 || staged.some((path) => !isSensitiveOnceCommitted(path))) {
     refuse(
       'Local files changed since the cloud handoff. Reconcile them before returning; no files were overwritten.',
     );

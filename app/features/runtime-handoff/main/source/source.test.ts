@@ -64,21 +64,32 @@ describe.each(Object.entries(STARTS))('a branch that goes to %s', (name, start) 
   }
 
   it('takes all changes along, but no secret, and comes back with those of the cloud', async () => {
-    await write(folder, { '.env.production': 'KEY=1' });
+    await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
-    await git('commit', '-qm', 'By mistake');
-    await write(folder, { 'a.txt': 'two', 'new.txt': 'new', '.env': 'KEY=2' });
+    await git('commit', '-qm', 'One by mistake, and the tokens of a design');
+    await write(folder, {
+      'a.txt': 'two',
+      'new.txt': 'new',
+      '.env': 'KEY=2',
+      'token.json': 'KEY=3',
+      'tokens.json': '{"red":1}',
+    });
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     expect(revision).toMatchObject({ branch: 'feature', base_branch: 'main' });
-    expect(await filesIn(revision.sha)).toEqual(['.gitignore', 'a.txt', 'new.txt']);
+    expect(await filesIn(revision.sha)).toEqual(['.gitignore', 'a.txt', 'new.txt', 'tokens.json']);
+    expect(await remote('show', `${revision.sha}:tokens.json`)).toBe('{"red":1}');
     expect(await remote('rev-parse', 'feature', 'main^{commit}')).toContain(revision.sha);
     expect(await readFile(join(folder, '.env.production'), 'utf8')).toBe('KEY=1');
     expect(await git('status', '--porcelain')).toBe('');
     expect(await saveCurrentBranchAndPush(workspace, { base: 'main' })).toEqual(revision);
 
-    const sha = await workElsewhere({ 'a.txt': 'three' });
+    const sha = await workElsewhere({ 'a.txt': 'three', 'tokens.json': '{"red":2}' });
+    await write(folder, { 'tokens.json': 'mine' });
+    await expect(checkout(workspace, { ...revision, sha })).rejects.toThrow(/changed|unsaved/);
+    await git('checkout', '--', 'tokens.json');
     await checkout(workspace, { ...revision, sha });
     expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('three');
+    expect(await readFile(join(folder, 'tokens.json'), 'utf8')).toBe('{"red":2}');
     expect(await git('rev-parse', 'feature')).toBe(sha);
     expect(await git('status', '--porcelain')).toBe('');
     expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=2');
