@@ -28,12 +28,17 @@ const STAGES = DEPLOYMENT_STATUSES.filter(
   (status) => !['reconciling', 'failed', 'cancelled'].includes(status),
 );
 
+type RunProgress = Pick<
+  DeploymentRun,
+  'status' | 'failureStage' | 'deployed' | 'platformUrlExpected' | 'productionUrl'
+>;
+
 /** The platform still gives the published app its address. */
-export const isProvisioningUrl = (run: DeploymentRun): boolean =>
+export const isProvisioningUrl = (run: RunProgress): boolean =>
   run.status === 'live' && run.deployed && run.platformUrlExpected && !run.productionUrl;
 
 function deploymentStepState(
-  { status, failureStage }: DeploymentRun,
+  { status, failureStage }: RunProgress,
   stage: DeploymentStatus,
 ): StepState {
   const place = STAGES.indexOf(stage);
@@ -48,13 +53,13 @@ function deploymentStepState(
   return place < reached ? 'complete' : 'pending';
 }
 
-function addressState(run: DeploymentRun): StepState {
+function addressState(run: RunProgress): StepState {
   if (run.status !== 'live') return 'pending';
   return isProvisioningUrl(run) ? 'active' : 'complete';
 }
 
 /** The way of a run to its address, and how far it has come. */
-export function buildDeploymentSteps(run: DeploymentRun): DeploymentStep[] {
+export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
   const steps: DeploymentStep[] = STAGES.map((stage) => ({
     key: stage,
     label: stage === 'building' ? 'Building (If Needed)' : STATUS_LABELS[stage],

@@ -37,6 +37,9 @@ export interface RunHandlers {
   onShowLogs(run: DeploymentRun): void;
 }
 
+/** Its stages have their place before it begins. */
+const ASKED_FOR = { status: 'queued', deployed: false, platformUrlExpected: false } as const;
+
 interface HistoryProps extends RunHandlers {
   runs: readonly DeploymentRun[];
   context: RunContext;
@@ -110,6 +113,30 @@ function RunMenu({
   );
 }
 
+interface StagesProps {
+  version: string;
+  run: Parameters<typeof buildDeploymentSteps>[0];
+  hasLog: boolean;
+  onShowLogs?(): void;
+}
+
+const Stages = ({ version, run, hasLog, onShowLogs }: StagesProps) => (
+  <tr className="publish-history__stages">
+    <td colSpan={4}>
+      <PublishStepList label={`Publish stages for ${version}`} steps={buildDeploymentSteps(run)} />
+      <Button
+        variant="link"
+        size="xs"
+        disabled={!hasLog}
+        disabledReason="Logs will appear once this publish starts producing output."
+        onClick={onShowLogs}
+      >
+        View logs
+      </Button>
+    </td>
+  </tr>
+);
+
 function RunRows({
   run,
   isOpen,
@@ -122,8 +149,8 @@ function RunRows({
 }) {
   const { publisher, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // Those that ended badly have the log that says why.
-  const hasStages = run.status !== 'live' || isProvisioningUrl(run);
+  // Those that ended badly have the log that says why. Whoever followed a publish folds them away himself.
+  const hasStages = isOpen || run.status !== 'live' || isProvisioningUrl(run);
   return (
     <>
       <tr>
@@ -157,24 +184,13 @@ function RunRows({
           <RunMenu run={run} {...props} />
         </td>
       </tr>
-      {isOpen && hasStages && (
-        <tr className="publish-history__stages">
-          <td colSpan={4}>
-            <PublishStepList
-              label={`Publish stages for ${version}`}
-              steps={buildDeploymentSteps(run)}
-            />
-            <Button
-              variant="link"
-              size="xs"
-              disabled={!run.runnerOutput}
-              disabledReason="Logs will appear once this publish starts producing output."
-              onClick={() => onShowLogs(run)}
-            >
-              View logs
-            </Button>
-          </td>
-        </tr>
+      {isOpen && (
+        <Stages
+          version={version}
+          run={run}
+          hasLog={Boolean(run.runnerOutput)}
+          onShowLogs={() => onShowLogs(run)}
+        />
       )}
     </>
   );
@@ -206,28 +222,31 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
       </thead>
       <tbody>
         {isQueuing && (
-          <tr>
-            <td>
-              <span className="publish-version">New version</span>
-              <time>Today</time>
-            </td>
-            <td>
-              <Publisher publisher={props.publisher} />
-            </td>
-            <td>
-              <span className="run-status" data-tone="running">
-                <BusyRing />
-                Preparing
-              </span>
-            </td>
-            <td />
-          </tr>
+          <>
+            <tr>
+              <td>
+                <span className="publish-version">New version</span>
+                <time>Today</time>
+              </td>
+              <td>
+                <Publisher publisher={props.publisher} />
+              </td>
+              <td>
+                <span className="run-status" data-tone="running">
+                  <BusyRing />
+                  Preparing
+                </span>
+              </td>
+              <td />
+            </tr>
+            <Stages version="New version" run={ASKED_FOR} hasLog={false} />
+          </>
         )}
         {runs.map((run) => (
           <RunRows
             key={run.id}
             run={run}
-            isOpen={openRunId === run.id}
+            isOpen={!isQueuing && openRunId === run.id}
             onToggle={() => setOpenRunId((open) => (open === run.id ? null : run.id))}
             {...props}
           />

@@ -2,16 +2,18 @@ import { ErrorBanner, Skeleton } from '../../kit';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { type PublishHelp, usePublishFailureRemedy } from './remedies/use-publish-failure-remedy';
 import { useGitHubPublishing } from './use-github-publishing';
-import type { AllowanceState } from './use-publish-allowance';
+import { type AllowanceState, mayHaveLimit } from './use-publish-allowance';
 
 /** What the plan allows, where it sets a limit. */
 export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   if (error) return <ErrorBanner tone="warning" title={error} />;
   if (!allowance) {
     return (
-      <div role="status" aria-label="Loading publish allowance">
-        <Skeleton className="publish-panel__skeleton" />
-      </div>
+      mayHaveLimit() && (
+        <div role="status" aria-label="Loading publish allowance">
+          <Skeleton className="publish-panel__skeleton" />
+        </div>
+      )
     );
   }
   const { limit, plan_name } = allowance;

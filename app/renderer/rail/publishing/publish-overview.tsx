@@ -103,7 +103,9 @@ export function PublishOverview({
           description="Displayed publish statuses may be stale. Vostrel will retry automatically."
         />
       )}
-      {live && <PublishedAddress run={live} context={context} {...handlers} />}
+      {(live || context.isPublishUnderWay) && (
+        <PublishedAddress run={live} context={context} {...handlers} />
+      )}
       <section aria-label="Published versions">
         <h3 className="publish-panel__heading">
           Versions

@@ -1,4 +1,4 @@
-import { Globe, Trash2 } from 'lucide-react';
+import { Copy, Globe, Trash2 } from 'lucide-react';
 import { IconButton } from '../../kit';
 import { type DeploymentRun, publicUrlOf } from '../../services/cloud/deployments/deployment-run';
 import { CopyButton } from '../../transcript/copy-button';
@@ -8,14 +8,17 @@ import { type RunContext, unpublishRefusal } from './run-texts';
 const PREPARED = 'The published URL is still being prepared.';
 const NO_PREVIEW = 'Your address is being prepared. Preview will be available when it is ready.';
 
-/** Where the live version is found. */
+/** Where the live version is found. The first one has its place there while it is on its way. */
 export function PublishedAddress({
   run,
   context,
   onOpenPreview,
   onEnd,
-}: Pick<RunHandlers, 'onOpenPreview' | 'onEnd'> & { run: DeploymentRun; context: RunContext }) {
-  const url = publicUrlOf(run);
+}: Pick<RunHandlers, 'onOpenPreview' | 'onEnd'> & {
+  run: DeploymentRun | undefined;
+  context: RunContext;
+}) {
+  const url = run && publicUrlOf(run);
   const refusal = unpublishRefusal(run, context);
   return (
     <section aria-label="Published URL">
@@ -35,7 +38,7 @@ export function PublishedAddress({
             className="icon-button"
           />
         ) : (
-          <IconButton icon={Globe} title="Copy published URL" disabled disabledReason={PREPARED} />
+          <IconButton icon={Copy} title="Copy published URL" disabled disabledReason={PREPARED} />
         )}
         <IconButton
           icon={Globe}
@@ -48,9 +51,9 @@ export function PublishedAddress({
           <IconButton
             icon={Trash2}
             title="Delete published app"
-            disabled={refusal !== undefined}
+            disabled={!run || refusal !== undefined}
             disabledReason={refusal}
-            onClick={() => onEnd(run)}
+            onClick={() => run && onEnd(run)}
           />
         )}
       </div>

@@ -58,10 +58,13 @@ const WAIT = 'Wait for the current publish to finish before unpublishing.';
 const LOCKED = 'This version is protected and cannot be unpublished.';
 
 /** Why the published app can't be taken offline now. */
-export function unpublishRefusal(run: DeploymentRun, context: RunContext): string | undefined {
+export function unpublishRefusal(
+  run: DeploymentRun | undefined,
+  context: RunContext,
+): string | undefined {
   if (context.isBusy) return BUSY;
   if (context.isPublishUnderWay) return WAIT;
-  return run.targetLocked ? LOCKED : undefined;
+  return run?.targetLocked ? LOCKED : undefined;
 }
 
 export interface RunEnding {

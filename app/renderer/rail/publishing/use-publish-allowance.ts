@@ -3,9 +3,11 @@ import { useMemo } from 'react';
 import { isFailing } from '../../services/cloud/account-query-client';
 import type { PublishAllowance } from '../../services/cloud/deployments/deployment-run';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
+import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 
 const DEADLINE_MS = 15_000;
 const FRESH_MS = 30_000;
+const LIMIT_KEY = 'vostrel.publish-limit';
 
 export interface AllowanceState {
   /** The last one that could be read. */
@@ -13,12 +15,24 @@ export interface AllowanceState {
   error: string | null;
 }
 
+/** Unless the service said last that the plan has none. */
+export const mayHaveLimit = (): boolean =>
+  readStored(windowStorage('localStorage'), LIMIT_KEY) !== 'no';
+
+async function loadAllowance(signal: AbortSignal): Promise<PublishAllowance> {
+  const allowance = await deploymentsApi.usage(
+    AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)]),
+  );
+  const answer = allowance.limit === null ? 'no' : 'yes';
+  writeStored(windowStorage('localStorage'), LIMIT_KEY, answer);
+  return allowance;
+}
+
 /** What the account's plan lets it publish; one answer for all projects. */
 export function usePublishAllowance(isWanted: boolean) {
   const usage = useQuery({
     queryKey: ['deployment-usage'],
-    queryFn: ({ signal }) =>
-      deploymentsApi.usage(AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)])),
+    queryFn: ({ signal }) => loadAllowance(signal),
     enabled: isWanted,
     staleTime: FRESH_MS,
     refetchOnWindowFocus: 'always',
