@@ -195,6 +195,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
                   <UiLibraryControl
                     key={session.projectId}
                     projectId={session.projectId}
+                    project={page.activeProject}
                     messages={thread.liveMessages}
                     busy={thread.isActorBusy}
                   />

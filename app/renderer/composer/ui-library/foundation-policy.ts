@@ -1,4 +1,5 @@
 import { readChatApiError } from '../../services/cloud/errors/chat-api-error';
+import type { Project } from '../../services/cloud/projects/project';
 import { apiPath, read, withDetails } from '../../services/cloud/request';
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 import { apiFetch, jsonRequest } from '../../services/session/api-fetch';
@@ -17,9 +18,12 @@ export interface FoundationPolicy {
 
 const keyOf = (projectId: string) => `vostrel.ui-library-choice.${projectId}`;
 
-/** Unless the service said last that this user may not. */
-export const mayChoose = (projectId: string): boolean =>
-  readStored(windowStorage('localStorage'), keyOf(projectId)) !== 'no';
+/** As the service said last. Before it has said anything, most may where they began the project. */
+export function mayChoose(projectId: string, project: Project | null): boolean {
+  const last = readStored(windowStorage('localStorage'), keyOf(projectId));
+  if (last) return last !== 'no';
+  return project?.project_origin !== 'imported' && project?.access_role !== 'member';
+}
 
 export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {
   const policy = await readPolicy(projectId);

@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
+import type { Project } from '../../services/cloud/projects/project';
 import { UiLibraryControl } from './ui-library-control';
 
 const fetchApi = vi.hoisted(() => vi.fn());
@@ -19,7 +20,7 @@ const prompt = (messageId: string) =>
   }) as UserTranscriptRow;
 const answer = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
 const control = (...messages: UserTranscriptRow[]) => (
-  <UiLibraryControl projectId="p" messages={messages} busy={false} />
+  <UiLibraryControl projectId="p" project={null} messages={messages} busy={false} />
 );
 
 it('answers the prompt that was newest when the dialog opened, and keeps it open when refused', async () => {
@@ -67,4 +68,18 @@ it('has its place before it is known who may choose, and none the next time wher
   expect(first.place()).toBe('');
   first.unmount();
   expect(show().place()).toBeUndefined();
+});
+
+it('has no place in an imported project that nobody has heard of yet', () => {
+  const { container } = render(
+    <QueryClientProvider client={new QueryClient()}>
+      <UiLibraryControl
+        projectId="imported"
+        project={{ project_origin: 'imported' } as Project}
+        messages={[prompt('m1')]}
+        busy={false}
+      />
+    </QueryClientProvider>,
+  );
+  expect(container.querySelector('.ui-library')).toBeNull();
 });

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
+import type { Project } from '../../services/cloud/projects/project';
 import {
   type FoundationPolicy,
   loadFoundationPolicy,
@@ -19,13 +20,15 @@ const isUnanswered = (error: Error | null) => error !== null && !(error instance
 
 interface UiLibraryControlProps {
   projectId: string;
+  /** Null until its record is read. */
+  project: Project | null;
   messages: readonly TranscriptRow[];
   /** A turn is running. */
   busy: boolean;
 }
 
 /** Lets a project's owner build with another library than the usual one. */
-export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControlProps) {
+export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
   const prompt = messages.findLast(
@@ -44,7 +47,7 @@ export function UiLibraryControl({ projectId, messages, busy }: UiLibraryControl
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   // From the beginning, and to the end: the line would push the answer up, and its lack let it sink.
-  const [hasPlace] = useState(() => mayChoose(projectId));
+  const [hasPlace] = useState(() => mayChoose(projectId, project));
 
   if (!prompt) return null;
   if (error && !isUnanswered(error)) {
