@@ -51,7 +51,7 @@ export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The server has found its port taken. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
-/** The same, by the preview of another chat. */
+/** The same, by the preview of another chat. Where the page runs, its API or the like has found no port. */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 
 export const isPortConflict = (lastError: string | null | undefined): boolean =>

@@ -183,8 +183,14 @@ it('tells the page of another program on the app’s port from the app, and show
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');
   expect(refreshTab).toHaveBeenCalledWith({ workspaceId: 'w', tabId: 'a' });
-  await tell({}, { previewConfig, previewRuntime: { ...previewRuntime, phase: 'running' } });
+  const running = { ...previewRuntime, phase: 'running', expectedUrl: 'http://localhost:3000/' };
+  await tell({}, { previewConfig, previewRuntime: running });
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+  const beside = { ...running, lastError: ofChat.lastError };
+  await tell({}, { previewConfig, previewRuntime: beside });
+  screen.getByText(/may show another chat’s data/);
+  await tell({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime: beside });
+  expect(screen.queryByText(/may show another chat’s data/)).toBeNull();
 });
 
 it('says once that pages which came along have lost their sign-ins', async () => {

@@ -4,7 +4,8 @@ import {
 } from '../../../features/browser-workspace/contract/previews';
 import { ErrorBanner } from '../../kit';
 import { useBrowser } from '../panel-tabs-context';
-import { isStoppedPreview } from './browser-workspace-controller';
+import { isStoppedPreview, previewUrlOf } from './browser-workspace-controller';
+import { isSameSite } from './same-site';
 import type { useAttempt } from './use-attempt';
 
 interface ForeignPageNoticeProps {
@@ -13,11 +14,20 @@ interface ForeignPageNoticeProps {
   attempt: ReturnType<typeof useAttempt>['attempt'];
 }
 
-/** The project's app does not run, and what answers at its address is easily taken for it. */
+/** What answers at the address of the project's app, or to its page, is easily taken for the chat's own. */
 export function ForeignPageNotice({ url, attempt }: ForeignPageNoticeProps) {
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
+  if (lastError === PREVIEW_CHAT_CONFLICT && isSameSite(url, previewUrlOf(view) ?? '')) {
+    return (
+      <ErrorBanner
+        tone="warning"
+        title="This page may show another chat’s data"
+        description="The preview of another chat uses a port that this one needs too, such as for an API. Stop that one, then start this one again."
+      />
+    );
+  }
   const hasConflict = isPortConflict(lastError);
   if (!(hasConflict || isPreviewReplaced) || !isStoppedPreview(view, url)) return null;
   const holder =

@@ -7,6 +7,13 @@ const PLACE = /(?:https?:\/\/(?:\[[^\]]+\]|[^\s/:]+):|\bon port )(\d+)/gi;
 /** An API beside the page is often there before the page is, and says so. */
 const QUIET_MS = 2000;
 
+/** Those that somebody else has, by the server's own words; they may hold other numbers, too. */
+export const takenPorts = (lines: readonly string[]): number[] =>
+  lines
+    .filter((line) => PORT_TAKEN.test(line))
+    .flatMap((line) => stripVTControlCharacters(line).match(/(?<!\d)\d{2,5}(?!\d)/g) ?? [])
+    .map(Number);
+
 /** Where a server is, by its own words. */
 export interface SaidPlace {
   /** What it calls its own address. */

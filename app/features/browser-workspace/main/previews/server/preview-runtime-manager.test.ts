@@ -217,6 +217,29 @@ it.each([
   close();
 });
 
+it.each([
+  ['before its page is there', 'api(); setTimeout(page, 300)'],
+  ['after it', 'page(); setTimeout(api, 3000)'],
+])('tells that a page is served whose API finds the one of another chat, %s', async (_, begin) => {
+  const [own, shared] = [await freePort(), await freePort()];
+  await manager.run('other', recipe(shared));
+  const code = `const listen = (port) => require('node:http')
+    .createServer((_, answer) => answer.end()).listen(port, '127.0.0.1');
+  const page = () => listen(${own});
+  const api = () => listen(${shared}).on('error', (error) => console.error(error));
+  ${begin}`;
+  const wanted = { ...recipe(own), args: ['-e', code] };
+  await manager.run('w', wanted);
+  await eventually(() =>
+    expect(told.at(-1)).toMatchObject({
+      phase: 'running',
+      lastError: 'Preview port conflict with another chat.',
+    }),
+  );
+  await manager.stop('other');
+  expect(await manager.run('w', wanted)).toMatchObject({ phase: 'running', lastError: null });
+});
+
 it('lives on where the server before it died while the new start still looked at it', async () => {
   const wanted = recipe(await freePort());
   const { expectedUrl } = await manager.run('w', wanted);

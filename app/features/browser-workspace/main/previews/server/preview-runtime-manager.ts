@@ -34,7 +34,7 @@ export class PreviewRuntimeManager {
       attached: new AttachedPreviews(system, env, checkHttpReady),
       guard: new CommandGuard(),
       graceMs: options.processTreeTerminationGraceMs ?? DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS,
-      isOfPreview: (port) => this.isOfPreview(port).catch(() => false),
+      isOfOther: (server, port) => this.isOfOther(server, port).catch(() => false),
       onStateChanged: options.onStateChanged,
     };
   }
@@ -85,11 +85,11 @@ export class PreviewRuntimeManager {
     this.redactAgain(workspaceId);
   }
 
-  private async isOfPreview(port: number): Promise<boolean> {
+  private async isOfOther(server: PreviewServer, port: number): Promise<boolean> {
     const listeners = await this.tools.system.previewListeners(port);
     if (listeners.length === 0) return false;
-    const holds = [...this.servers.values()].map((server) => server.holds(listeners));
-    return (await Promise.all(holds)).includes(true);
+    const others = [...this.servers.values()].filter((other) => other !== server);
+    return (await Promise.all(others.map((other) => other.holds(listeners)))).includes(true);
   }
 
   private redactAgain(workspaceId: string): void {

@@ -16,7 +16,7 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
-import { AnnouncedPlace, type SaidPlace } from './announced-place';
+import { AnnouncedPlace, type SaidPlace, takenPorts } from './announced-place';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { findOwnPage } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
@@ -33,8 +33,8 @@ export interface PreviewServerTools {
   guard: Pick<CommandGuard, 'begun' | 'ended' | 'environment'>;
   env: Readonly<Record<string, string>>;
   graceMs: number;
-  /** Whether the server of some workspace has the port. */
-  isOfPreview(port: number): Promise<boolean>;
+  /** Whether the server of another workspace has the port. */
+  isOfOther(server: PreviewServer, port: number): Promise<boolean>;
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
 }
 
@@ -53,6 +53,8 @@ export class PreviewServer {
   private givenEnvironment = this.environment;
   /** Its end is wanted, and no failure. */
   private ending: PreviewProcess | null = null;
+  /** Another chat's preview has a port that the process needs beside that of its page. */
+  private lacksPort = false;
   private attached: AttachedPreviewSession | null = null;
   private said = new AnnouncedPlace(0);
   /** Where it ran last. The user's tab and what his page has stored belong to that address. */
@@ -176,7 +178,7 @@ export class PreviewServer {
   /** Whether what runs already will do. */
   private async isStillGood(recipe: PreviewConfig): Promise<boolean> {
     if (this.attached) return this.isAttachedReady(this.attached, recipe);
-    if (!this.process || this.record.phase !== 'running') return false;
+    if (!this.process || this.record.phase !== 'running' || this.lacksPort) return false;
     // The user has typed another value since.
     if (!isDeepStrictEqual(this.givenEnvironment, this.environment)) return false;
     try {
@@ -213,7 +215,8 @@ export class PreviewServer {
       if (!isCurrent()) return this.commit({ phase: 'stopped' });
       if (recipe.expectedUrl !== wanted.expectedUrl) this.noteOtherPort(recipe.expectedUrl);
       const url = (await this.open(recipe)) ?? (await this.openElsewhere(recipe, last, isCurrent));
-      if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url });
+      const lastError = this.lacksPort ? PREVIEW_CHAT_CONFLICT : null;
+      if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url, lastError });
       return this.commit({ phase: 'stopped', expectedUrl: recipe.expectedUrl });
     } catch (error) {
       return this.fail(recipe, error, isCurrent);
@@ -285,15 +288,31 @@ export class PreviewServer {
         onLines: (lines) => {
           if (this.process !== process) return;
           this.log(lines);
+          void this.noteTakenPorts(process, recipe, lines);
           this.followMove(process, recipe, lines).catch(() => {});
         },
       },
     );
     this.process = process;
+    this.lacksPort = false;
     this.givenEnvironment = this.environment;
     if (process.child.pid) guard.begun(process.child.pid);
     void process.ended.then((end) => this.noteEnd(process, recipe, end));
     return process;
+  }
+
+  /** With the port of its API in other hands, a page shows the data of another chat. */
+  private async noteTakenPorts(
+    process: PreviewProcess,
+    { expectedUrl }: PreviewConfig,
+    lines: string[],
+  ): Promise<void> {
+    // Without its own port a page goes elsewhere, or the start fails.
+    const ports = takenPorts(lines).filter((port) => port !== portOf(new URL(expectedUrl)));
+    const areOfOthers = await Promise.all(ports.map((port) => this.tools.isOfOther(this, port)));
+    if (this.process !== process || !areOfOthers.includes(true)) return;
+    this.lacksPort = true;
+    if (this.record.phase === 'running') this.commit({ lastError: PREVIEW_CHAT_CONFLICT });
   }
 
   /** Some servers begin anew by themselves when their settings change, and then on another port. */
@@ -356,7 +375,8 @@ export class PreviewServer {
 
   private async reasonOf(message: string, expectedUrl: string): Promise<string> {
     if (!this.said.hasConflict && message !== PREVIEW_PORT_CONFLICT) return message;
-    const isOfChat = await this.tools.isOfPreview(portOf(new URL(expectedUrl)));
+    const isOfChat =
+      this.lacksPort || (await this.tools.isOfOther(this, portOf(new URL(expectedUrl))));
     return isOfChat ? PREVIEW_CHAT_CONFLICT : PREVIEW_PORT_CONFLICT;
   }
 
