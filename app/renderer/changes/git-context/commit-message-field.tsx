@@ -17,7 +17,7 @@ export function CommitMessageField({
     <Textarea
       rows={1}
       aria-label="Describe this commit"
-      placeholder="Commit message, or leave it to the model"
+      placeholder="Message, or leave it to the model"
       value={message}
       disabled={disabled}
       onChange={(event) => setMessage(event.target.value)}

@@ -120,7 +120,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
   async function run(...operations: GitOperation[]): Promise<void> {
-    setOutcome(null);
+    // What went well stays until there is more to say: else the page would jump up, and back.
+    setOutcome((shown) => (shown?.ok ? shown : null));
     let last: GitActionOutcome | null = null;
     for (const operation of operations) {
       const isCommit = operation === 'commit';
