@@ -1,4 +1,4 @@
-import { chmod, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { readRefFile } from '../../../../../../base/node/git';
 import { isThere } from '../../../../../../base/node/is-there';
@@ -30,11 +30,13 @@ export async function ensureCheckpointRepository(
   await ensurePrivateDirectory(parent);
   // Made aside: whatever ends this, there is a whole repository or none.
   const aside = `${repository}.new-${process.pid}`;
-  const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', aside];
+  // Nothing of the user's own template belongs there, and it may lack a folder.
+  const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', '--template=', aside];
   try {
     await answerOf(git(init, parent), 'Could not create the checkpoint repository.');
     await chmod(aside, 0o700);
     // What a filter would keep elsewhere, as large files often are, belongs to the backup.
+    await mkdir(join(aside, 'info'));
     await writeFile(join(aside, 'info/attributes'), '* -filter\n');
     await rename(aside, repository);
   } catch (error) {

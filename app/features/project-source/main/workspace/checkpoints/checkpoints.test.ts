@@ -54,6 +54,18 @@ const filesOf = async (commit: string) =>
 const contents = () => inStore('cat-file', '--batch', '--batch-all-objects');
 
 describe('a checkpoint', () => {
+  it('is made also where new repositories of the user begin with hooks alone', async () => {
+    await write('a.txt');
+    await mkdir(join(folder, 'template/hooks'), { recursive: true });
+    const template = { key: 'init.templateDir', value: join(folder, 'template') };
+    for (const [name, value] of Object.entries(withGitSettings({}, [template]))) {
+      vi.stubEnv(name, value);
+    }
+    await rm(store, { recursive: true });
+    await ensureCheckpointRepository(store).finally(() => vi.unstubAllEnvs());
+    expect(await filesOf((await checkpoint()).commit)).toEqual(['a.txt']);
+  });
+
   it('is made also where the user has git refuse files for their line ends', async () => {
     await write('a.txt', 'one\ntwo\n');
     const settings = { 'core.autocrlf': 'true', 'core.safecrlf': 'true' };
