@@ -1,13 +1,35 @@
-import { useMemo } from 'react';
+import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { selectableRegion } from '../../conversation/pills/selectable-region';
 import { stripToolActivityMarkup } from '../../conversation/rows/tool-activity-markup';
 import { classNames } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
+import { unfoldFrom } from '../scrolling/hold-reader';
 import { assistantErrorFromText } from './assistant-error';
 import { AssistantErrorCard } from './assistant-error-card';
 import { useTranscriptActions } from './transcript-actions';
 import type { TurnText } from './turn-view';
 import { useWordReveal } from './use-word-reveal';
+
+const UNFOLDING_MS = 300;
+
+/** With its end comes all that is still hidden. It unfolds as the steps fold away: together they move little. */
+function useUnfoldingEnd(isStreaming: boolean, place: RefObject<HTMLElement | null>): boolean {
+  const [isGrowing, setIsGrowing] = useState(isStreaming);
+  const heightBefore = useRef<number>(undefined);
+  if (isStreaming && !isGrowing) setIsGrowing(true);
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (isStreaming || !element) return;
+    if (isGrowing) {
+      heightBefore.current = element.offsetHeight;
+      setIsGrowing(false);
+    } else if (heightBefore.current !== undefined) {
+      unfoldFrom(heightBefore.current, element, UNFOLDING_MS);
+      heightBefore.current = undefined;
+    }
+  }, [isStreaming, isGrowing, place]);
+  return isGrowing;
+}
 
 interface AnswerStreamProps {
   text: TurnText;
@@ -20,23 +42,26 @@ interface AnswerStreamProps {
 export function AnswerStream({ text, isStreaming, onRetry }: AnswerStreamProps) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists, onOpenSettings } =
     useTranscriptActions();
-  const revealed = useWordReveal(text.text, isStreaming);
+  const place = useRef<HTMLDivElement>(null);
+  const isGrowing = useUnfoldingEnd(isStreaming, place);
+  const revealed = useWordReveal(text.text, isGrowing);
   const shown = useMemo(() => stripToolActivityMarkup(revealed), [revealed]);
   const error = useMemo(
-    () => (text.mayTellError && !isStreaming ? assistantErrorFromText(shown) : null),
-    [text.mayTellError, isStreaming, shown],
+    () => (text.mayTellError && !isGrowing ? assistantErrorFromText(shown) : null),
+    [text.mayTellError, isGrowing, shown],
   );
   const content = error ? error.preamble : shown;
   return (
     <div
-      className={classNames('answer-stream', isStreaming && 'answer-stream--active')}
-      aria-busy={isStreaming || undefined}
+      ref={place}
+      className={classNames('answer-stream', isGrowing && 'answer-stream--active')}
+      aria-busy={isGrowing || undefined}
       {...selectableRegion(text.blockId, text.sourceKind)}
     >
       {content && (
         <MarkdownContent
           content={content}
-          isGrowing={isStreaming}
+          isGrowing={isGrowing}
           onOpenDocument={onOpenDocument}
           onOpenFile={onOpenFile}
           projectPath={projectPath}

@@ -9,13 +9,21 @@ import { sightOf } from './sight-of';
  */
 export type HoldReader = (place: Element, change: () => void, unfoldsFor?: number) => void;
 
+/** `--ease-out-strong`, by which steps fold away, too. */
+const EASING = 'cubic-bezier(0.23, 1, 0.32, 1)';
+
+/** Shows bit by bit how much higher than before something has just become. */
+export function unfoldFrom(before: number, place: Element, duration: number): void {
+  const { height: now } = place.getBoundingClientRect();
+  if (now <= before || prefersReducedMotion()) return;
+  const frames = [before, now].map((height) => ({ height: `${height}px`, overflowY: 'clip' }));
+  place.animate(frames, { duration, easing: EASING });
+}
+
 function unfold(place: Element, change: () => void, duration: number): void {
-  const from = place.getBoundingClientRect().height;
+  const { height } = place.getBoundingClientRect();
   change();
-  const to = place.getBoundingClientRect().height;
-  if (to <= from || prefersReducedMotion()) return;
-  const frames = [from, to].map((height) => ({ height: `${height}px`, overflowY: 'clip' }));
-  place.animate(frames, { duration, easing: 'ease-out' });
+  unfoldFrom(height, place, duration);
 }
 
 export const HoldReaderContext = createContext<HoldReader>((_place, change) => change());
