@@ -8,10 +8,10 @@ import {
   useState,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { classNames } from '../../kit';
 import { HoldReaderContext } from '../scrolling/hold-reader';
+import { LONG_TEXT, type Piece } from './split-text';
 
-/** A text of this length would hold up the window while it is drawn. */
-const LONG = 100_000;
 /** Fills any window, so that its reader misses nothing meanwhile. */
 const END = 10_000;
 const AT_ONCE = 10;
@@ -32,13 +32,13 @@ function keepHeight(text: string, height: number): void {
 }
 
 /** How many pieces of a text can be drawn after its end. */
-export function countBeginning(pieces: readonly string[]): number {
-  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
-  if (length < LONG) return 0;
+export function countBeginning(pieces: readonly Piece[]): number {
+  const length = pieces.reduce((sum, { text }) => sum + text.length, 0);
+  if (length < LONG_TEXT) return 0;
   let [count, end] = [pieces.length, 0];
   while (count > 0 && end < END) {
     count -= 1;
-    end += pieces[count]?.length ?? 0;
+    end += pieces[count]?.text.length ?? 0;
   }
   return count;
 }
@@ -78,8 +78,8 @@ export function LongBeginning({ text, className, children }: LongBeginningProps)
   return (
     <div
       ref={place}
-      className={className}
-      style={isWhole ? undefined : { height: room, contain: 'strict' }}
+      className={classNames(className, 'markdown-content__beginning')}
+      style={isWhole ? undefined : { height: room, contain: 'size' }}
     >
       {isDrawn ? children : children.slice(0, count)}
     </div>

@@ -152,6 +152,36 @@ describe('a text', () => {
     expect(draw(markup).textContent).toBe(markup);
   });
 
+  it('says the same where its blocks are so long that they are drawn in pieces', () => {
+    const words = `and so *on*${' and so on'.repeat(17)}`;
+    const lines = (line: (n: number) => string) => Array.from({ length: 130 }, (_, n) => line(n));
+    const blocks = [
+      ['| a | b\\|c |', '|:-|-:|', ...lines((n) => `| ${n} | ${words} |`)],
+      lines((n) => `1. ${n} ${words}\n   - more\n\n     \`\`\`\n     1. code\n     \`\`\``),
+      ['3. all', ...lines((n) => `   - ${n} ${words}`), '4. end'],
+      lines((n) => `> ${n} ${words}\n>\n> - more`),
+      lines((n) => `<b>${n}</b> ${words.replaceAll('*', '')}`),
+      [lines((n) => `Word ${n} ${words}.`).join(' ')],
+    ].map((block) => block.join('\n'));
+    const textOf = ({ textContent }: Element) => textContent?.replace(/\s+/g, '');
+    const apart = blocks.map((block) => {
+      const text = textOf(draw(block, { isGrowing: true }));
+      cleanup();
+      return text;
+    });
+    const drawn = draw(blocks.join('\n\nBetween.\n\n'), { isGrowing: true });
+    expect(textOf(drawn)).toBe(apart.join('Between.'));
+
+    const lists = [...drawn.querySelectorAll<HTMLOListElement>('.markdown-content > ol')];
+    const ofList = lists.filter(
+      (list) => /^\s*\d+ and/.test(list.textContent ?? '') && !list.querySelector('.is-rest'),
+    );
+    expect(ofList.length).toBeGreaterThan(20);
+    for (const { start, textContent } of ofList) {
+      expect(start).toBe(Number.parseInt(textContent ?? '', 10) + 1);
+    }
+  });
+
   it('holds code in a fence as long as more can follow', () => {
     const text = '```\n# a\n```';
     expect(draw(text).querySelector('h1')).not.toBeNull();

@@ -1,5 +1,5 @@
 import { MonitorPlay } from 'lucide-react';
-import type { Root, Text } from 'mdast';
+import type { Text } from 'mdast';
 import { memo, useDeferredValue, useMemo, useState } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { bothWays, classNames, Icon } from '../../kit';
@@ -22,8 +22,10 @@ import { hasStructure, normalizeMarkdown, unwrapMarkdownFence } from './normaliz
 import { parsedPlugin, parseMarkdown } from './parse-markdown';
 import { pictureLinksPlugin } from './picture-links';
 import { findReferences, noteCountHandlers, parsePiece, type References } from './references';
+import { columnsPlugin, restOfItemPlugin, restPlugin } from './rest-of-block';
 import { smartLinkLabelsPlugin } from './smart-link-labels';
-import { isCutWithin, splitMarkdown } from './split-markdown';
+import { isCutWithin } from './split-markdown';
+import { type Piece, splitText } from './split-text';
 import { useExistingFilePaths } from './use-existing-file-paths';
 import './markdown-content.css';
 
@@ -52,11 +54,6 @@ const typedRehypeOptions: Options['remarkRehypeOptions'] = {
   },
 };
 
-const restOfParagraphPlugin = () => (tree: Root) => {
-  const rest = tree.children.find(({ type }) => type !== 'definition' && type !== 'noteCounts');
-  if (rest?.type === 'paragraph') rest.data = { hProperties: { className: ['is-rest'] } };
-};
-
 function CloudPreviewChip({ content }: { content: string }) {
   const { current } = useCloudPreviewLinks();
   const isMentioned = /\bcloud\s+preview\b/i.test(content) && !content.includes(CLOUD_PREVIEW_LINK);
@@ -71,9 +68,8 @@ function CloudPreviewChip({ content }: { content: string }) {
   );
 }
 
-interface MarkdownPieceProps {
+interface MarkdownPieceProps extends Piece {
   index: number;
-  text: string;
   isStructured: boolean;
   references: References | undefined;
   /** It begins with the rest of what the piece before ends with. */
@@ -86,6 +82,7 @@ interface MarkdownPieceProps {
 const MarkdownPiece = memo(function MarkdownPiece({
   index,
   text,
+  columns,
   isStructured,
   references,
   goesOn,
@@ -102,6 +99,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
   const namesakes = useNamesakes(index, tree, existingPaths, links);
+  const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
     const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
@@ -118,7 +116,9 @@ const MarkdownPiece = memo(function MarkdownPiece({
         remarkPlugins={[
           parsedPlugin(tree),
           pictureLinksPlugin(showsPictures),
-          ...(goesOn ? [restOfParagraphPlugin] : []),
+          ...(goesOn ? [restPlugin] : []),
+          ...(indent > 0 ? [restOfItemPlugin(indent > 2)] : []),
+          ...(columns ? [columnsPlugin(columns)] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
         remarkRehypeOptions={isTyped ? typedRehypeOptions : rehypeOptions}
@@ -126,7 +126,18 @@ const MarkdownPiece = memo(function MarkdownPiece({
         urlTransform={urlTransform}
       />
     );
-  }, [tree, goesOn, isTyped, variant, projectPath, showsPictures, existingPaths, namesakes]);
+  }, [
+    tree,
+    goesOn,
+    indent,
+    columns,
+    isTyped,
+    variant,
+    projectPath,
+    showsPictures,
+    existingPaths,
+    namesakes,
+  ]);
 });
 
 /** Text as agents and people write it, with its code, diagrams, tables and links. */
@@ -172,16 +183,16 @@ export const MarkdownContent = memo(function MarkdownContent({
     ],
   );
   const { pieces, isStructured, references } = useMemo(() => {
-    if (isTyped) return { pieces: [content], isStructured: true, references: null };
+    if (isTyped) return { pieces: [{ text: content }], isStructured: true, references: null };
     const text = unwrapMarkdownFence(content, isGrowing);
-    const pieces = splitMarkdown(text, isGrowing);
+    const pieces = splitText(text, isGrowing);
     const isStructured = isGrowing || hasStructure(text);
     // While it grows, nobody knows what its end defines.
     const references = isGrowing ? null : findReferences(text, pieces, isStructured);
     return { pieces, isStructured, references };
   }, [content, isTyped, isGrowing]);
 
-  const goesOn = useMemo(() => [false, ...pieces.map(isCutWithin)], [pieces]);
+  const goesOn = useMemo(() => [false, ...pieces.map(({ text }) => isCutWithin(text))], [pieces]);
   const links = useLinksOfPieces();
   // One that grows is drawn as it comes.
   const [beginning] = useState(() => (isGrowing ? 0 : countBeginning(pieces)));
@@ -203,7 +214,7 @@ export const MarkdownContent = memo(function MarkdownContent({
       <MarkdownPiece
         {...common}
         index={index}
-        text={piece}
+        {...piece}
         references={references?.ofPieces[index]}
         goesOn={goesOn[index]}
       />

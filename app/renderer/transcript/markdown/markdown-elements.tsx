@@ -77,16 +77,31 @@ function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
   return <Picture path={linkedProjectFile(src, documentBasePath, projectPath).path} alt={alt} />;
 }
 
-const Table = ({ children }: ComponentProps<'table'>) => (
+interface TableProps extends ComponentProps<'table'> {
+  /** Their widths, where they don't come from the texts. */
+  columns?: string;
+}
+
+const Table = ({ children, className, columns }: TableProps) => (
   // biome-ignore lint/a11y/useSemanticElements: it is no group of fields
   <div
-    className="markdown-table-wrap"
+    className={classNames('markdown-table-wrap', className)}
     role="group"
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
     tabIndex={0}
     aria-label="Table"
   >
-    <table className="markdown-table">{children}</table>
+    <table className={classNames('markdown-table', columns && 'markdown-table--piece')}>
+      {columns && (
+        <colgroup>
+          {columns.split(' ').map((width, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they stay where they are
+            <col key={index} style={{ width }} />
+          ))}
+        </colgroup>
+      )}
+      {children}
+    </table>
   </div>
 );
 

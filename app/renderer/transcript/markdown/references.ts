@@ -4,6 +4,7 @@ import { visit } from 'unist-util-visit';
 import { normalizeMarkdown } from './normalize-markdown';
 import { parseMarkdown } from './parse-markdown';
 import { splitMarkdown } from './split-markdown';
+import type { Piece } from './split-text';
 
 /** The pieces of a text are drawn apart; what one of them defines, links and notes of all others mean. */
 
@@ -57,10 +58,12 @@ export const noteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['han
   },
 };
 
-function findDefinitions(text: string, isStructured: boolean) {
+function findDefinitions(pieces: readonly Piece[], isStructured: boolean) {
   const targets = new Map<string, Definition>();
   const notes = new Map<string, FootnoteDefinition>();
-  const blocks = splitMarkdown(text, false, 1).filter((block) => DEFINITION.test(block));
+  const blocks = pieces
+    .flatMap((piece) => splitMarkdown(piece.text, false, 1))
+    .filter((block) => DEFINITION.test(block));
   const tree = parseMarkdown(normalizeMarkdown(blocks.join('\n\n'), isStructured));
   visit(tree, (node) => {
     if (node.type !== 'definition' && node.type !== 'footnoteDefinition') return;
@@ -72,12 +75,12 @@ function findDefinitions(text: string, isStructured: boolean) {
 }
 
 /** Those of each piece, and of the footnotes, which stand below all of them. */
-export function findReferences(text: string, pieces: readonly string[], isStructured: boolean) {
+export function findReferences(text: string, pieces: readonly Piece[], isStructured: boolean) {
   if (pieces.length === 1 || !DEFINITION.test(text)) return null;
-  const { targets, notes } = findDefinitions(text, isStructured);
+  const { targets, notes } = findDefinitions(pieces, isStructured);
   const counts = new Map<string, NoteCount>();
 
-  const ofPieces = pieces.map((piece): References | undefined => {
+  const ofPieces = pieces.map(({ text: piece }): References | undefined => {
     const names = new Set(namesIn(piece));
     const used = [...names].flatMap((name) => targets.get(name) ?? []);
     const usedNotes = [...names].flatMap((name) =>

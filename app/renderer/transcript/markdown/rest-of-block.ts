@@ -1,0 +1,22 @@
+import type { ListItem, Root } from 'mdast';
+
+/** Long blocks are drawn in pieces: these have them look like one. */
+
+const REST = { hProperties: { className: ['is-rest'] } };
+
+export const restPlugin = () => (tree: Root) => {
+  const rest = tree.children.find(({ type }) => type !== 'definition' && type !== 'noteCounts');
+  if (rest && ['paragraph', 'blockquote', 'table'].includes(rest.type)) rest.data = REST;
+};
+
+/** The rest of an item stands in one without a mark. */
+export const restOfItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
+  const children = tree.children as ListItem['children'];
+  const item: ListItem = { type: 'listItem', spread: true, children, data: REST };
+  tree.children = [{ type: 'list', ordered: isNumbered, children: [item] }];
+};
+
+export const columnsPlugin = (columns: string) => () => (tree: Root) => {
+  const table = tree.children.find(({ type }) => type === 'table');
+  if (table) table.data = { hProperties: { ...table.data?.hProperties, columns } };
+};
