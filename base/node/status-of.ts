@@ -1,4 +1,4 @@
-import type { PathLike, Stats } from 'node:fs';
+import { type BigIntStats, lstatSync, type PathLike, type Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 
 /** There is nothing at a path, and nothing below what is no folder. */
@@ -9,6 +9,16 @@ export const isNothingThere = (error: unknown): boolean =>
 export async function statusOf(path: PathLike): Promise<Stats | null> {
   try {
     return await lstat(path);
+  } catch (error) {
+    if (isNothingThere(error)) return null;
+    throw error;
+  }
+}
+
+/** As `statusOf`, for one of many: handing each to a thread would take longer than the look itself. */
+export function statusAtOnce(path: PathLike): BigIntStats | null {
+  try {
+    return lstatSync(path, { bigint: true });
   } catch (error) {
     if (isNothingThere(error)) return null;
     throw error;

@@ -6,10 +6,9 @@ import { readFileIfPresent } from '../private-file';
 /** True for whatever has this name: a folder, the file of a linked worktree, a link. */
 export function hasGitEntry(folder: string): boolean {
   try {
-    lstatSync(join(folder, '.git'));
+    return lstatSync(join(folder, '.git'), { throwIfNoEntry: false }) !== undefined;
+  } catch {
     return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
   }
 }
 

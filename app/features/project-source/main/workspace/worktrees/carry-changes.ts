@@ -13,7 +13,7 @@ import {
   splitList,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { isNothingThere, statusOf } from '../../../../../../base/node/status-of';
+import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status-of';
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { run } from '../run';
@@ -51,7 +51,7 @@ async function removeEntry(path: Buffer): Promise<boolean> {
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const wasFile = await removeEntry(target);
   // On one side a folder may be what is a file on the other: then nothing is at the path.
-  const status = await statusOf(source);
+  const status = statusAtOnce(source);
   if (!status) return;
   if (!wasFile) await mkdir(folderOf(target), { recursive: true });
   try {
@@ -59,7 +59,7 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
     // Editors put files beside their own for a moment.
-    if (!isNothingThere(error) || (await statusOf(source))) throw error;
+    if (!isNothingThere(error) || statusAtOnce(source)) throw error;
   }
 }
 

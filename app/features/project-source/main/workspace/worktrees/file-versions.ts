@@ -1,13 +1,14 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
+import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
 import {
   GIT_HOOK_TIMEOUT_MS,
   isolatedFromInheritedRepository,
   splitList,
   withGitSettings,
 } from '../../../../../../base/node/git';
-import { statusOf } from '../../../../../../base/node/status-of';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
 import {
   answerOf,
   type CheckpointGitOptions,
@@ -43,10 +44,25 @@ export const gitIn =
     return answer.replace(/\n$/, '');
   };
 
-/** Whether a folder is still one: where the user has put a link or a file, nothing of it is left. */
-async function isReplaced(folder: string, name: string): Promise<boolean> {
-  const status = await statusOf(pathIn(folder, name));
-  return status !== null && !status.isDirectory();
+/** Tells of each name whether it lies below a link or a file by now: then nothing of it is left. */
+function* findGone(folder: string, names: readonly string[]): Pieces<boolean[]> {
+  const replaced = new Map<string, boolean>();
+  const isUnderReplaced = (name: string): boolean => {
+    const above = posix.dirname(name);
+    if (above === '.') return false;
+    const known = replaced.get(above);
+    if (known !== undefined) return known;
+    const isReplaced =
+      isUnderReplaced(above) || statusAtOnce(pathIn(folder, above))?.isDirectory() === false;
+    replaced.set(above, isReplaced);
+    return isReplaced;
+  };
+  const areGone: boolean[] = [];
+  for (const name of names) {
+    areGone.push(isUnderReplaced(name));
+    yield undefined;
+  }
+  return areGone;
 }
 
 /** Puts files into git's list as they lie in the folder, and takes out those that are gone. */
@@ -56,17 +72,7 @@ export async function listAsFound(
   names: readonly string[],
   flags: readonly string[] = [],
 ): Promise<void> {
-  const replaced = new Map<string, Promise<boolean>>();
-  const isUnderReplaced = async (name: string): Promise<boolean> => {
-    const above = posix.dirname(name);
-    if (above === '.') return false;
-    if (!replaced.has(above)) {
-      const found = isUnderReplaced(above).then((isGone) => isGone || isReplaced(folder, above));
-      replaced.set(above, found);
-    }
-    return replaced.get(above) as Promise<boolean>;
-  };
-  const areGone = await Promise.all(names.map(isUnderReplaced));
+  const areGone = await inPieces(findGone(folder, names));
   const gone = names.filter((_, place) => areGone[place]);
   if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
   // What was a file and is a folder comes before what is in it.

@@ -1,18 +1,8 @@
 import { createHash } from 'node:crypto';
-import { lstatSync } from 'node:fs';
 import { inPieces, type Pieces } from '../../../../../../base/common/in-pieces';
-import { isNothingThere } from '../../../../../../base/node/status-of';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
-
-function find(path: Buffer) {
-  try {
-    return lstatSync(path, { bigint: true });
-  } catch (error) {
-    if (isNothingThere(error)) return null;
-    throw error;
-  }
-}
 
 /**
  * Changes whenever somebody touches one of the files. Null where there is something else by now, such as a
@@ -24,9 +14,8 @@ function* readState(
   commit: string,
 ): Pieces<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
-  // One by one, as handing each look to a thread would take longer than the look itself.
   for (const name of names) {
-    const found = find(pathIn(folder, name));
+    const found = statusAtOnce(pathIn(folder, name));
     if (found && !found.isFile() && !found.isSymbolicLink()) return null;
     const times = found && `${found.ino}:${found.size}:${found.mtimeNs}:${found.ctimeNs}`;
     hash.update(`${name}\0${times}\0`);
