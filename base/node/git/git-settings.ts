@@ -49,10 +49,15 @@ const FOR_STRANGE_FOLDERS: readonly GitSetting[] = [
   { key: 'log.showSignature', value: 'false' },
 ];
 
-/** For their own eyes people may have git paint all lists, and leave new files out of them. */
+/**
+ * For their own eyes people may have git paint all lists, leave new files out of them, or write messages
+ * in another encoding than we do.
+ */
 const FOR_READING: readonly GitSetting[] = [
   { key: 'status.showUntrackedFiles', value: 'normal' },
   { key: 'color.ui', value: 'false' },
+  { key: 'i18n.commitEncoding', value: 'UTF-8' },
+  { key: 'i18n.logOutputEncoding', value: 'UTF-8' },
 ];
 
 /** A branch can bring its own hooks along. */

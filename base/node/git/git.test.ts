@@ -203,6 +203,25 @@ describe('commands', () => {
     expect(await git('grep', '--name-only', 'here')).toBe('a.txt');
   });
 
+  it('write and read messages as they are, whatever encoding the user has for them', async () => {
+    await git('init');
+    const latin = 'ISO-8859-1';
+    await git('config', 'i18n.commitEncoding', latin);
+    await git('config', 'i18n.logOutputEncoding', latin);
+    await commit('Grüße', '');
+    await writeFile(join(folder, 'message'), 'Grüße', 'latin1');
+    const byUser = [
+      '-c',
+      'user.name=A',
+      '-c',
+      'user.email=a@b',
+      '-c',
+      `i18n.commitEncoding=${latin}`,
+    ];
+    await git(...byUser, 'commit', '-q', '--allow-empty', '-F', 'message');
+    expect(await git('log', '--format=%s')).toBe('Grüße\nGrüße');
+  });
+
   it("fail in git's words, at their limit, when cancelled and with too much to say", async () => {
     await expect(git('rev-parse', 'HEAD')).rejects.toThrow('not a git repository');
     const hanging = join(folder, 'git');
