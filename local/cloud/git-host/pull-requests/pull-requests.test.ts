@@ -111,6 +111,7 @@ describe('a pull request', () => {
       title: 'Better',
       body: '',
     });
+    await read({ action: 'edit', body: 'Why\n\n<!-- how it was written -->' });
     await read({ action: 'comments.upsert', body: 'Looks good' });
     const [comment] = (await read({ action: 'comments.list' })).body;
     await read({ action: 'comments.upsert', body: 'Looks fine', comment_id: comment.id });
@@ -125,8 +126,8 @@ describe('a pull request', () => {
       status: 200,
       body: { merged: true, state: 'closed', additions: 1, changed_files: 1 },
     });
-    expect(await project.git('-C', repository, 'log', '-1', '--format=%s|%an|%P', 'main')).toBe(
-      `Better (#${number})|Host|${before}`,
+    expect(await project.git('-C', repository, 'log', '-1', '--format=%s|%an|%P|%b', 'main')).toBe(
+      `Better (#${number})|Host|${before}|Why`,
     );
     expect(await project.git('-C', repository, 'show', 'main:feature.txt')).toBe('new');
     expect((await merge(number, head)).status).toBe(409);
