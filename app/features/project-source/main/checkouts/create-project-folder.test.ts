@@ -253,6 +253,8 @@ describe('a picked folder', () => {
     const make = (path: string) => createRepositoryHere(path, desktop.services, desktop.origins);
     const plain = await desktop.folder('plain');
     await writeFile(join(plain, 'notes.txt'), 'mine');
+    await mkdir(join(plain, 'node_modules'));
+    await writeFile(join(plain, 'node_modules/a.js'), '');
     expect(await make(plain)).toEqual({ success: false, error: 'Choose the folder again.' });
     await makeRepository(await desktop.folder('plain', 'apps', 'web'));
     desktop.choose = async () => plain;

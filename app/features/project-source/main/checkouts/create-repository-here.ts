@@ -13,7 +13,7 @@ import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitContext } from '../../contract/git-context';
 import { buildLocalContext } from '../workspace/git-context';
 import type { CheckoutServices } from './checkout-services';
-import { ACCESS_CHANGED, ignoreEnvironmentFiles } from './project-git';
+import { ACCESS_CHANGED, ignoreLocalFiles } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
 /** The larger repository to which a folder's files belong. */
@@ -55,7 +55,7 @@ export async function createRepositoryHere(
   if (isNew) await access(root.path, constants.W_OK);
   const made = await initializeGitRepository(root.path);
   if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');
-  if (isNew) await ignoreEnvironmentFiles(root.path);
+  if (isNew) await ignoreLocalFiles(root.path);
   origins.noteOurGit(root.path);
   return { success: true, context: await buildLocalContext(root.path) };
 }

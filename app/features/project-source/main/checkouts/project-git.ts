@@ -12,11 +12,14 @@ import type { ProjectOrigins } from './project-origins';
 
 export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
 
-/** Agents ask for keys early, and those are written only where no commit can take them along. */
-export async function ignoreEnvironmentFiles(folder: string): Promise<void> {
+/**
+ * Agents ask for keys early, and those are written only where no commit can take them along. Beginners
+ * have installed packages in their folder, and have not told git that these are no part of its history.
+ */
+export async function ignoreLocalFiles(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
   await mkdir(information, { recursive: true });
-  await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\n');
+  await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\nnode_modules\n');
 }
 
 /** Gives a project its repository, and a new one its first commit. */
@@ -36,7 +39,7 @@ export async function initializeProjectGit(
     if (isNew && !hasGitEntry(folder)) await prepareStarterBaseline(folder);
     const isMade = await ensureProjectGitRepository(folder);
     if ((await ensureStarterBaseline(folder)) || isMade) {
-      await ignoreEnvironmentFiles(folder);
+      await ignoreLocalFiles(folder);
       origins.noteOurGit(folder);
     }
   });
