@@ -1,4 +1,4 @@
-import type { ListItem, Root } from 'mdast';
+import type { ListItem, Root, Table } from 'mdast';
 
 /** Long blocks are drawn in pieces: these have them look like one. */
 
@@ -6,7 +6,7 @@ const REST = { hProperties: { className: ['is-rest'] } };
 
 export const restPlugin = () => (tree: Root) => {
   const rest = tree.children.find(({ type }) => type !== 'definition' && type !== 'noteCounts');
-  if (rest && ['paragraph', 'blockquote', 'table'].includes(rest.type)) rest.data = REST;
+  if (rest && ['paragraph', 'blockquote'].includes(rest.type)) rest.data = REST;
 };
 
 /** The rest of an item stands in one without a mark. */
@@ -16,7 +16,12 @@ export const restOfItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
   tree.children = [{ type: 'list', ordered: isNumbered, children: [item] }];
 };
 
+const hasHeader = ({ children: [header] }: Table) =>
+  header?.children.some((cell) => cell.children.length > 0);
+
 export const columnsPlugin = (columns: string) => () => (tree: Root) => {
-  const table = tree.children.find(({ type }) => type === 'table');
-  if (table) table.data = { hProperties: { ...table.data?.hProperties, columns } };
+  const table = tree.children.find((node) => node.type === 'table');
+  if (!table) return;
+  const { hProperties } = hasHeader(table) ? {} : REST;
+  table.data = { hProperties: { ...hProperties, columns } };
 };

@@ -90,7 +90,9 @@ const ProgressBlock = memo(function ProgressBlock({ block, isOpen, ...facts }: P
       <CollapseRegion open={isOpen}>{view}</CollapseRegion>
     </div>
   ) : (
-    <div data-turn-progress-tier="always">{view}</div>
+    <div data-turn-progress-tier="always" data-kind={block.kind}>
+      {view}
+    </div>
   );
 });
 
