@@ -95,10 +95,14 @@ it("keeps each state of a new user's project, and gives all of them back", async
     expect(await type('git show FETCH_HEAD:work.txt', folder)).toBe('done');
   });
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
+  // A chat's pull request can only be merged where its branch is.
+  await type('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
+  const proposed = await type('git rev-parse HEAD', folder);
   await removeFolder(folder);
   await type(await readCommand(/^mkdir /, String(project?.id), 'my_app'), projects);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
   expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
+  expect(await type('git rev-parse vostrel/proposed', folder)).toBe(proposed);
   const chats = await type(await readCommand(/^git fetch /, String(project?.id), 'my_app'), folder);
   expect(chats).toContain(`saved/${conversationId}`);
   expect(await type(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
