@@ -167,17 +167,21 @@ async function measureFirstChanges(): Promise<void> {
   const folders = `${root}-worktrees`;
   let moves = 0;
   const move = () => plainMove(root, join(folders, `bare-${++moves}`), changed);
-  const four = (work: () => Promise<void>) =>
-    timed(() => Promise.all(Array.from({ length: 4 }, work)));
-  const [bare, chatted]: [number[], number[]] = [[], []];
-  try {
-    for (let round = 0; round < ROUNDS; round += 1) {
-      bare.push(await four(move));
-      chatted.push(await four(begin));
+  const four = async (work: () => Promise<void>) => {
+    try {
+      return await timed(() => Promise.all(Array.from({ length: 4 }, work)));
+    } finally {
+      // The disk would still write them while the next are measured.
+      for (const made of [folders, worktreeContainer(root)]) {
+        await rm(made, { recursive: true, force: true });
+      }
+      await runGit(['worktree', 'prune'], root);
     }
-  } finally {
-    await rm(folders, { recursive: true, force: true });
-    await rm(worktreeContainer(root), { recursive: true, force: true });
+  };
+  const [bare, chatted]: [number[], number[]] = [[], []];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    bare.push(await four(move));
+    chatted.push(await four(begin));
   }
   print('four-chats-ratio', median(chatted) / median(bare));
 }
