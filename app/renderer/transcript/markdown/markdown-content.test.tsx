@@ -157,6 +157,7 @@ describe('a text', () => {
     const lines = (line: (n: number) => string) => Array.from({ length: 130 }, (_, n) => line(n));
     const blocks = [
       ['| a | b\\|c |', '|:-|-:|', ...lines((n) => `| ${n} | ${words} |`)],
+      ['|a|b|c|d|e|f|g|', '|-|-|-|-|-|-|-|', ...lines((n) => `|${n}|${words}|c|d|e|f|g|`)],
       lines((n) => `1. ${n} ${words}\n   - more\n\n     \`\`\`\n     1. code\n     \`\`\``),
       ['3. all', ...lines((n) => `   - ${n} ${words}`), '4. end'],
       lines((n) => `> ${n} ${words}\n>\n> - more`),
