@@ -113,3 +113,29 @@ it('shows the first match as soon as the turn that has it was read', async () =>
   });
   expect(count()).toBe('1 / 1');
 });
+
+it('finds what a long answer says before all of it is drawn, and shows it once it is', async () => {
+  cleanup();
+  const element = document.createElement('article');
+  element.innerHTML = '<div data-drawing="true"><p>a word</p></div>';
+  let drawn = () => {};
+  const reveal = vi.fn();
+  const rows: FindableRows = {
+    search: () => [{ key: 'long', count: 1, element }],
+    loadWhole: async () => true,
+    reveal,
+    subscribe(listener) {
+      drawn = listener;
+      return () => {};
+    },
+  };
+  render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
+  await userEvent.type(await fieldToType(), 'zebra');
+  await vi.waitFor(() => expect(reveal).toHaveBeenCalledWith('long'));
+  expect(count()).toBe('1 / 1');
+  element.innerHTML = '<div><p>a word</p><p id="last">zebra</p></div>';
+  await vi.waitFor(() => {
+    drawn();
+    expect(revealed).toEqual(['last']);
+  });
+});

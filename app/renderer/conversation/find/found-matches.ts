@@ -50,7 +50,12 @@ export function stepFrom(found: Found, by: 1 | -1): Found {
 export function findInRows(rows: FindableRows, text: string, before?: Found): FoundRow[] {
   const known = new Map(before?.rows.map(({ key, count }) => [key, count]));
   return rows.search(text).flatMap(({ key, count, element }) => {
-    const ranges = element ? findTextRanges(element, text) : null;
+    const drawn = element ? findTextRanges(element, text) : null;
+    const first = drawn?.[0]?.startContainer;
+    // The beginning of a long answer comes bit by bit, and has its place only then.
+    const drawing = element?.querySelector('[data-drawing]');
+    const isToCome = drawing && (!first || drawing.contains(first));
+    const ranges = isToCome ? null : drawn;
     const row = { key, ranges, count: ranges?.length ?? known.get(key) ?? count };
     return row.count > 0 || known.has(key) ? [row] : [];
   });

@@ -79,6 +79,7 @@ export function LongBeginning({ text, className, children }: LongBeginningProps)
     <div
       ref={place}
       className={classNames(className, 'markdown-content__beginning')}
+      data-drawing={!isWhole || undefined}
       style={isWhole ? undefined : { height: room, contain: 'size' }}
     >
       {isDrawn ? children : children.slice(0, count)}

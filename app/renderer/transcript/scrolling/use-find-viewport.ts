@@ -71,9 +71,14 @@ export function useFindViewport(
             viewport.drawing.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
-          // The words of an answer are shown one by one.
+          // The words of an answer are shown one by one, and the beginning of a long one bit by bit.
           const words = new MutationObserver(listener);
-          const shown = { childList: true, characterData: true, subtree: true };
+          const shown = {
+            childList: true,
+            characterData: true,
+            subtree: true,
+            attributeFilter: ['data-drawing'],
+          };
           if (messagesContainerRef.current) words.observe(messagesContainerRef.current, shown);
           return () => {
             words.disconnect();
