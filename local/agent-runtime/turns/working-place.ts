@@ -24,7 +24,7 @@ const NEW_PLACE = `This chat now works in a worktree of its own, which has the p
 
 const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
 
-const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with the project's newest files. Installed packages and .env files did not come along: install or create what your commands need.`;
+const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with all that is merged; commits that only the project's folder has are missing there. Installed packages and .env files did not come along: install or create what your commands need.`;
 
 const RESTORED_PLACE = `This chat's worktree was gone. It is there again, with what was committed. Installed packages and .env files did not come back: install or create what your commands need.`;
 
