@@ -58,6 +58,8 @@ async function type(text: string): Promise<void> {
 }
 
 async function send(): Promise<void> {
+  // A key before it would find an empty field.
+  await eventually(async () => expect(await field().textContent()).not.toBe(''));
   await working.page.keyboard.press('Enter');
   await eventually(async () => expect(await field().textContent()).toBe(''));
 }
