@@ -149,10 +149,8 @@ function RunRows({
 }) {
   const { publisher, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  const [wasOpen, setWasOpen] = useState(isOpen);
-  if (isOpen && !wasOpen) setWasOpen(true);
   // Those that ended badly have the log that says why. Whoever followed a publish folds them away himself.
-  const hasStages = wasOpen || run.status !== 'live' || isProvisioningUrl(run);
+  const hasStages = isOpen || run.status !== 'live' || isProvisioningUrl(run);
   return (
     <>
       <tr>
