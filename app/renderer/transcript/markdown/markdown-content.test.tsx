@@ -163,6 +163,7 @@ describe('a text', () => {
       lines((n) => `> ${n} ${words}\n>\n> - more`),
       lines((n) => `<b>${n}</b> ${words.replaceAll('*', '')}`),
       [lines((n) => `Word ${n} ${words}.`).join(' ')],
+      ['aGVsbG8'.repeat(4000)],
     ].map((block) => block.join('\n'));
     const textOf = ({ textContent }: Element) => textContent?.replace(/\s+/g, '');
     const apart = blocks.map((block) => {

@@ -15,12 +15,23 @@ export interface Piece {
 
 const ITEM = /^(?:[-*+]|\d+[.)])\s/;
 const TOP_FENCE = /^(?:`{3}|~{3})/m;
-const FENCE = /^[\s>]*(?:`{3}|~{3})/m;
+const FENCE = /^(?:>|[^\S\n])*(?:`{3}|~{3})/m;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/;
 const CODE_FENCE = '~'.repeat(20);
 /** Data is no prose. */
 const PROSE = /^\p{L}/u;
-const SENTENCE_OF_LONG_LINE = /(.{1000,}?[.!?]) (?=\p{Lu})/gu;
+const SENTENCE_END = /(?<=[.!?]) (?=\p{Lu})/gu;
+const LONG_LINE = 1000;
+
+/** Breaks a line of very many sentences where one of them ends. */
+function breakLine(line: string): string {
+  let start = 0;
+  return line.replace(SENTENCE_END, (space, end: number) => {
+    if (end - start <= LONG_LINE) return space;
+    start = end + 1;
+    return '\n';
+  });
+}
 
 /** Its source is shown, as the last resort. */
 const asCode = (text: string) =>
@@ -53,7 +64,7 @@ function splitBlock(block: string): Piece[] {
     ];
   }
   if (FENCE.test(block)) return [{ text: block }];
-  const text = PROSE.test(block) ? block.replace(SENTENCE_OF_LONG_LINE, '$1\n') : block;
+  const text = PROSE.test(block) ? lines.map(breakLine).join('\n') : block;
   return splitTable(lines) ?? splitInner(text, '');
 }
 

@@ -11,7 +11,7 @@ import { baseMoved, conflict, headMoved } from './refusals';
 
 const FILES_NAMED = 5;
 /** A comment for programs: pages don't show it, but the history would. */
-const UNSEEN_END = /\s*<!--[^>]*-->\s*$/;
+const UNSEEN_END = /<!--[^<>]*-->$/;
 
 export interface MergingOptions {
   context: Pick<CloudContext, 'projectRole'>;
@@ -110,7 +110,7 @@ export function createMerging({ context, accounts, repositories, store, keeper }
       if (promisedBase && promisedBase !== base) throw baseMoved(pullRequest.base);
 
       const repository = repositories.forMerge(project_id, identityOf(caller.userId));
-      const body = pullRequest.body.replace(UNSEEN_END, '');
+      const body = pullRequest.body.trimEnd().replace(UNSEEN_END, '');
       const message = `${pullRequest.title} (#${number})\n\n${body}`.trim();
       const merged = await squashMerge(repository, {
         base,
