@@ -88,21 +88,29 @@ it.each([
   await vi.waitFor(() => expect(count()).toBe(expected));
 });
 
-it('shows the first match as soon as the turn that has it was read', async () => {
-  cleanup();
-  let drawn = () => {};
-  let place = 0;
+/** Shows the bar over rows of which more can be drawn. */
+function showOver(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
+  let listener = () => {};
   const reveal = vi.fn();
   const rows: FindableRows = {
-    search: () => [{ key: 'old', count: place }],
-    loadWhole: () => new Promise(() => {}),
+    ...found,
     reveal,
-    subscribe(listener) {
-      drawn = listener;
+    subscribe(drawn) {
+      listener = drawn;
       return () => {};
     },
   };
   render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
+  return { reveal, drawn: () => listener() };
+}
+
+it('shows the first match as soon as the turn that has it was read', async () => {
+  cleanup();
+  let place = 0;
+  const { reveal, drawn } = showOver({
+    search: () => [{ key: 'old', count: place }],
+    loadWhole: () => new Promise(() => {}),
+  });
   await userEvent.type(await fieldToType(), 'zebra');
   await vi.waitFor(() => expect(count()).toBe('Searching…'));
   place = 1;
@@ -118,18 +126,10 @@ it('finds what a long answer says before all of it is drawn, and shows it once i
   cleanup();
   const element = document.createElement('article');
   element.innerHTML = '<div data-drawing="true"><p>a word</p></div>';
-  let drawn = () => {};
-  const reveal = vi.fn();
-  const rows: FindableRows = {
+  const { reveal, drawn } = showOver({
     search: () => [{ key: 'long', count: 1, element }],
     loadWhole: async () => true,
-    reveal,
-    subscribe(listener) {
-      drawn = listener;
-      return () => {};
-    },
-  };
-  render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
+  });
   await userEvent.type(await fieldToType(), 'zebra');
   await vi.waitFor(() => expect(reveal).toHaveBeenCalledWith('long'));
   expect(count()).toBe('1 / 1');

@@ -18,7 +18,7 @@ import {
   isDeploymentActive,
   isPublished,
 } from '../../services/cloud/deployments/deployment-run';
-import { buildDeploymentSteps, isProvisioningUrl } from './deployment-steps';
+import { buildDeploymentSteps, isProvisioningUrl, type RunProgress } from './deployment-steps';
 import { PublishStepList } from './publish-step-list';
 import {
   deploymentStatusText,
@@ -115,7 +115,7 @@ function RunMenu({
 
 interface StagesProps {
   version: string;
-  run: Parameters<typeof buildDeploymentSteps>[0];
+  run: RunProgress;
   hasLog: boolean;
   onShowLogs?(): void;
 }
