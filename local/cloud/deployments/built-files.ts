@@ -1,15 +1,62 @@
-import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { lstat, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
 import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
 
-/** The files of a version that are younger than its checkout, whatever their copies say of their age. */
-export async function builtFiles(folder: string): Promise<ProjectFiles> {
-  const changed = (path: string) =>
-    stat(join(folder, path)).then(
-      ({ ctimeMs }) => ctimeMs,
-      () => 0,
-    );
+/** A file that came into a version after its checkout, as it lay there before the app was started. */
+interface BuiltFile {
+  size: number;
+  modified: number;
+}
+
+/** By their paths in the version. */
+export type BuiltFiles = Map<string, BuiltFile>;
+
+/** Beside the history, where neither the app nor its visitors meet it. */
+const NOTE = '.git/built-files.json';
+/** Folders of packages and of what programs make of them: nobody's own files. */
+export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
+
+/** Whatever copies say of their age. */
+async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   // Git writes it last.
-  const checkout = await changed('.git/HEAD');
-  return { ...filesIn(folder), has: async (path) => (await changed(path)) > checkout };
+  const checkout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
+  const found: BuiltFiles = new Map();
+  async function look(place: string): Promise<void> {
+    // Nobody may look into some folders, and a running app may take away any.
+    const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      const path = join(place, entry.name);
+      if (entry.isDirectory()) {
+        if (!PACKAGE_FOLDERS.includes(entry.name)) await look(path);
+        continue;
+      }
+      const file = await lstat(join(folder, path)).catch(() => null);
+      if (!file || (checkout && file.ctimeMs <= checkout.ctimeMs)) continue;
+      found.set(path, { size: file.size, modified: file.mtimeMs });
+    }
+  }
+  await look('');
+  return found;
+}
+
+/** Once, after the build: from then on the app itself writes, and copies of the version have other times. */
+export async function noteBuiltFiles(folder: string): Promise<void> {
+  await writeFile(join(folder, NOTE), JSON.stringify([...(await findBuiltFiles(folder))]));
+}
+
+/** Versions of former services have no note: there the times count. */
+export async function readBuiltFiles(folder: string): Promise<BuiltFiles> {
+  const note = await readFile(join(folder, NOTE), 'utf8').catch(() => null);
+  return note === null ? findBuiltFiles(folder) : new Map(JSON.parse(note));
+}
+
+/** The version, as far as its build has written it. */
+export async function builtPart(folder: string): Promise<ProjectFiles> {
+  const [built, root] = await Promise.all([readBuiltFiles(folder), realpath(folder)]);
+  // A build may leave a mere link to its pages.
+  const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
+  return {
+    ...filesIn(folder),
+    has: async (path) => built.has(relative(root, await placeOf(path))),
+  };
 }

@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import { buildVersion } from './build-version';
+import { noteBuiltFiles } from './built-files';
 import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
@@ -81,6 +82,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
 
     await enter('building');
     await buildVersion({ ...started, log });
+    await noteBuiltFiles(version);
 
     await enter('deploying');
     // An app may take minutes to answer.

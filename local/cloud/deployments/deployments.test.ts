@@ -1,5 +1,15 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -133,6 +143,17 @@ it('takes what the build left before what shows it, and before older pages', asy
   // However old a copy says it is.
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
+  // Also where the version is itself a copy, put back in any order.
+  const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
+  const folder = join(service.dataFolder, 'deployments', version);
+  await service.restart();
+  cpSync(folder, `${folder}.copy`, { recursive: true });
+  rmSync(folder, { recursive: true });
+  renameSync(`${folder}.copy`, folder);
+  utimesSync(join(folder, '.git/HEAD'), new Date(), new Date());
+  expect((await visit(`http://site.localhost:${new URL(service.address).port}`)).text).toBe(
+    'Source',
+  );
 
   const next = `import { createServer } from 'node:http';
     createServer((_, answer) => answer.end('Served')).listen(process.env.PORT);`;

@@ -8,7 +8,7 @@ import { ownPrograms } from '../../../base/node/project/project-commands';
 import { filesIn } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
 import { whatToWrite } from '../../../base/node/project/what-to-write';
-import { builtFiles } from './built-files';
+import { builtPart } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
 import { answerWithFile } from './page-files';
@@ -107,7 +107,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
 /** Brings a built version to life: by its own server, or by its files. */
 export async function startSite(options: SiteStart): Promise<Site> {
   const files = filesIn(options.folder);
-  const app = await findApp(files, await builtFiles(options.folder));
+  const app = await findApp(files, await builtPart(options.folder));
   if (!app) throw new Error(await whatToWrite(files));
   if ('script' in app) return startApp(app.script, options);
   const pages = join(options.folder, app.pages);
