@@ -164,12 +164,22 @@ it('gives the model what came with the prompt', async () => {
   await runtime.submit('c1', 'm1', '', {
     modelSelection,
     attachmentFilenames: ['att_1', 'att_2', 'att_gone'],
-    contextPills: [{ kind: 'selected_text', client_context_id: 'p1', text: 'the selected words' }],
+    contextPills: [
+      { kind: 'selected_text', client_context_id: 'p1', text: 'the selected words' },
+      {
+        kind: 'selected_text',
+        client_context_id: 'p2',
+        text: 'a changed line',
+        source_kind: 'assistant_diff',
+        source_block_id: 'm0:diff:3:src/shop.ts',
+      },
+    ],
   });
   await service.ending('m1');
   const { messages } = JSON.parse(providers.requests[0]?.body ?? '');
   const content = JSON.stringify(messages[0].content);
   expect(content).toContain('the selected words');
+  expect(messages[0].content[0].text).toContain('the changes to "src/shop.ts":\na changed line');
   expect(content).toContain('a.csv:\\nx,y');
   expect(content).toContain(picture.toString('base64'));
   expect(content).toContain('att_gone is not available');

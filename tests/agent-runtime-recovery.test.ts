@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { USER_LEFT } from '../local/runtime-link';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import {
@@ -146,7 +147,7 @@ describe('a quit', () => {
     expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
   });
 
-  it('leaves to the next start what waits behind an open question', async () => {
+  it('stops a turn at an open question, and leaves to the next start what waits behind it', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
     await start([writes('one'), { text: 'Then not.' }]);
     await ask('m1', 'Write the log.');
@@ -157,10 +158,13 @@ describe('a quit', () => {
       reason: 'app_shutdown',
       choiceId: '',
     });
-    await service.ending('m1');
     await ask('m2', 'Go on');
     await service.delivery();
     await runtime.shutDown();
+    const { error, units } = await service.ending('m1');
+    expect(error).toEqual(USER_LEFT);
+    expect(JSON.stringify(units)).toContain('"summary":"stopped"');
+    expect(providers.requests).toHaveLength(1);
     expect(service.reports.filter(({ command_id }) => command_id === 'm2')).toEqual([]);
   });
 

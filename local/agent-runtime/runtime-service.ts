@@ -146,9 +146,9 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     prepareConversation: unary('PrepareConversation', () => ({})),
     respondPermission: unary('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // What waits behind this turn would end with the desktop a moment after its beginning.
+      // The user refuses nothing by leaving: his turn ends with the desktop, and what waits behind it stays.
       if (reason === 'app_shutdown') runtime.turns.beginNoMore();
-      permissions.respond(requestId, allowed, reason, choiceId);
+      else permissions.respond(requestId, allowed, reason, choiceId);
       return {};
     }),
     completeDesktopTool: unary('CompleteDesktopTool', ({ requestId, toolResult }) => {

@@ -10,12 +10,15 @@ export interface AuthReturnPageFacts {
   autoOpen?: boolean;
 }
 
-/** Takes the one-time ticket out of the address bar and the history, then opens the application. */
+/**
+ * Takes the one-time ticket out of the address bar and the history, then opens the application, unless its
+ * user is back there already: the browser's question would come in front, and take what he types.
+ */
 const HANDOFF_SCRIPT = `
 try { history.replaceState(null, '', location.pathname); } catch {}
 const link = document.getElementById('open');
 if (link.dataset.autoOpen === 'true') {
-  setTimeout(() => { try { location.href = link.href; } catch {} }, 300);
+  setTimeout(() => { try { if (document.hasFocus()) location.href = link.href; } catch {} }, 300);
 }
 `;
 

@@ -11,12 +11,21 @@ function markText({ comment, page, target, screenshot_attachment_id }: Pill): st
   ].join('\n\n');
 }
 
+/** The window names a changed file behind the block that shows its changes. */
+const changedFile = ({ source_kind, source_block_id }: Pill): string =>
+  source_kind === 'assistant_diff'
+    ? (/:diff:\d+:(.+)$/.exec(String(source_block_id))?.[1] ?? '')
+    : '';
+
 function pillText(pill: Pill): string {
   switch (pill.kind) {
     case 'browser_annotation':
       return markText(pill);
-    case 'selected_text':
-      return `The user selected this text:\n${pill.text}`;
+    case 'selected_text': {
+      const file = changedFile(pill);
+      const place = file && ` in the changes to ${JSON.stringify(file)}`;
+      return `The user selected this text${place}:\n${pill.text}`;
+    }
     case 'assistant_response':
       return `The user asks you to ${pill.action} this earlier answer of yours:\n${pill.text}`;
     default:

@@ -30,7 +30,6 @@ const MOST_SIDE_BY_SIDE = 10;
 /** Why a question ended without an answer. */
 const UNANSWERED: Readonly<Record<string, string>> = {
   left: 'Nothing was done: whoever asked for this has left the chat.',
-  app_shutdown: 'Nothing was done: Vostrel was closed before there was an answer.',
 };
 
 /** What tool calls work with. */

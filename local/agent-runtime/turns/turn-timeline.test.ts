@@ -100,3 +100,18 @@ it('keeps one plan beside the steps, and suggestions for after the work', () => 
   timeline.finish('failed');
   expect(timeline.units()).toHaveLength(2);
 });
+
+it('keeps a finished answer in sight that the user adds something to', () => {
+  const timeline = new TurnTimeline('m1');
+  timeline.write('A long story.');
+  timeline.steer('Now a short one.');
+  timeline.endStep();
+  timeline.write('A short story.');
+  timeline.finish('completed');
+  const said = timeline.units().map(({ data }) => [data.kind, data.scope, data.status]);
+  expect(said).toEqual([
+    ['markdown', 'final', 'steered'],
+    ['user_steer', 'intermediate', 'completed'],
+    ['markdown', 'final', 'completed'],
+  ]);
+});

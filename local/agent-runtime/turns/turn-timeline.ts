@@ -184,11 +184,10 @@ export class TurnTimeline {
     if (block) this.#blocks.splice(this.#blocks.indexOf(block), 1);
   }
 
-  /** A finished answer that is followed by more work, because the user steered meanwhile. */
+  /** A finished answer that is followed by more work, because the user steered meanwhile: it stays in sight. */
   #settleAnswer(): void {
     if (!this.#answer) return;
-    this.#answer.scope = 'intermediate';
-    this.#end(this.#answer, 'completed');
+    this.#end(this.#answer, 'steered');
     this.#answer = null;
   }
 
