@@ -6,6 +6,7 @@ export interface CanonicalPathIdentity {
   absolutePath: string;
   /** Null when the path does not exist or cannot be resolved. */
   realPath: string | null;
+  /** For comparing alone: on some systems no folder has this name. */
   identityPath: string;
   /** One key for every way to write the path: for locks, registries and comparisons. */
   key: string;
@@ -43,7 +44,7 @@ export function canonicalPathIdentity(
     realPath = null;
   }
   const normalised = normalise(realPath ?? absolutePath);
-  const identityPath = foldsCase(platform) ? normalised.toLocaleLowerCase() : normalised;
+  const identityPath = foldsCase(platform) ? normalised.toLowerCase() : normalised;
   return { absolutePath, realPath, identityPath, key: `path:${identityPath}`, degraded: !realPath };
 }
 

@@ -30,7 +30,9 @@ const QUIET_SWITCHES = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
+  // Else it may ask for the password of the desktop's keyring, or of the Mac's.
   '--password-store=basic',
+  '--use-mock-keychain',
   ...keepingMemory(),
 ];
 

@@ -1,4 +1,4 @@
-import { canonicalPathKey } from '../../../base/node/canonical-path';
+import { canonicalPathIdentity, canonicalPathKey } from '../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { commonFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
 import { createRepositories, repositoriesIn } from '../git-host/repositories';
@@ -35,7 +35,10 @@ export function createCommitSource(
     const ofHost = projects.projectsOf(host).flatMap(({ id }) => foldersOf(id, host));
     const find = (folder: string) => repositoryAt(folder).catch(() => null);
     const taken = await Promise.all(ofHost.map(find));
-    const folders = named.map((folder) => topLevelOf(canonicalPathKey(folder)));
+    const folders = named.map((folder) => {
+      const { realPath, absolutePath } = canonicalPathIdentity(folder);
+      return topLevelOf(realPath ?? absolutePath);
+    });
     const found = await Promise.all(folders.map(find));
     return folders.filter((_, place) => {
       const repository = found[place];

@@ -25,7 +25,8 @@ export async function describeCheckout(folder: string): Promise<Checkout> {
     answerOf(folder, 'rev-parse', '--show-toplevel'),
     answerOf(folder, 'rev-parse', '--path-format=absolute', '--git-common-dir'),
   ]);
-  return { root: canonicalPathIdentity(root || folder).identityPath, commonFolder };
+  const { realPath, absolutePath } = canonicalPathIdentity(root || folder);
+  return { root: realPath ?? absolutePath, commonFolder };
 }
 
 /** Also for a worktree of the project's folder. */

@@ -1,5 +1,6 @@
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../../project-fixture';
 import type { CloudProject } from './checkout-project';
@@ -77,6 +78,17 @@ it('asks for the repository of the project, also from a worktree of its folder',
   answer.repository_full_name = 'ada/store';
   await ask({ repository: 'ada/store' });
   expect(bodies.pop()).toEqual({ target, purpose: 'write' });
+});
+
+it('finds the project of a worktree where the disk of a Mac tells upper and lower case apart', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  onTestFinished(() => void vi.restoreAllMocks());
+  const [main, worktree] = [join(folder, 'Shop'), join(folder, 'Chat')];
+  await mkdir(main);
+  await makeRepository(main);
+  await runGit(['worktree', 'add', '-q', worktree], main);
+  projects = [{ id: 'proj_1', path: main }];
+  expect(await open().projectForCheckout(worktree)).toBe(projects[0]);
 });
 
 it('holds a credential for a while, for one connection and one life of the runtime', async () => {
