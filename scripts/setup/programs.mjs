@@ -114,12 +114,15 @@ function isExecutable(path) {
   }
 }
 
+/** Those of the user's PATH, and at its end where servers and Homebrew lie. */
+const programFolders = () => [
+  ...(process.env.PATH ?? '').split(delimiter).filter(isAbsolute),
+  ...SERVER_FOLDERS,
+];
+
 function isInPath(name) {
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(isAbsolute);
   const files = process.platform === 'win32' ? [`${name}.exe`, `${name}.cmd`] : [name];
-  return [...folders, ...SERVER_FOLDERS].some((folder) =>
-    files.some((file) => isExecutable(join(folder, file))),
-  );
+  return programFolders().some((folder) => files.some((file) => isExecutable(join(folder, file))));
 }
 
 const isThere = ({ names, paths = [], setting }) =>
@@ -136,7 +139,11 @@ const run = (command, errors = 'inherit') =>
   spawnSync(command[0], command.slice(1), {
     // Their many lines would bury ours; what goes wrong comes through.
     stdio: ['ignore', 'ignore', errors],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    env: {
+      ...process.env,
+      PATH: programFolders().join(delimiter),
+      DEBIAN_FRONTEND: 'noninteractive',
+    },
   }).status === 0;
 
 /** How to get the manager's permission without asking for a password; null when that can't be had. */
@@ -182,7 +189,9 @@ function howToInstall(programs, manager) {
     ];
     lines.push(`Install with: ${command.join(' ')}`);
   }
-  if (others.length > 0) {
+  if (!manager && process.platform === 'darwin') {
+    lines.push('Install Homebrew (https://brew.sh), which brings what is missing, then try again.');
+  } else if (others.length > 0) {
     lines.push(`Install ${titles(others)} by hand, so that the PATH reaches it.`);
   }
   const setting = programs.find((program) => program.setting)?.setting;

@@ -115,6 +115,18 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     );
   });
 
+  it('come on a Mac by Homebrew, which the PATH need not reach', async () => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+    vi.spyOn(console, 'log').mockImplementation(() => {});
+    await provide(['chromium'], ['nats-server'], ['rg']);
+    const install = () => installPrograms(missingPrograms(options), options);
+    expect(install).toThrow(/^Missing: git\.\nInstall Homebrew .+, then try again\.$/m);
+
+    await provide(['brew', `case "$PATH" in *:/opt/homebrew/bin) ${INSTALLER}\nesac`]);
+    install();
+    expect(await readFile(join(folder, 'asked'), 'utf8')).toBe('install git\n');
+  });
+
   it('may stay away when the application starts without them', async () => {
     await provide(['git'], ['chromium'], ['nats-server'], ['rg']);
     await rm(join(folder, 'gh'));
