@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { tellStarter } from '../../../base/node/tell-starter';
+import { hasDisplay } from '../system/has-display';
 import { createSystemServices } from '../system/index';
 import type { WindowOptions } from '../window';
 import { type ApplicationFacts, ChromiumApplication } from './application';
@@ -18,9 +19,6 @@ export interface ChromiumShellOptions extends ApplicationFacts {
   debuggingPort?: number;
 }
 
-const hasDisplay = ({ DISPLAY, WAYLAND_DISPLAY }: NodeJS.ProcessEnv) =>
-  process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY);
-
 /** All that the browser's start needs. Every import here holds it up. */
 export function startChromium(options: ChromiumShellOptions) {
   const executable = findBrowser();
@@ -28,7 +26,7 @@ export function startChromium(options: ChromiumShellOptions) {
     createSystemServices((launch) => application.emit('second-launch', launch));
   const { theme } = system;
   const restoreTheme = rememberTheme(theme, () => join(application.userDataFolder, 'theme'));
-  const isHeadless = options.isHeadless ?? !hasDisplay(process.env);
+  const isHeadless = options.isHeadless ?? !hasDisplay();
   const browser = new WindowBrowser({
     executable: () => executable,
     profileFolder: () => join(application.userDataFolder, 'window'),
@@ -48,8 +46,7 @@ export function startChromium(options: ChromiumShellOptions) {
     isLinkSchemeHandler,
     prepare: async () => {
       await executable;
-      if (!hasDisplay(process.env))
-        tellStarter('There is no display: running without a visible window.');
+      if (!hasDisplay()) tellStarter('There is no display: running without a visible window.');
     },
     async showFailure(reason) {
       if (isHeadless || !options.failurePage) return;

@@ -10,6 +10,8 @@ import type {
 /** How a program is told what to show, and what its answer means. */
 export interface ChooserProgram {
   name: string;
+  /** For one that ends with an error also when its user cancels: whether this was another. */
+  isFailure?(complaint: string): boolean;
   folder(options: FolderDialogOptions): string[];
   files(options: FileDialogOptions): string[];
   /** Several files in one answer. */
@@ -112,4 +114,63 @@ export const kdialog: ChooserProgram = {
   ],
   chosenButton: (_options, exitCode, output) =>
     exitCode === 0 && /^\d+$/.test(output) ? Number(output) : -1,
+};
+
+/** What is shown comes as arguments, never as a part of the script. */
+const script = (...lines: string[]) => [
+  '-e',
+  // Else the dialog may open behind the window.
+  ['on run argv', 'try', 'tell me to activate', 'end try', ...lines, 'end run'].join('\n'),
+];
+
+/** That of macOS. */
+export const osascript: ChooserProgram = {
+  name: 'osascript',
+  isFailure: (complaint) => !/\(-128\)$/m.test(complaint),
+  folder: ({ title }) => [
+    ...script('return POSIX path of (choose folder with prompt (item 1 of argv))'),
+    title,
+  ],
+  files: ({ title, allowsSeveral }) => [
+    ...script(
+      'set theFiles to choose file with prompt (item 1 of argv) ' +
+        `multiple selections allowed ${allowsSeveral} invisibles false`,
+      'set thePaths to {}',
+      'repeat with theFile in (theFiles as list)',
+      'set end of thePaths to POSIX path of theFile',
+      'end repeat',
+      `set AppleScript's text item delimiters to "${BETWEEN_FILES}"`,
+      'return thePaths as text',
+    ),
+    title,
+  ],
+  // An application is a folder: there, the slash at its end comes before those between.
+  chosenFiles: (output) => output.split(/\/\/(?=\/[^/])/),
+  saveFile: ({ title, suggestedName }) => [
+    ...script(
+      'set theFile to choose file name with prompt (item 1 of argv) default name (item 2 of argv)',
+      'return POSIX path of theFile',
+    ),
+    title,
+    suggestedName,
+  ],
+  message(options) {
+    const { kind, title, buttons, defaultButton, cancelButton } = options;
+    return [
+      ...script(
+        'set theButtons to items 5 thru -1 of argv',
+        'set theAnswer to display dialog (item 2 of argv) with title (item 1 of argv) ' +
+          'buttons theButtons default button (item 3 of argv) cancel button (item 4 of argv) ' +
+          `with icon ${kind === 'warning' ? 'caution' : 'note'}`,
+        'return button returned of theAnswer',
+      ),
+      title,
+      wholeText(options),
+      buttons[defaultButton] ?? '',
+      buttons[cancelButton] ?? '',
+      // The first stands on the right there.
+      ...buttons.toReversed(),
+    ];
+  },
+  chosenButton: ({ buttons }, exitCode, output) => (exitCode === 0 ? buttons.indexOf(output) : -1),
 };

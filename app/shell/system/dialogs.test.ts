@@ -1,7 +1,7 @@
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MessageBoxOptions } from '../system';
 import { createDialogs } from './dialogs';
 
@@ -16,11 +16,12 @@ beforeEach(async () => {
 
 afterEach(async () => {
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
   await rm(folder, { recursive: true });
 });
 
 /** Plays the program and its user. */
-async function install(program: 'zenity' | 'kdialog', script: string): Promise<void> {
+async function install(program: 'zenity' | 'kdialog' | 'osascript', script: string): Promise<void> {
   const path = join(folder, program);
   await writeFile(path, `#!/bin/sh\n${script}\n`);
   await chmod(path, 0o755);
@@ -65,4 +66,49 @@ it('says what is missing', async () => {
   await expect(dialogs.showMessage(question)).rejects.toThrow('Install zenity');
   await install('zenity', 'echo "Gtk-WARNING: cannot open display: :0" >&2; exit 1');
   await expect(dialogs.chooseFolder({ title: 'T' })).rejects.toThrow('There is no display');
+});
+
+describe('on a Mac', () => {
+  beforeEach(() => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+    vi.stubEnv('DISPLAY', '');
+  });
+  const fail = (reason: string) => `echo "52:63: execution error: ${reason}" >&2; exit 1`;
+  const cancel = fail('Vom Benutzer abgebrochen. (-128)');
+  const title = '" & (do shell script "x") & "';
+  const asked = [title, question.message, 'Cancel', 'Cancel', 'Cancel', 'Later', 'Approve'];
+
+  it.each([
+    ['choose folder', () => dialogs.chooseFolder({ title }), [title], 'echo /a/b/', '/a/b'],
+    ['choose folder', () => dialogs.chooseFolder({ title }), [title], 'echo /', '/'],
+    ['choose folder', () => dialogs.chooseFolder({ title }), [title], cancel, null],
+    [
+      'choose file',
+      () => dialogs.chooseFiles({ title, allowsSeveral: true }),
+      [title],
+      'echo "/a b///An.app////c.app/"',
+      ['/a b', '/An.app', '/c.app'],
+    ],
+    [
+      'choose file name',
+      () => dialogs.chooseSaveFile({ title, suggestedName: '../x.txt' }),
+      [title, 'x.txt'],
+      'echo /a/x.txt',
+      '/a/x.txt',
+    ],
+    ['display dialog', () => dialogs.showMessage({ ...question, title }), asked, 'echo Later', 1],
+    ['display dialog', () => dialogs.showMessage({ ...question, title }), asked, cancel, 2],
+  ])('asks with "%s"', async (verb, ask, told, answer, meaning) => {
+    await install('osascript', `printf '%s\\0' "$@" > "${folder}/told"\n${answer}`);
+    expect(await ask()).toEqual(meaning);
+    const [, script, ...others] = (await readFile(join(folder, 'told'), 'utf8')).split('\0');
+    expect(script).toContain(`${verb} `);
+    expect(script).not.toContain(title);
+    expect(others.slice(0, -1)).toEqual(told);
+  });
+
+  it('tells a failure from a "Cancel"', async () => {
+    await install('osascript', fail('No user interaction allowed. (-1713)'));
+    await expect(dialogs.chooseFolder({ title })).rejects.toThrow('No user interaction allowed');
+  });
 });

@@ -1,10 +1,12 @@
 import { basename } from 'node:path';
 import { runProgram } from '../../../base/node/run-program';
 import type { ShellDialogs } from '../system';
-import { type ChooserProgram, kdialog, zenity } from './chooser-programs';
+import { type ChooserProgram, kdialog, osascript, zenity } from './chooser-programs';
+import { hasDisplay } from './has-display';
 
 /** The system's choosers, best first. */
-const PROGRAMS: ChooserProgram[] = [zenity, kdialog];
+const programs = (): ChooserProgram[] =>
+  process.platform === 'darwin' ? [osascript] : [zenity, kdialog];
 const NO_PROGRAM =
   'No program that shows dialogs was found. Install zenity (or kdialog), then try again.';
 const NO_DISPLAY = 'There is no display to show a dialog on.';
@@ -15,30 +17,38 @@ interface Answer {
 }
 
 /** Null when the program is not installed. */
-async function ask(program: string, parameters: string[]): Promise<Answer | null> {
+async function ask(program: ChooserProgram, parameters: string[]): Promise<Answer | null> {
   // A question that nobody hears the answer of must not stay on the screen.
   const ending = new AbortController();
   const close = () => ending.abort();
   process.once('exit', close);
-  const result = await runProgram(program, parameters, { timeoutMs: null, signal: ending.signal });
+  const { code, stdout, stderr, reason } = await runProgram(program.name, parameters, {
+    timeoutMs: null,
+    signal: ending.signal,
+  });
   process.off('exit', close);
-  const { code, stdout, stderr, reason } = result;
   if (reason === 'ENOENT') return null;
   if (/cannot open display|could not connect to display/i.test(stderr)) throw new Error(NO_DISPLAY);
-  if (code === null) throw new Error(`The dialog of ${program} ended early (${reason}).`);
+  if (code === null || (code !== 0 && program.isFailure?.(stderr))) {
+    throw new Error(`The dialog of ${program.name} ended early (${reason ?? stderr.trim()}).`);
+  }
   return { code, text: stdout.toString().replace(/\n$/, '') };
 }
 
 async function show(parametersOf: (program: ChooserProgram) => string[]) {
-  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) throw new Error(NO_DISPLAY);
-  for (const program of PROGRAMS) {
-    const answer = await ask(program.name, parametersOf(program));
+  if (!hasDisplay()) throw new Error(NO_DISPLAY);
+  for (const program of programs()) {
+    const answer = await ask(program, parametersOf(program));
     if (answer) return { program, ...answer };
   }
   throw new Error(NO_PROGRAM);
 }
 
-const chosenPath = ({ code, text }: Answer) => (code === 0 && text !== '' ? text : null);
+/** On a Mac, folders end with one. */
+const withoutSlash = (path: string) => path.replace(/(?!^)\/$/, '');
+
+const chosenPath = ({ code, text }: Answer) =>
+  code === 0 && text !== '' ? withoutSlash(text) : null;
 
 export function createDialogs(): ShellDialogs {
   return {
@@ -48,7 +58,7 @@ export function createDialogs(): ShellDialogs {
       const { program, ...answer } = await show((candidate) => candidate.files(options));
       const text = chosenPath(answer);
       if (text === null) return [];
-      return options.allowsSeveral ? program.chosenFiles(text) : [text];
+      return options.allowsSeveral ? program.chosenFiles(text).map(withoutSlash) : [text];
     },
 
     chooseSaveFile: async (options) => {
