@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filesIn } from '../../../base/node/project/project-files';
 import { usesPackage } from '../../../base/node/project/project-parts';
@@ -8,7 +8,7 @@ import { openText, sealText } from '../sealed-text';
 import { DATA_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { removeFolder } from './remove-folder';
+import { removeForgotten } from './remove-folder';
 
 export type Values = Record<string, string>;
 
@@ -172,11 +172,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     },
 
     /** Removes what the apps of projects have saved that are no more. */
-    async tidy(isKnown: (projectId: string) => boolean): Promise<void> {
-      for (const id of await readdir(appData).catch(() => [])) {
-        if (!isKnown(id)) await removeFolder(join(appData, id));
-      }
-    },
+    tidy: (isKnown: (projectId: string) => boolean) => removeForgotten(appData, isKnown),
   };
 }
 

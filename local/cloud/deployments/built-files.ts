@@ -44,11 +44,15 @@ export async function noteBuiltFiles(folder: string): Promise<void> {
   await writeFile(join(folder, NOTE), JSON.stringify([...(await findBuiltFiles(folder))]));
 }
 
-/** Versions of former services have no note: there the times count. */
-export async function readBuiltFiles(folder: string): Promise<BuiltFiles> {
+/** Null for versions of former services. */
+export async function readBuildNote(folder: string): Promise<BuiltFiles | null> {
   const note = await readFile(join(folder, NOTE), 'utf8').catch(() => null);
-  return note === null ? findBuiltFiles(folder) : new Map(JSON.parse(note));
+  return note === null ? null : new Map(JSON.parse(note));
 }
+
+/** Where there is no note, the times count. */
+export const readBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
+  (await readBuildNote(folder)) ?? findBuiltFiles(folder);
 
 /** The version, as far as its build has written it. */
 export async function builtPart(folder: string): Promise<ProjectFiles> {

@@ -1,5 +1,3 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
@@ -9,19 +7,18 @@ import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
 import type { LiveSites } from './live-sites';
-import { removeFolder } from './remove-folder';
 import { describeRunFailure } from './run-failure';
 import { RunLog } from './run-log';
 import { startSite } from './site';
 import type { StartCommand } from './version-commands';
+import type { VersionFolders } from './version-folders';
 
 interface DeploymentRunOptions {
   store: DeploymentStore;
   sites: LiveSites;
   startCommand: StartCommand;
   environments: AppEnvironments;
-  /** Holds a folder for each version. */
-  folder: string;
+  folders: VersionFolders;
   /** Where the commit is; fails with a sentence for the user. */
   findSource: ReturnType<typeof createCommitSource>;
   /** The name and port under which the app will be found. */
@@ -46,7 +43,7 @@ const INTERRUPTED =
 
 /** Takes runs from their commits to their addresses. One is built at a time, while others start. */
 export function createDeploymentRuns(options: DeploymentRunOptions) {
-  const { store, sites, startCommand, environments, folder } = options;
+  const { store, sites, startCommand, environments, folders } = options;
   /** One for each project, so that its runs keep their order. */
   const underWay = new Map<string, RunUnderWay>();
   /** Two builds at once would leave the user little of his computer. */
@@ -62,14 +59,14 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
   async function build(run: Deployment, running: RunUnderWay): Promise<void> {
     const { log, controller } = running;
     const { signal } = controller;
-    const version = join(folder, run.id);
+    const version = folders.of(run.id);
     const enter = async (status: Stage) => {
       signal.throwIfAborted();
       await onceUnlocked(() => store.change(run.id, { status }));
     };
     await enter('preparing');
-    const { repository, folders } = await options.findSource(run);
-    await fetchVersion(repository, run.commit_sha, version, folders, signal);
+    const { repository, folders: ownFolders } = await options.findSource(run);
+    await fetchVersion(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
       // It waits for the user.
@@ -106,7 +103,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
 
   async function removeVersion(id: string): Promise<void> {
     await sites.retire(id);
-    await removeFolder(join(folder, id));
+    await folders.remove(id);
   }
 
   async function follow(run: Deployment, running: RunUnderWay): Promise<void> {
@@ -167,7 +164,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
   async function tidy(): Promise<void> {
     store.forgetAddresses();
     for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
-    for (const id of await readdir(folder).catch(() => [])) {
+    for (const id of await folders.all()) {
       if (!store.read(id)?.is_deployed && !runningOf(id)) await removeVersion(id);
     }
   }

@@ -24,6 +24,7 @@ import { createLiveSites } from './live-sites';
 import { startSite } from './site';
 import { labelFrom, labelOfHost } from './site-label';
 import { createVersionCommands } from './version-commands';
+import { createVersionFolders } from './version-folders';
 
 interface DeploymentServices {
   context: CloudContext;
@@ -46,7 +47,9 @@ export function createDeployments(services: DeploymentServices) {
   const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
   const startCommand = createVersionCommands();
-  const folder = join(dataFolder, 'deployments');
+  const versions = join(dataFolder, 'deployments');
+  const savedFiles = join(dataFolder, 'saved-files');
+  const folders = createVersionFolders({ store, versions, savedFiles });
   const known = createEnvironmentStore(context.database);
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
@@ -54,7 +57,7 @@ export function createDeployments(services: DeploymentServices) {
   const environments = createAppEnvironments({
     store,
     known,
-    versions: folder,
+    versions,
     appData: join(dataFolder, 'app-data'),
     addressOf,
     key: context.keyFor('app-environments'),
@@ -64,7 +67,7 @@ export function createDeployments(services: DeploymentServices) {
     store,
     async start(run, signal) {
       const { variables } = await environments.of(run);
-      const version = { folder: join(folder, run.id), variables };
+      const version = { folder: folders.of(run.id), variables };
       return startSite({ ...version, startCommand, signal, onOutput() {} });
     },
   });
@@ -73,7 +76,7 @@ export function createDeployments(services: DeploymentServices) {
     sites,
     startCommand,
     environments,
-    folder,
+    folders,
     hostOf,
     holdService,
     findSource: createCommitSource(dataFolder, projects, accounts.byProfile('host').id),
@@ -116,7 +119,9 @@ export function createDeployments(services: DeploymentServices) {
   /** The apps of projects that are no more end before what they have saved goes. */
   async function tidy(): Promise<void> {
     await runs.tidy();
-    await environments.tidy((projectId) => projects.project(projectId) !== null);
+    const isKnown = (projectId: string) => projects.project(projectId) !== null;
+    await environments.tidy(isKnown);
+    await folders.tidy(isKnown);
   }
 
   const area: CloudArea = {

@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { removeTree } from '../../../base/node/remove-tree';
 
 /** An app may have locked what lies in it: then it stays, and keeps nothing else from going on. */
@@ -5,3 +7,13 @@ export const removeFolder = (folder: string): Promise<void> =>
   removeTree(folder).catch((error) =>
     console.error('[deployments] a folder could not be removed', error),
   );
+
+/** Where each project has a folder: removes those of projects that are no more. */
+export async function removeForgotten(
+  place: string,
+  isKnown: (projectId: string) => boolean,
+): Promise<void> {
+  for (const id of await readdir(place).catch(() => [])) {
+    if (!isKnown(id)) await removeFolder(join(place, id));
+  }
+}

@@ -1,0 +1,88 @@
+import { readdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { ifNothing, listWithGit } from '../../../base/node/git';
+import { filesIn } from '../../../base/node/project/project-files';
+import { findApp } from '../../../base/node/project/what-makes-app';
+import { isNothingThere, statusOf } from '../../../base/node/status-of';
+import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
+import { builtPart, PACKAGE_FOLDERS, readBuildNote } from './built-files';
+
+/** What frameworks write anew whenever it is missing. */
+const CACHES = ['.next', '.nuxt', '.svelte-kit', '.angular', '.turbo'];
+const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHES];
+/** Beside a database of SQLite, for as long as it is open or was not closed well. */
+const JOURNAL = /-(?:wal|shm|journal)$/;
+
+/** All but what can be had again. */
+async function ownFiles(version: string): Promise<string[]> {
+  const found: string[] = [];
+  async function look(place: string): Promise<void> {
+    const entries = await readdir(join(version, place), { withFileTypes: true }).catch((error) => {
+      // The app may be running.
+      if (isNothingThere(error)) return [];
+      throw error;
+    });
+    // An environment of Python's, whatever its name.
+    if (place && entries.some(({ name }) => name === 'pyvenv.cfg')) return;
+    for (const entry of entries) {
+      const path = join(place, entry.name);
+      if (!entry.isDirectory()) found.push(path);
+      else if (!LEFT_OUT.includes(entry.name)) await look(path);
+    }
+  }
+  await look('');
+  return found;
+}
+
+/** Which of its files are as they were committed. */
+async function committedFiles(version: string): Promise<Set<string>> {
+  const env = hostGitEnvironment(join(version, '.git', 'no-hooks'));
+  const list = (...args: string[]) =>
+    listWithGit([...args, '-z'], version, { gitPath: hostGitPath(), env }).catch(ifNothing([]));
+  const [all, changed] = await Promise.all([
+    list('ls-files'),
+    list('diff', '--name-only', '--no-ext-diff', '--no-textconv', '--ignore-submodules', 'HEAD'),
+  ]);
+  const committed = new Set(all);
+  for (const path of changed) committed.delete(path);
+  return committed;
+}
+
+/**
+ * What the app of a version has written or changed beside its code, ignored files too. A file that can't be
+ * told from the app's own counts as one: it is better kept for nothing than lost.
+ */
+export async function findSavedFiles(version: string): Promise<string[]> {
+  const app = await findApp(filesIn(version), await builtPart(version)).catch(() => null);
+  // Nothing writes beside mere pages.
+  if (app && 'pages' in app) return [];
+  const [files, built, committed] = await Promise.all([
+    ownFiles(version),
+    readBuildNote(version),
+    committedFiles(version),
+  ]);
+  const written = new Set<string>();
+  for (const path of files) {
+    const before = built?.get(path);
+    if (!before && committed.has(path)) continue;
+    const now = before && (await statusOf(join(version, path)));
+    if (now && now.size === before.size && now.mtimeMs === before.modified) continue;
+    written.add(path);
+  }
+  // A database is more than its youngest files.
+  const places = new Set([...written].map(dirname));
+  places.delete('.');
+  const journals = new Set([...written].map((path) => path.replace(JOURNAL, '')));
+  const along = files.filter(
+    (path) =>
+      !written.has(path) &&
+      (journals.has(path) || (places.has(dirname(path)) && !committed.has(path))),
+  );
+  // As long as one that was written is there, it tells what goes along with it.
+  return [...along, ...written];
+}
+
+/** As people know them: by the first folder or file. */
+export const namesOfSaved = (paths: readonly string[]): string[] => [
+  ...new Set(paths.map((path) => path.split('/')[0]?.replace(JOURNAL, '') ?? path)),
+];

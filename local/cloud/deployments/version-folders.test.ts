@@ -1,0 +1,82 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { eventually } from '../../../tests/eventually';
+import { startPublishingService, visit } from './deployment-fixture';
+
+const { service, host, open, close } = await startPublishingService();
+afterAll(close);
+
+/** Keeps beside its code what visitors write, as many a first app does. */
+const guestBook = (version: string) => ({
+  'package.json': JSON.stringify({
+    scripts: {
+      build: 'mkdir -p store dist && echo seed | tee store/base store/log',
+      start: 'node .',
+    },
+  }),
+  '.gitignore': 'guests.db*\nuploads',
+  'count.json': '0',
+  'index.js': `const fs = require('node:fs');
+    fs.mkdirSync('uploads', { recursive: true });
+    fs.mkdirSync('node_modules/.cache', { recursive: true });
+    if (!fs.existsSync('guests.db')) fs.writeFileSync('guests.db', '');
+    require('node:http').createServer((request, answer) => {
+      const name = request.url.slice(1);
+      if (name) {
+        fs.appendFileSync('guests.db', name);
+        for (const file of ['uploads/' + name, 'store/log', 'count.json', 'node_modules/.cache/x']) {
+          fs.writeFileSync(file, name);
+        }
+      }
+      answer.end('${version}: ' + fs.readFileSync('guests.db', 'utf8'));
+    }).listen(process.env.PORT, process.env.HOST);`,
+});
+
+function filesIn(folder: string): Record<string, string> {
+  const found = readdirSync(folder, { recursive: true, withFileTypes: true });
+  const files = found
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.path, entry.name));
+  return Object.fromEntries(
+    files.map((file) => [file.slice(folder.length + 1), readFileSync(file, 'utf8')]).sort(),
+  );
+}
+
+it('puts aside what an app has saved beside its code before its version goes', async () => {
+  const book = await open('Guest book');
+  const versions = join(service.dataFolder, 'deployments');
+  const aside = join(service.dataFolder, 'saved-files', book.id);
+  const publish = async (words: string) =>
+    book.until(await book.publish(book.commit(guestBook(words))), 'live');
+  const keptOf = ({ id }: { id: string }) => {
+    const name = readdirSync(aside).find((place) => place.endsWith(id));
+    return name ? filesIn(join(aside, name)) : null;
+  };
+  const saved = (name: string) => ({
+    'count.json': name,
+    'guests.db': name,
+    'store/base': 'seed\n',
+    'store/log': name,
+    [`uploads/${name}`]: name,
+  });
+
+  const first = await publish('first');
+  const address = String(first.cloud_run_uri);
+  await visit(`${address}/ann`);
+  const second = await publish('second');
+  expect((await visit(address)).text).toBe('second: ');
+  await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
+  expect(keptOf(first)).toEqual(saved('ann'));
+
+  await visit(`${address}/bob`);
+  await host.json('POST', `/deployments/${second.id}/undeploy`);
+  await eventually(() => expect(readdirSync(versions)).toEqual([]));
+  expect(keptOf(second)).toEqual(saved('bob'));
+  // Each start looks for what can go.
+  await service.restart();
+  expect(keptOf(first)).toEqual(saved('ann'));
+
+  await host.json('DELETE', `/projects/${book.id}`);
+  await eventually(() => expect(existsSync(aside)).toBe(false));
+});

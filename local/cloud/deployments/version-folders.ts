@@ -1,0 +1,77 @@
+import { mkdir, readdir, rename } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { SharedFlights } from '../../../base/common/single-flight';
+import { isThere } from '../../../base/node/is-there';
+import type { Deployment, DeploymentStore } from './deployment-store';
+import { removeFolder, removeForgotten } from './remove-folder';
+import { findSavedFiles, namesOfSaved } from './saved-files';
+
+interface VersionFolderOptions {
+  store: Pick<DeploymentStore, 'read'>;
+  /** Holds a folder for each version. */
+  versions: string;
+  /** Holds for each project what the apps of its former versions have saved beside their code. */
+  savedFiles: string;
+}
+
+/** The folders in which versions run. What an app has saved there outlives its version. */
+export function createVersionFolders({ store, versions, savedFiles }: VersionFolderOptions) {
+  const leaving = new SharedFlights<void>();
+  const folderOf = (id: string) => join(versions, id);
+  const placeFor = ({ id, project_id, created_at }: Deployment) =>
+    join(savedFiles, project_id, `${created_at.slice(0, 10)}-${id}`);
+
+  /** What a kill has left undone the next call does. */
+  async function putAside(run: Deployment): Promise<void> {
+    for (const path of await findSavedFiles(folderOf(run.id))) {
+      const place = join(placeFor(run), path);
+      await mkdir(dirname(place), { recursive: true });
+      await rename(join(folderOf(run.id), path), place);
+    }
+  }
+
+  async function leave(id: string): Promise<void> {
+    const folder = folderOf(id);
+    const run = store.read(id);
+    // Nobody has used a version that never went live.
+    if (run?.status !== 'live') return removeFolder(folder);
+    await putAside(run);
+    // No run has this name: whatever a kill leaves of it isn't looked at again.
+    const rest = `${folder}.rest`;
+    await rename(folder, rest);
+    await removeFolder(rest);
+  }
+
+  return {
+    of: folderOf,
+
+    /** Of a version whose program has ended. Where something can't be put aside, all of it stays. */
+    remove: (id: string): Promise<void> =>
+      leaving.run(id, async () => {
+        const isLeft = () => isThere(folderOf(id));
+        if (!(await isLeft())) return;
+        await leave(id).catch(async (error) => {
+          // A service that was just ending may have done it.
+          if (await isLeft()) console.error('[deployments] a version could not be removed', error);
+        });
+      }),
+
+    all: (): Promise<string[]> => readdir(versions).catch(() => []),
+
+    /** What the next version will begin without. */
+    savedBy: async (run: Deployment): Promise<string[]> =>
+      namesOfSaved(await findSavedFiles(folderOf(run.id))),
+
+    /** Where the files of a project's former versions are; null where none has left any. */
+    async savedBefore(projectId: string): Promise<string | null> {
+      const place = join(savedFiles, projectId);
+      const kept = await readdir(place).catch(() => []);
+      return kept.length > 0 ? place : null;
+    },
+
+    /** What apps have saved goes with their projects. */
+    tidy: (isKnown: (projectId: string) => boolean) => removeForgotten(savedFiles, isKnown),
+  };
+}
+
+export type VersionFolders = ReturnType<typeof createVersionFolders>;
