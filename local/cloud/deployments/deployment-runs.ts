@@ -7,10 +7,11 @@ import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
 import type { LiveSites } from './live-sites';
+import { replaceVersion } from './replace-version';
 import { describeRunFailure } from './run-failure';
 import { RunLog } from './run-log';
-import { startSite } from './site';
-import type { StartCommand } from './version-commands';
+import { type Site, startSite } from './site';
+import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolders } from './version-folders';
 
 interface DeploymentRunOptions {
@@ -40,6 +41,16 @@ const RETRY_MS = 5000;
 const WAITING = 'Another publish is being built on this computer. This one follows.\n';
 const INTERRUPTED =
   'The publish was interrupted twice. Publish again when this computer has less to do.';
+
+async function orEnd(site: Site, work: () => Promise<void>): Promise<Site> {
+  try {
+    await work();
+    return site;
+  } catch (error) {
+    await site.end();
+    throw error;
+  }
+}
 
 /** Takes runs from their commits to their addresses. One is built at a time, while others start. */
 export function createDeploymentRuns(options: DeploymentRunOptions) {
@@ -75,30 +86,41 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       return;
     }
     log.hide(environment.secrets);
-    const started = { folder: version, variables: environment.variables, startCommand, signal };
+    const started = { folder: version, variables: environment.variables, startCommand };
 
     await enter('building');
-    await buildVersion({ ...started, log });
+    await buildVersion({ ...started, log, signal });
     await noteBuiltFiles(version);
 
     await enter('deploying');
     // An app may take minutes to answer.
     letOthersBuild(running);
-    const site = await startSite({ ...started, onOutput: log.append });
-    try {
-      await enter('verifying');
-      await site.verify(options.hostOf(run.project_id), signal);
-      const earlier = store.deployedOf(run.project_id);
-      await onceUnlocked(() => {
-        signal.throwIfAborted();
-        store.goLive(run.id, log.text);
-      });
-      sites.take(run.id, site);
-      if (earlier) void removeVersion(earlier.id);
-    } catch (error) {
-      await site.end();
-      throw error;
-    }
+    const former = store.deployedOf(run.project_id);
+    await replaceVersion(sites, former, {
+      signal,
+      log,
+      async start(hear, limit) {
+        const onOutput: OnOutput = (...output) => {
+          log.append(...output);
+          hear(...output);
+        };
+        const site = await startSite({ ...started, signal: limit, onOutput });
+        return orEnd(site, async () => {
+          await enter('verifying');
+          await site.verify(options.hostOf(run.project_id), limit);
+        });
+      },
+      async goLive(site) {
+        await orEnd(site, () =>
+          onceUnlocked(() => {
+            signal.throwIfAborted();
+            store.goLive(run.id, log.text);
+          }),
+        );
+        sites.take(run.id, site);
+        if (former) void removeVersion(former.id);
+      },
+    });
   }
 
   async function removeVersion(id: string): Promise<void> {

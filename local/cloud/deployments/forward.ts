@@ -25,6 +25,8 @@ export function forwardRequest(
   response: ServerResponse,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
+    // Nobody waits any more: the app took its time to start.
+    if (response.destroyed) return resolve();
     const forwarded = ask(
       {
         host: HERE,
@@ -74,6 +76,7 @@ export function forwardUpgrade(
   head: Buffer,
 ): Promise<void> {
   return new Promise((resolve) => {
+    if (socket.destroyed) return resolve();
     const app = connect(port, HERE, () => {
       const lines = [`${request.method} ${request.url} HTTP/1.1`];
       for (let place = 0; place < request.rawHeaders.length; place += 2) {

@@ -15,13 +15,22 @@ interface LiveSite {
   site: Promise<Site>;
   /** For a site that is still starting. */
   starting: AbortController;
-  requests: number;
+  /** Whoever uses it now. */
+  visits: number;
+  /** Those among them that wait for an answer which has an end. */
+  answers: number;
   timer?: NodeJS.Timeout;
 }
 
 const IDLE_MS = 15 * 60_000;
 /** For answers that are under way while their version is replaced. */
-const LAST_ANSWERS_MS = 5000;
+const LAST_ANSWERS_MS = 5 * 60_000;
+/** While nobody else gets an answer. */
+const LAST_ANSWERS_IN_TURN_MS = 5000;
+
+/** A page that listens for news never stops by itself, and comes back when it is cut off. */
+const isEndless = ({ method, headers }: IncomingMessage) =>
+  method === 'GET' && headers.accept?.includes('text/event-stream') === true;
 
 async function explain(response: ServerResponse, status: number, title: string, text: string) {
   if (response.headersSent) return response.destroy();
@@ -36,11 +45,14 @@ async function explain(response: ServerResponse, status: number, title: string, 
 /** The published apps. Their programs run only while somebody uses them. */
 export function createLiveSites({ store, start }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
+  /** Versions that have made way for another, until that has taken their place or failed. */
+  const turns = new Map<string, Promise<void>>();
+  let isClosed = false;
 
   function keep(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
     const starting = new AbortController();
     const site = begin(starting.signal);
-    const live: LiveSite = { site, starting, requests: 0 };
+    const live: LiveSite = { site, starting, visits: 0, answers: 0 };
     sites.set(id, live);
     const forget = () => {
       clearTimeout(live.timer);
@@ -70,17 +82,43 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
     );
   }
 
-  async function use(deployment: Deployment, work: (site: Site) => Promise<void>) {
+  async function use(
+    deployment: Deployment,
+    work: (site: Site) => Promise<void>,
+    answers: 0 | 1 = 0,
+  ) {
+    if (isClosed) throw new Error('The service is ending.');
     const { id } = deployment;
     const live = sites.get(id) ?? keep(id, (signal) => start(deployment, signal));
     clearTimeout(live.timer);
-    live.requests += 1;
+    live.visits += 1;
+    live.answers += answers;
     try {
       await work(await live.site);
     } finally {
-      live.requests -= 1;
-      if (live.requests === 0 && sites.get(id) === live) rest(id, live);
+      live.visits -= 1;
+      live.answers -= answers;
+      if (live.visits === 0 && sites.get(id) === live) rest(id, live);
     }
+  }
+
+  /** The version that answers, once it is settled which one does. */
+  async function deployedAt(label: string): Promise<Deployment | null> {
+    for (;;) {
+      const deployment = store.deployedAt(label);
+      const turn = deployment && turns.get(deployment.id);
+      if (!turn) return deployment;
+      await turn;
+    }
+  }
+
+  async function retire(id: string, patienceMs = LAST_ANSWERS_MS): Promise<void> {
+    const live = sites.get(id);
+    const deadline = performance.now() + patienceMs;
+    while (live && live.answers > 0 && performance.now() < deadline) {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    await end(id);
   }
 
   return {
@@ -88,19 +126,43 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
     take: (id: string, site: Site) => void keep(id, async () => site),
 
     /** Ends a version that was replaced, once it has given its last answers. */
-    async retire(id: string): Promise<void> {
-      const live = sites.get(id);
-      const deadline = performance.now() + LAST_ANSWERS_MS;
-      while (live && live.requests > 0 && performance.now() < deadline) {
-        await new Promise((resolve) => setTimeout(resolve, 50));
+    retire,
+
+    /** The program of a version; null while nobody uses that. */
+    running: async (id: string): Promise<Site | null> =>
+      (await sites.get(id)?.site.catch(() => null)) ?? null,
+
+    /**
+     * Ends a version before another takes its place. Requests wait meanwhile; where the other one fails,
+     * this one is there again.
+     */
+    async makeWay(former: Deployment, replace: () => Promise<void>): Promise<void> {
+      let settle = () => {};
+      turns.set(
+        former.id,
+        new Promise((resolve) => {
+          settle = resolve;
+        }),
+      );
+      try {
+        await retire(former.id, LAST_ANSWERS_IN_TURN_MS);
+        await replace();
+      } catch (error) {
+        void use(former, async () => {}).catch(() => {});
+        throw error;
+      } finally {
+        turns.delete(former.id);
+        settle();
       }
-      await end(id);
     },
 
     async answer(label: string, request: IncomingMessage, response: ServerResponse) {
       try {
-        const deployment = store.deployedAt(label);
-        if (deployment) return await use(deployment, (site) => site.answer(request, response));
+        const deployment = await deployedAt(label);
+        if (deployment) {
+          const answer = (site: Site) => site.answer(request, response);
+          return await use(deployment, answer, isEndless(request) ? 0 : 1);
+        }
         const text = 'It was taken offline, or never published.';
         await explain(response, 404, 'There is no app here', text);
       } catch (error) {
@@ -111,14 +173,17 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
     },
 
     async upgrade(label: string, request: IncomingMessage, socket: Duplex, head: Buffer) {
-      const deployment = store.deployedAt(label);
+      const deployment = await deployedAt(label);
       if (!deployment) return void socket.destroy();
       await use(deployment, (site) => site.upgrade(request, socket, head)).catch(() =>
         socket.destroy(),
       );
     },
 
-    close: () => Promise.all([...sites.keys()].map(end)),
+    close() {
+      isClosed = true;
+      return Promise.all([...sites.keys()].map(end));
+    },
   };
 }
 

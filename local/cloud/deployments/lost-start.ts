@@ -1,4 +1,4 @@
-import { createOwnSystem } from '../../../base/node/system/own-system';
+import { portsOf } from './app-ports';
 
 interface StartingApp {
   pid: number | undefined;
@@ -20,7 +20,6 @@ const HAS_CRASHED =
 
 /** Tells of an app that does not answer why it never will. Silence is no sign: it may install packages. */
 export class LostStart {
-  private readonly system = createOwnSystem();
   private hasCrashed = false;
   private lostSince: number | null = null;
   private lookedAt = performance.now();
@@ -54,12 +53,7 @@ export class LostStart {
 
   private async otherPlace(): Promise<string | null> {
     const { pid, port } = this.app;
-    if (!pid) return null;
-    const listeners = await this.system.previewListeners().catch(() => []);
-    const ports: number[] = [];
-    for (const listener of listeners) {
-      if (await this.system.ownsListeners(pid, [listener])) ports.push(listener.port);
-    }
+    const ports = await portsOf(pid);
     if (ports.length === 0 || ports.includes(port)) return null;
     return `The app listens on port ${Math.min(...ports)}, where nobody looks for it. It has to listen on the port that the variable PORT names.`;
   }

@@ -8,6 +8,7 @@ import { ownPrograms } from '../../../base/node/project/project-commands';
 import { filesIn } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
 import { whatToWrite } from '../../../base/node/project/what-to-write';
+import { portsOf } from './app-ports';
 import { builtPart } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
@@ -20,6 +21,8 @@ export interface Site {
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
   /** Fails with a sentence for the user unless the first page is in order. */
   verify(host: string, signal: AbortSignal): Promise<void>;
+  /** On which the app listens besides. */
+  otherPorts(): Promise<number[]>;
   /** Once the app has ended, by itself or not; never for files alone. */
   ended: Promise<unknown>;
   end(): Promise<void>;
@@ -90,6 +93,7 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
     throw error;
   }
   return {
+    otherPorts: async () => (await portsOf(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     answer: (request, response) => forwardRequest(port, request, response),
@@ -117,6 +121,7 @@ export async function startSite(options: SiteStart): Promise<Site> {
       socket.destroy();
     },
     async verify() {},
+    otherPorts: async () => [],
     ended: new Promise(() => {}),
     async end() {},
   };

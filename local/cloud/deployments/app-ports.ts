@@ -1,0 +1,14 @@
+import { createOwnSystem } from '../../../base/node/system/own-system';
+
+const system = createOwnSystem();
+
+/** On which a program listens, with all that it has started. */
+export async function portsOf(pid: number | undefined): Promise<number[]> {
+  if (!pid) return [];
+  const listeners = await system.previewListeners().catch(() => []);
+  const ports = new Set<number>();
+  for (const listener of listeners) {
+    if (await system.ownsListeners(pid, [listener])) ports.add(listener.port);
+  }
+  return [...ports];
+}

@@ -1,0 +1,93 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, expect, it } from 'vitest';
+import { freePort } from '../../../base/node/free-port';
+import { startPublishingService, visit } from './deployment-fixture';
+
+const { open, close } = await startPublishingService();
+afterAll(close);
+
+/** Asks without a pause until told to stop, once more even then; answers what came, in its order. */
+function keepAsking(address: string) {
+  const seen = new Set<string>();
+  let isOver = false;
+  const ask = async () => {
+    for (let isLast = false; !isLast; ) {
+      isLast = isOver;
+      const { status, text } = await visit(address);
+      seen.add(`${status} ${text}`);
+      await wait(5);
+    }
+  };
+  const asked = Promise.all([ask(), ask(), ask()]);
+  return async () => {
+    isOver = true;
+    await asked;
+    return [...seen];
+  };
+}
+
+const app = (start: string, files: Record<string, string>) => ({
+  'package.json': JSON.stringify({ scripts: { start } }),
+  ...files,
+});
+
+it('loses no request while a new version takes the place of one that answers slowly', async () => {
+  const shop = await open('Slow');
+  const server = (words: string) =>
+    app('node server.js', {
+      'server.js': `require('node:http').createServer((request, answer) =>
+        setTimeout(() => answer.end('${words}'), request.url === '/long' ? 6000 : 0)
+      ).listen(process.env.PORT, process.env.HOST);`,
+    });
+  const first = await shop.until(await shop.publish(shop.commit(server('first'))), 'live');
+  const address = String(first.cloud_run_uri);
+  const stop = keepAsking(address);
+  const long = visit(`${address}/long`);
+  await shop.until(await shop.publish(shop.commit(server('second'))), 'live');
+  expect(await stop()).toEqual(['200 first', '200 second']);
+  expect(await long).toMatchObject({ status: 200, text: 'first' });
+});
+
+it('ends the live version first where the new one needs its port or database, and brings it back if that was no help', async () => {
+  const port = await freePort();
+  /** Its page asks a second server, which always has the same port. */
+  const withApi = (words: string) =>
+    app('node api.js & node server.js', {
+      'api.js': `setTimeout(() => require('node:http').createServer((_, answer) =>
+        answer.end('${words}')).listen(${port}, '127.0.0.1'), 300);`,
+      'server.js': `require('node:http').createServer(async (_, answer) => {
+        for (;;) {
+          const api = await fetch('http://127.0.0.1:${port}').catch(() => null);
+          if (api) return answer.end(await api.text());
+        }
+      }).listen(process.env.PORT, process.env.HOST);`,
+    });
+  /** Only one program at a time can open it. */
+  const withDatabase = (words: string) =>
+    app('node server.js', {
+      'server.js': `const { openSync, unlinkSync } = require('node:fs');
+        const lock = process.env.DATA_DIR + '/lock';
+        try { openSync(lock, 'wx'); } catch { throw new Error('database is locked'); }
+        process.on('SIGTERM', () => { unlinkSync(lock); process.exit(); });
+        ${words === 'broken' ? "unlinkSync(lock); throw new Error('no such table');" : ''}
+        require('node:http').createServer((_, answer) => answer.end('${words}'))
+          .listen(process.env.PORT, process.env.HOST);`,
+    });
+  for (const [name, version] of [
+    ['Api', withApi],
+    ['Database', withDatabase],
+  ] as const) {
+    const shop = await open(name);
+    const first = await shop.until(await shop.publish(shop.commit(version('first'))), 'live');
+    const stop = keepAsking(String(first.cloud_run_uri));
+    await shop.until(await shop.publish(shop.commit(version('second'))), 'live');
+    expect(await stop(), name).toEqual(['200 first', '200 second']);
+  }
+
+  const shop = await open('Broken');
+  const first = await shop.until(await shop.publish(shop.commit(withDatabase('first'))), 'live');
+  const stop = keepAsking(String(first.cloud_run_uri));
+  const broken = await shop.publish(shop.commit(withDatabase('broken')));
+  expect((await shop.until(broken, 'failed')).runner_output).toContain('no such table');
+  expect(await stop()).toEqual(['200 first']);
+});

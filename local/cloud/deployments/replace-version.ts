@@ -1,0 +1,80 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Deployment } from './deployment-store';
+import type { LiveSites } from './live-sites';
+import type { RunLog } from './run-log';
+import type { Site } from './site';
+import { TakenPlace } from './taken-place';
+import type { OnOutput } from './version-commands';
+
+interface NewVersion {
+  /** Answers once it is in order. */
+  start(onOutput: OnOutput, signal: AbortSignal): Promise<Site>;
+  /** From here on requests go to it; ends it where that fails. */
+  goLive(site: Site): Promise<void>;
+  signal: AbortSignal;
+  log: RunLog;
+}
+
+/** A second server of the app may be later than the one with its pages. */
+const LATE_MS = 10_000;
+const LOOK_EVERY_MS = 200;
+/** Visitors wait for it. */
+const IN_TURN_MS = 2 * 60_000;
+const TOO_SLOW =
+  'The new version did not answer within 2 minutes. The former one had to make way for it, and is back.';
+
+/** Whether the new version says that it lacks what the former one holds. */
+async function isInTheWay(
+  former: Site,
+  next: Site | null,
+  taken: TakenPlace,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const ports = await former.otherPorts();
+  const deadline = performance.now() + LATE_MS;
+  while (
+    next &&
+    ports.length > 0 &&
+    !taken.mayBeOf(ports) &&
+    performance.now() < deadline &&
+    !signal.aborted
+  ) {
+    if ((await next.otherPorts()).length >= ports.length) break;
+    await wait(LOOK_EVERY_MS);
+  }
+  return taken.mayBeOf(ports) && !signal.aborted;
+}
+
+/**
+ * Brings a version to its address while the former one still answers. Where both can't run at once, the
+ * former one ends before, and is there again if this one fails.
+ */
+export async function replaceVersion(
+  sites: LiveSites,
+  former: Deployment | null,
+  { start, goLive, signal, log }: NewVersion,
+): Promise<void> {
+  const taken = new TakenPlace();
+  let failure: unknown;
+  const next = await start(taken.heard, signal).catch((error) => {
+    failure = error;
+    return null;
+  });
+  const running = former && (await sites.running(former.id));
+  if (!running || !(await isInTheWay(running, next, taken, signal))) {
+    if (!next) throw failure;
+    return goLive(next);
+  }
+  await next?.end();
+  log.endLine();
+  log.append(
+    'The live version holds what this one needs: it ends first, and this one starts again.\n',
+  );
+  await sites.makeWay(former, async () => {
+    const limit = AbortSignal.timeout(IN_TURN_MS);
+    const site = await start(() => {}, AbortSignal.any([signal, limit])).catch((error) => {
+      throw limit.aborted && !signal.aborted ? new Error(TOO_SLOW) : error;
+    });
+    await goLive(site);
+  });
+}
