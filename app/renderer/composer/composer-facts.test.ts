@@ -33,7 +33,7 @@ const press = (keys: string, more: Partial<PromptKey> = {}): PromptKey => ({
   ctrlKey: keys.includes('Ctrl'),
   metaKey: keys.includes('Cmd'),
   altKey: keys.includes('Alt'),
-  caret: { atStart: true, atEnd: true },
+  caret: { atStart: true, atEnd: true, isInBlock: false },
   isBrowsing: false,
   canRecall: false,
   ...more,
@@ -70,8 +70,14 @@ it('takes a queued message back only into an empty prompt, and before it browses
   expect(keyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
   expect(keyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
   expect(keyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe('older');
-  const caret = { atStart: false, atEnd: false };
+  const caret = { atStart: false, atEnd: false, isInBlock: false };
   expect(keyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
+});
+
+it.each(['ArrowUp', 'ArrowDown'])('%s leaves a list only for further prompts', (key) => {
+  const caret = { atStart: true, atEnd: true, isInBlock: true };
+  expect(keyAction(press(key, { caret }), factsOf(text))).toBeNull();
+  expect(keyAction(press(key, { caret, isBrowsing: true }), factsOf(text))).not.toBeNull();
 });
 
 it.each([

@@ -14,7 +14,9 @@ export interface PromptKey
 }
 
 export function keyAction(press: PromptKey, facts: ComposerFacts): KeyAction {
-  const { key, shiftKey, metaKey, ctrlKey, altKey, caret } = press;
+  const { key, shiftKey, metaKey, ctrlKey, altKey, caret, isBrowsing } = press;
+  // Whoever looks through earlier prompts gets out of each of them.
+  const isStaying = shiftKey || metaKey || ctrlKey || altKey || (caret.isInBlock && !isBrowsing);
   switch (key) {
     case 'Enter':
       if (shiftKey) return null;
@@ -23,10 +25,10 @@ export function keyAction(press: PromptKey, facts: ComposerFacts): KeyAction {
       } else if (!facts.hasContent) return null;
       return facts.isReadyToSend ? 'send' : 'nothing';
     case 'ArrowUp':
-      if (shiftKey || metaKey || ctrlKey || altKey || !caret.atStart) return null;
-      return press.canRecall && !press.isBrowsing && !facts.hasText ? 'recall' : 'older';
+      if (isStaying || !caret.atStart) return null;
+      return press.canRecall && !isBrowsing && !facts.hasText ? 'recall' : 'older';
     case 'ArrowDown':
-      if (shiftKey || metaKey || ctrlKey || altKey || !caret.atEnd) return null;
+      if (isStaying || !caret.atEnd) return null;
       return 'newer';
     default:
       return null;

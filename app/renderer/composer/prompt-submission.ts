@@ -73,10 +73,11 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
 
   function submit({
     mode = 'send',
-    text = host.readDraft(),
+    text: written = host.readDraft(),
     rest = '',
     clickMonotonicMs = performance.now(),
   }: SubmitOptions = {}): void {
+    const text = written.replace(/\n+$/, '');
     const hasText = text.trim() !== '';
     if (isInFlight) {
       if (hasText) next = { mode, text, clickMonotonicMs };

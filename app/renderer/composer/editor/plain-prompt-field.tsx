@@ -46,6 +46,7 @@ export function PlainPromptField(props: PromptFieldProps) {
         onKeyDown(nativeEvent, {
           atStart: isCaret && selectionStart === 0,
           atEnd: isCaret && selectionStart === value.length,
+          isInBlock: false,
         });
       }}
     />

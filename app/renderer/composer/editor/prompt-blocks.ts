@@ -7,7 +7,8 @@ import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
  */
 
 const FENCED = /^(`{3,})([^`\n]*)\n(.*?)\n\1(?:\n|$)/s;
-const HEADING = /^(#{1,6}) ([^\n]*)\n?/;
+/** Between other lines it is a comment, as in a script. */
+const HEADING = /^(#{1,6}) (?=[^\n]*\S)([^\n]*)(?:\n(?=\n|$)|$)/;
 const QUOTED = /^(?:>(?: [^\n]*)?(?:\n|$))+/;
 const MARKER = /^(?:-|(0|[1-9]\d{0,8})\.) /;
 /** Looking for the marks of a longer one, such as of a minified file, would hold up the window. */
@@ -76,7 +77,8 @@ function readList(source: string, digits: string | undefined, reader: Reader): B
 export function readBlock(source: string, before: Token[], reader: Reader): Block {
   const [code, , lang, text] = FENCED.exec(source) ?? [];
   if (code) return { type: 'code', raw: code, lang, text };
-  const [heading, signs = '', title = ''] = HEADING.exec(source) ?? [];
+  const isApart = before.length === 0 || isEmptyLine(before.at(-1));
+  const [heading, signs = '', title = ''] = (isApart && HEADING.exec(source)) || [];
   if (heading) {
     const tokens = reader.inline(withoutLiteralStarts(title));
     return { type: 'heading', raw: heading, depth: signs.length, tokens };

@@ -1,14 +1,14 @@
 import type { Editor } from '@tiptap/core';
-import { type Node as DocumentNode, type Schema, Slice } from '@tiptap/pm/model';
+import { type Node as DocumentNode, type Fragment, Slice } from '@tiptap/pm/model';
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
-import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
+import { withLiteralStart, withoutLiteralStarts } from '../../conversation/sending/literal-lines';
+import { marksBeside } from './beside-marks';
 import { documentOf, textOf } from './prompt-document';
 import { withLineFeeds } from './prompt-markdown';
 import { referenceOf } from './reference-of';
 
 /** The lines at both ends join those that they come into. */
-function sliceOf(schema: Schema, text: string): Slice {
-  const { content } = documentOf(schema, text);
+function sliceOf(content: Fragment): Slice {
   const openAt = (end: DocumentNode | null) => (end?.type.name === 'paragraph' ? 1 : 0);
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
@@ -17,9 +17,11 @@ function sliceOf(schema: Schema, text: string): Slice {
 function insertItems({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
   const { $from, empty } = selection;
   const { parent, parentOffset } = $from;
-  const list = content.childCount === 1 && content.firstChild;
+  const [list, below, ...others] = content.content;
+  const isAlone = !below || (below.textContent === '' && others.length === 0);
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
-  if (!list || !isAtEdge || $from.node(-2)?.type !== list.type || $from.index(-1) > 0) return null;
+  if (!list || !isAlone || !isAtEdge || $from.node(-2)?.type !== list.type || $from.index(-1) > 0)
+    return null;
   const at = parentOffset > 0 ? $from.after(-1) : $from.before(-1);
   const isReplaced = $from.node(-1).childCount === 1 && parent.childCount === 0;
   tr.replaceWith(at, isReplaced ? $from.after(-1) : at, list.content);
@@ -33,16 +35,35 @@ function wordsOf({ content }: Slice): Slice {
   return isWithin ? wordsOf(new Slice(firstChild.content, 0, 0)) : new Slice(content, 0, 0);
 }
 
+const isOfBlocks = ({ content, openStart }: Slice) =>
+  openStart === 0 && !content.firstChild?.isInline;
+
 /** `copied` is what the text was in a prompt. */
-export function paste(editor: Editor, text: string, copied: Slice | null = null): void {
+export function paste(editor: Editor, pasted: string, copied: Slice | null = null): void {
   const { state, schema, view } = editor;
+  const { $from, from } = state.selection;
+  const { parent, parentOffset } = $from;
   const isCode = editor.isActive('codeBlock') || editor.isActive('code');
-  const words = copied && !text.includes('\n') ? wordsOf(copied) : null;
-  const slice = words?.content.firstChild?.isInline ? words : sliceOf(schema, text);
-  const tr = isCode
-    ? state.tr.insertText(withLineFeeds(text))
-    : (insertItems(state, slice) ?? state.tr.replaceSelection(slice));
-  view.dispatch(tr.scrollIntoView());
+  const written = withLineFeeds(pasted);
+  const joinsWords = parentOffset > 0 && /^[^\n]*\n*$/.test(written);
+  // Nobody wants the line break that a cell of a table brings along.
+  const isCell = joinsWords && !copied && !parent.type.spec.code;
+  const text = isCell ? written.replace(/\n+$/, '') : written;
+  const slice = () => {
+    if (copied && !isOfBlocks(copied) && !text.includes('\n')) return wordsOf(copied);
+    if (joinsWords) return sliceOf(documentOf(schema, withLiteralStart(text)).content);
+    return sliceOf(
+      copied && isOfBlocks(copied) ? copied.content : documentOf(schema, text).content,
+    );
+  };
+  const insert = () => {
+    const content = slice();
+    return insertItems(state, content) ?? state.tr.replaceSelection(content);
+  };
+  const tr = isCode ? state.tr.insertText(text) : insert();
+  const marks = joinsWords ? (state.storedMarks ?? $from.marks()) : [];
+  for (const mark of marks) tr.addMark(from, tr.selection.from, mark);
+  view.dispatch(tr.setStoredMarks(marksBeside(tr.selection)).scrollIntoView());
 }
 
 /** Words of one line as they are, and several lines as they are sent. */

@@ -55,6 +55,11 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
         renderMarkdown: ({ content = [] }, { renderChildren }) =>
           renderChildren(content).replace(/^&#(\d+);/, (_, code) => String.fromCharCode(code)),
       });
+    case 'heading':
+      return extension.extend({
+        renderMarkdown: ({ attrs, content = [] }, { renderChildren }) =>
+          `${'#'.repeat(attrs?.level)} ${renderChildren(content)}`,
+      });
     case 'hardBreak':
       return extension.extend({ renderMarkdown: () => '\n' });
     case 'code':

@@ -12,9 +12,11 @@ export interface PromptField {
 }
 
 export interface CaretPlace {
-  /** Nothing selected, before all text, and in no list, quotation, code or heading. */
+  /** Nothing selected, and before all text. */
   atStart: boolean;
   atEnd: boolean;
+  /** In a list, a quotation, code or a heading, which keep the arrow keys to themselves. */
+  isInBlock: boolean;
 }
 
 export interface PromptFieldProps {

@@ -18,11 +18,15 @@ it.each([
   ['- one\n- two\n\nText\n- three', ['bulletList', 'paragraph', 'bulletList']],
   ['- one\n\n\nText', ['bulletList', 'paragraph', 'paragraph']],
   ['> quoted\n>\n> more\n\nText', ['blockquote', 'paragraph']],
-  ['# Title\n```ts\nconst a = `*b*` && "\\n";\n```\nText', ['heading', 'codeBlock', 'paragraph']],
-  ['````\n```\na\n```\n````', ['codeBlock', 'paragraph']],
+  ['```ts\nconst a = `*b*` && "\\n";\n```\nText', ['codeBlock', 'paragraph']],
+  ['# Title\n\n## Part\n', ['heading', 'paragraph', 'heading', 'paragraph']],
+  ['# Title\nText\n\n# Comment\nnpm ci\n# ', Array(6).fill('paragraph')],
+  ['> quoted\n\n', ['blockquote', 'paragraph', 'paragraph']],
+  ['- one\n- two\n', ['bulletList', 'paragraph']],
+  ['````\n```\na\n```\n````\n', ['codeBlock', 'paragraph']],
 ])('reads %j as %j, and writes it as it was', (markdown, types) => {
   expect(typesOf(markdown)).toEqual(types);
-  expect(write(read(markdown))).toBe(markdown);
+  expect(withoutLiteralStarts(write(read(markdown)))).toBe(markdown);
 });
 
 it.each([

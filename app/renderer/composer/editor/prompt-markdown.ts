@@ -25,15 +25,13 @@ const WORD_END = /[\p{L}\p{N}_/)\]]$/u;
 const LINE: JSONContent = { type: 'paragraph' };
 
 /** What differs only in these says the same. */
-const comparable = (markdown: string) =>
-  withPlainTargets(withoutLiteralStarts(markdown)).replace(/\n+$/, '');
+const comparable = (markdown: string) => withPlainTargets(withoutLiteralStarts(markdown));
 
 export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
 
 export const linesOf = (text: string): JSONContent => ({
   type: 'doc',
   content: withoutLiteralStarts(withLineFeeds(text))
-    .replace(/\n$/, '')
     .split('\n')
     .map((line) => ({ type: 'paragraph', content: line ? [{ type: 'text', text: line }] : [] })),
 });
@@ -82,7 +80,7 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
     },
   });
   const write = (document: JSONContent) =>
-    revealLiterals(manager.serialize(protectLiterals(document))).replace(/\n+$/, '');
+    revealLiterals(manager.serialize(protectLiterals(document)));
   return {
     write,
     /** What would be written otherwise stays as lines of text. */
@@ -91,6 +89,9 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       const hidden = hideLiterals(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : revealDocument(parsed);
+      // Each block was read with the end of its last line.
+      const isLineBegun = markdown.endsWith('\n');
+      if (isLineBegun) document.content?.push(LINE);
       if (comparable(write(document)) !== comparable(markdown)) return linesOf(markdown);
       // Whoever goes on behind the text is behind the fence.
       if (document.content?.at(-1)?.type === 'codeBlock') document.content.push(LINE);

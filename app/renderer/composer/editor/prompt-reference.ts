@@ -38,6 +38,16 @@ const referenceNode = (name: string, marker: string) =>
     }),
     parseHTML: () => [{ tag: `span[${marker}]` }],
     renderText: ({ node }) => referenceOf(node).href,
+    addKeyboardShortcuts() {
+      // The library would select it, and the next letter take its place.
+      const passBy = (direction: -1 | 1) => () => {
+        const { $from, empty, from } = this.editor.state.selection;
+        const next = direction < 0 ? $from.nodeBefore : $from.nodeAfter;
+        if (!empty || next?.type.name !== name) return false;
+        return this.editor.commands.setTextSelection(from + direction);
+      };
+      return { ArrowLeft: passBy(-1), ArrowRight: passBy(1) };
+    },
     addNodeView: () => ReactNodeViewRenderer(PromptLinkChip, { as: 'span' }),
   });
 

@@ -41,10 +41,10 @@ function openText({ view, state: { schema, plugins } }: Editor, text: string): v
 
 function caretPlace({ $from, empty }: Selection): CaretPlace {
   const ancestors = Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1));
-  const isFree = empty && !ancestors.some(({ type }) => STRUCTURES.includes(type.name));
   return {
-    atStart: isFree && $from.pos === 1,
-    atEnd: isFree && $from.pos === $from.doc.content.size - 1,
+    atStart: empty && $from.pos === Selection.atStart($from.doc).from,
+    atEnd: empty && $from.pos === Selection.atEnd($from.doc).from,
+    isInBlock: ancestors.some(({ type }) => STRUCTURES.includes(type.name)),
   };
 }
 

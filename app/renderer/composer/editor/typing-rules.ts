@@ -13,8 +13,21 @@ const closeToWords = (rule: InputRule) =>
     handler: (found) => (/^\s|\s$/.test(found.match.at(-1) ?? '') ? null : rule.handler(found)),
   });
 
+/** Two pieces of code that touch would be one, without the signs between them. */
+const apartFromCode = (rule: InputRule) =>
+  new InputRule({
+    ...rule,
+    handler(found) {
+      const { nodeBefore } = found.state.doc.resolve(found.range.from);
+      const touchesCode = nodeBefore?.marks.some(({ type }) => type.name === 'code');
+      return touchesCode ? null : rule.handler(found);
+    },
+  });
+
 interface Marker {
   find: RegExp;
+  /** Others are text, such as "24. December". */
+  begins: string;
   /** Whoever types what stands there already, such as the marker of the next item, means that one. */
   isThere(place: ResolvedPos, typed: string): boolean;
 }
@@ -23,27 +36,35 @@ const isItemOf = (list: string, place: ResolvedPos) =>
   place.node(-2)?.type.name === list && place.index(-1) === 0;
 
 const MARKERS: Record<string, Marker> = {
-  bulletList: { find: /^- $/, isThere: (place) => isItemOf('bulletList', place) },
+  bulletList: { find: /^- $/, begins: '- ', isThere: (place) => isItemOf('bulletList', place) },
   orderedList: {
     find: /^(\d{1,9})\. $/,
+    begins: '1. ',
     isThere(place, typed) {
       if (!isItemOf('orderedList', place)) return false;
       const number = place.node(-2).attrs.start + place.index(-2);
-      return [number, 1].includes(Number.parseInt(typed, 10));
+      return [`${number}. `, '1. '].includes(typed);
     },
   },
-  blockquote: { find: /^> $/, isThere: (place) => place.node(-1).type.name === 'blockquote' },
+  blockquote: {
+    find: /^> $/,
+    begins: '> ',
+    isThere: (place) => place.node(-1).type.name === 'blockquote',
+  },
 };
 
 const countedOnce =
-  ({ find, isThere }: Marker) =>
+  ({ find, begins, isThere }: Marker) =>
   (rule: InputRule) =>
     new InputRule({
       find,
       handler(found) {
         const { state, range, match } = found;
-        if (!isThere(state.doc.resolve(range.from), match[0])) return rule.handler(found);
-        state.tr.delete(range.from, range.to);
+        if (isThere(state.doc.resolve(range.from), match[0])) {
+          state.tr.delete(range.from, range.to);
+          return;
+        }
+        return match[0] === begins ? rule.handler(found) : null;
       },
     });
 
@@ -56,7 +77,8 @@ export function withTypingRules(extension: AnyExtension): AnyExtension {
     addInputRules() {
       const rules = firstOf(this.parent?.());
       if (marker) return rules.map(countedOnce(marker));
-      return isMark ? rules.map(closeToWords) : rules;
+      const close = isMark ? rules.map(closeToWords) : rules;
+      return name === 'code' ? close.map(apartFromCode) : close;
     },
   });
 }
