@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { ThemeSource } from '../system';
 import { afterLaunch, markLaunched } from '../system/after-start';
+import { handOver } from '../system/hand-over';
 import type { WindowOptions } from '../window';
 import { settleBrowserPreferences } from './browser-preferences';
 import { BrowserProcess, withoutFeatures } from './browser-process';
@@ -264,6 +265,18 @@ export class WindowBrowser {
     await browser.connection.send('Target.createTarget', { url, width, height, newWindow: true });
   }
 
+  /**
+   * macOS brings an address for the user's browser to any running instance of that program, and the window
+   * may be one: to ask the system again would bring it back here. Without our profile, the program is the
+   * user's own.
+   */
+  private async passOn(url: string): Promise<void> {
+    if (process.platform !== 'darwin') return this.onStrayWindow(url);
+    await handOver(await this.options.executable(), [url], 'your browser').catch((error) =>
+      console.error('[shell] An address could not be opened:', error),
+    );
+  }
+
   private receive(
     browser: BrowserProcess,
     { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent,
@@ -288,7 +301,7 @@ export class WindowBrowser {
     // A window that a page opened in spite of its guards; everything else is a tool of the user's.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
-      if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) this.onStrayWindow(url);
+      if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.passOn(url);
     } else {
       connection.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
       connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});

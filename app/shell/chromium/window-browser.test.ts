@@ -1,0 +1,37 @@
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { findBrowser } from './find-browser';
+import { WindowBrowser } from './window-browser';
+
+it("hands an address that macOS brings to the window on to the user's own browser", async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const folder = await mkdtemp(join(tmpdir(), 'window-browser-'));
+  const [executable, opened] = [join(folder, 'browser'), join(folder, 'opened')];
+  const isOurs = `case "$*" in *--user-data-dir=*) exec '${await findBrowser()}' "$@"; esac`;
+  const script = `#!/bin/sh\n${isOurs}\nprintf '%s\\n' "$@" >> '${opened}'\n`;
+  await writeFile(executable, script, { mode: 0o755 });
+  const browser = new WindowBrowser({
+    executable: async () => executable,
+    profileFolder: () => join(folder, 'window'),
+    applicationName: () => 'Test',
+    isHeadless: true,
+    theme: async () => 'light',
+    resourcesFolder: folder,
+  });
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await browser.close();
+    await removeFolder(folder);
+  });
+  const window = await browser.open({ title: 'Test', width: 800, height: 600 });
+  const askSystem = vi.fn();
+  browser.onStrayWindow = askSystem;
+
+  const url = 'https://sign-in.test/?a=1&b=$HOME';
+  await window.browser.connection.send('Target.createTarget', { url });
+  await vi.waitFor(async () => expect(await readFile(opened, 'utf8')).toBe(`${url}\n`), 10_000);
+  expect(askSystem).not.toHaveBeenCalled();
+});
