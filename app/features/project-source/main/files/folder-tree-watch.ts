@@ -2,7 +2,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { inPieces } from '../../../../../base/common/in-pieces';
 import type { Unsubscribe } from '../../../../shell';
-import { watchFolder } from './folder-watch';
+import { type FolderListener, watchFolder } from './folder-watch';
 
 /** Says of a path below the root whether nobody wants to hear of that folder. */
 export type LeftOut = (relativePath: string) => boolean;
@@ -33,12 +33,14 @@ const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '
 
 /**
  * Watches a folder with all that lies below it. Each folder has a watch of its own, found by a walk:
- * the system's recursive one stops the whole process while it begins.
+ * the system's recursive one stops the whole process while it begins. On macOS many do that as they
+ * end, and one hears everything: there the walk only finds the folders that count.
  */
 export async function watchFolderTree(
   root: string,
   { findLeftOut, onChange }: FolderTreeOptions,
 ): Promise<FolderTreeWatch> {
+  const isOneForAll = process.platform === 'darwin';
   const watches = new Map<string, Watched>();
   /** What appeared, vanished or was replaced, and was not looked at yet. */
   const moved = new Set<string>();
@@ -61,15 +63,22 @@ export async function watchFolderTree(
     if (isClosed) return;
     if (folder !== '') watches.get(parentOf(folder))?.below.add(folder);
     if (watches.has(folder)) return;
+    if (isOneForAll && folder !== '') {
+      watches.set(folder, { close() {}, below: new Set() });
+      return;
+    }
     try {
-      const close = watchFolder(join(root, folder), {
+      const listener: FolderListener = {
         onChange: (name, isRename) => {
-          if (name === null) onChange(null);
-          else if (isRename) follow(join(folder, name));
-          else onChange(join(folder, name));
+          const path = name && join(folder, name);
+          if (path === null) onChange(null);
+          else if (!watches.has(parentOf(path))) return;
+          else if (isRename) follow(path);
+          else onChange(path);
         },
         onStopped: () => forget(folder),
-      });
+      };
+      const close = watchFolder(join(root, folder), listener, { recursive: isOneForAll });
       watches.set(folder, { close, below: new Set() });
     } catch (error) {
       if (folder === '') throw error;

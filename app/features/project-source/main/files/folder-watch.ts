@@ -1,6 +1,6 @@
 import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { inPieces } from '../../../../../base/common/in-pieces';
 import type { Unsubscribe } from '../../../../shell';
 
@@ -38,14 +38,14 @@ function lookSoon(look: () => void): void {
   doubtful.add(look);
 }
 
-function open(folder: string): FolderWatch {
+function open(folder: string, key: string, recursive: boolean): FolderWatch {
   const listeners = new Set<FolderListener>();
   const identity = identityOf(statSync(folder));
-  const watcher = watch(folder, { persistent: false });
+  const watcher = watch(folder, { persistent: false, recursive });
   const opened: FolderWatch = { watcher, listeners };
 
   const stop = (error: Error) => {
-    if (watches.get(folder) === opened) watches.delete(folder);
+    if (watches.get(key) === opened) watches.delete(key);
     watcher.close();
     for (const listener of Array.from(listeners)) listener.onStopped(error);
     listeners.clear();
@@ -60,24 +60,32 @@ function open(folder: string): FolderWatch {
     // The system tells by the folder's own name that it was deleted or moved away. What then takes
     // its place is another folder, which this watch never hears of.
     if (isRename && text === basename(folder)) {
-      if (watches.get(folder) === opened) watches.delete(folder);
+      if (watches.get(key) === opened) watches.delete(key);
       lookSoon(stopWhenGone);
     }
     for (const listener of Array.from(listeners)) listener.onChange(text, isRename);
   });
   watcher.on('error', stop);
-  watches.set(folder, opened);
+  watches.set(key, opened);
   return opened;
 }
 
-/** Fails when the folder is missing or the system has no watches left. */
-export function watchFolder(folder: string, listener: FolderListener): Unsubscribe {
-  const shared = watches.get(folder) ?? open(folder);
+/**
+ * Fails when the folder is missing or the system has no watches left. A recursive watch also hears of all
+ * that lies below, and names it by its path from the folder on.
+ */
+export function watchFolder(
+  folder: string,
+  listener: FolderListener,
+  { recursive = false } = {},
+): Unsubscribe {
+  const key = recursive ? join(folder, '**') : folder;
+  const shared = watches.get(key) ?? open(folder, key, recursive);
   shared.listeners.add(listener);
   return () => {
     shared.listeners.delete(listener);
     if (shared.listeners.size > 0) return;
     shared.watcher.close();
-    if (watches.get(folder) === shared) watches.delete(folder);
+    if (watches.get(key) === shared) watches.delete(key);
   };
 }
