@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -94,4 +94,24 @@ it.each<[string, begin: Step, end: Step]>([
     expect(await readFile(notes, 'utf8')).toBe('Good day\n');
   });
   await told.waitFor({ ...WAIT, state: 'detached' });
+});
+
+it('lets agents into a project whose disk comes after the start', async () => {
+  const { application, project } = working;
+  application.tellWhenTestFails();
+  const chat = await working.newChat();
+  await application.stop();
+  await rename(project, `${project}-away`);
+  await working.restart();
+  await showChat(working.page, chat);
+  await working.submit(chat, 'list .');
+  await working.page.getByText('This chat has no project folder').first().waitFor(WAIT);
+
+  await rename(`${project}-away`, project);
+  await working.page.evaluate('dispatchEvent(new Event("focus"))');
+  await eventually(async () => {
+    await working.submit(chat, 'write late.txt: Good day', crypto.randomUUID());
+    const late = join(await working.folderOf(chat), 'late.txt');
+    expect(await readFile(late, 'utf8')).toBe('Good day\n');
+  });
 });

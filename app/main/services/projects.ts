@@ -132,6 +132,11 @@ export const projectAccess: Service<
       getAccessToken,
       accountId: resolveAccountId,
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
+      async onFoldersFound() {
+        // A runtime that starts later reads them all then.
+        const backend = backendLifecycle.current();
+        if (backend?.isSidecarReady()) await backend.replaceSidecarProjectPaths(projectRoots.values());
+      },
     };
     return {
       authorizeProjectRoot: createDesktopProjectAuthorization(authorization),

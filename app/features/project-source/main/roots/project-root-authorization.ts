@@ -26,6 +26,8 @@ export const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
 interface AuthorizationOptions extends TrustConditions {
   listProjects: () => Promise<readonly ProjectEntry[]>;
   isCurrentAccount: () => boolean;
+  /** Hears when folders have come that were not there at the start, such as those of an external disk. */
+  onFoldersFound?: () => Promise<void>;
 }
 
 /** Trusts a listed folder; what is no longer current adds nothing. */
@@ -102,7 +104,14 @@ export async function authorizeProjectRootRegistration(
   if (registry.isRegistered(projectPath)) return true;
   const entries = await listProjects();
   if (!isCurrent()) return false;
+  const before = new Set(registry.values());
   await Promise.all(entries.map((entry) => remember(entry.path, generation, options)));
+  const found = [...registry.values()].filter((path) => !before.has(path));
+  if (found.length > 0) {
+    const trust = { ...options, generation, authorizeProjectRoot: isCurrent };
+    await Promise.all(found.map((path) => rememberAuthorizedProjectWorktrees(path, trust)));
+    await options.onFoldersFound?.();
+  }
   return isCurrent() && registry.isRegistered(projectPath);
 }
 
@@ -113,6 +122,7 @@ export interface DesktopProjectAuthorizationOptions {
   getAccessToken: () => string | null;
   accountId: (token: string | null) => string | null;
   isRegistrationAllowed: () => boolean;
+  onFoldersFound?: () => Promise<void>;
   fetchImpl?: typeof fetch;
 }
 
@@ -141,7 +151,7 @@ function readScope({
 export function createDesktopProjectAuthorization(
   options: DesktopProjectAuthorizationOptions,
 ): AuthorizeProjectRoot {
-  const { registry, isRegistrationAllowed } = options;
+  const { registry, isRegistrationAllowed, onFoldersFound } = options;
   return async (projectPath, generation = registry.generation()) => {
     const scope = readScope(options);
     if (!scope) return false;
@@ -150,6 +160,7 @@ export function createDesktopProjectAuthorization(
         registry,
         generation,
         isRegistrationAllowed,
+        onFoldersFound,
         ...scope,
       });
     } catch (error) {
