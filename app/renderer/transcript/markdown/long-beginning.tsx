@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { classNames } from '../../kit';
+import { whenIdle } from '../../kit/idle-moments';
 import { HoldReaderContext } from '../scrolling/hold-reader';
 import { LONG_TEXT, type Piece } from './split-text';
 
@@ -63,7 +64,8 @@ export function LongBeginning({ text, className, children }: LongBeginningProps)
   const atOnce = Math.max(AT_ONCE, Math.ceil(children.length / MOST_TIMES));
 
   useEffect(() => {
-    if (!isDrawn) return startTransition(() => setCount(count + atOnce));
+    // Whoever goes to another chat meanwhile would wait for the pieces that come one after the other.
+    if (!isDrawn) return whenIdle(() => startTransition(() => setCount(count + atOnce)));
     const timer = setTimeout(() => {
       if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));
     });
