@@ -135,7 +135,8 @@ export const projectAccess: Service<
       async onFoldersFound() {
         // A runtime that starts later reads them all then.
         const backend = backendLifecycle.current();
-        if (backend?.isSidecarReady()) await backend.replaceSidecarProjectPaths(projectRoots.values());
+        if (backend?.isSidecarReady())
+          await backend.replaceSidecarProjectPaths(projectRoots.values());
       },
     };
     return {
