@@ -39,6 +39,12 @@ it('commits what lay there at first, and leaves later changes to the user', asyn
   await expect(prepareStarterBaseline(project)).rejects.toThrow('requires a new repository');
 });
 
+it('leaves nothing that git misses where the project begins empty', async () => {
+  await prepareStarterBaseline(project);
+  await ensureStarterBaseline(project);
+  expect(await git('fsck', '--full')).toBe('');
+});
+
 /** What a killed process leaves behind, with what it had done by then. */
 const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
   [

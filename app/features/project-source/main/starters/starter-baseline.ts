@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { hasGitEntry, ifNothing } from '../../../../../base/node/git';
@@ -34,6 +34,10 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await runStarterGit(['read-tree', '--empty'], folder);
   await runStarterGit(['add', '-A'], folder);
   await copyFile(index, frozenIndex);
+  // Git knows the empty tree without having it, and then misses it when it checks the repository.
+  if ((await readdir(folder)).length === 1) {
+    await runStarterGit(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
+  }
   await writeFile(pending, await runStarterGit(['write-tree'], folder));
 }
 
