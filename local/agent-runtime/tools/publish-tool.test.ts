@@ -25,12 +25,12 @@ afterAll(() => publishing.close());
 
 /** Publishes as an agent does; the files are what its chat has. */
 async function publish(
-  name: string,
+  place: string | Awaited<ReturnType<Publishing['open']>>,
   files: Record<string, string>,
   signal = AbortSignal.any([]),
   notice = '',
 ) {
-  const project = await publishing.open(name);
+  const project = typeof place === 'string' ? await publishing.open(place) : place;
   const announced: string[] = [];
   let runId = '';
   const tool = publishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
@@ -70,6 +70,16 @@ it('tells the agent where its app is, or why there is none', async () => {
     '.env.example': 'MAIL_KEY=\n',
   });
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
+});
+
+it('tells the agent which files a new version begins without', async () => {
+  const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
+  const files = serverSaying('Hello');
+  const book = { ...files, 'server.js': server + files['server.js'] };
+  const first = await publish('Book', book);
+  expect((await first.answer).text).not.toContain('guests.db');
+  const second = await publish(first.project, book);
+  expect((await second.answer).text).toMatch(/begins without .*: guests\.db\. .* DATA_DIR/);
 });
 
 it('ends only its waiting when it is stopped', async () => {

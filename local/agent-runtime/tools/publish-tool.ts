@@ -12,6 +12,7 @@ const ASKED_EVERY_MS = 1_000;
 /** The service may be restarted meanwhile. */
 const PATIENCE_MS = 60_000;
 const LONGEST_OUTPUT = 6_000;
+const LIVE = 'live';
 
 const publishedRun = z.object({
   id: z.string(),
@@ -25,12 +26,15 @@ const publishedRun = z.object({
 });
 type PublishedRun = z.output<typeof publishedRun>;
 
+const tellOfSaved = (names: readonly string[]) =>
+  `This version begins without what the former one had saved beside its code: ${names.join(', ')}. That is put aside, where the panel “Publish” says. Tell the user so, and offer to have the app write to the folder that DATA_DIR names, which lasts.`;
+
 /** How the run ended, or what it waits for; null while it goes on by itself. */
 function outcomeOf(run: PublishedRun): ToolAnswer | null {
   const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
   if (status === 'live') {
     const place = cloud_run_uri ? ` at ${cloud_run_uri}` : '; a newer version has replaced it';
-    return { text: `The app is published${place}.`, summary: 'live' };
+    return { text: `The app is published${place}.`, summary: LIVE };
   }
   if (status === 'cancelled') return { text: 'The user cancelled the publish.', summary: status };
   if (status === 'failed') {
@@ -53,7 +57,15 @@ export const publishTool = (
   requests: Pick<CloudRequests, 'json'>,
   callDesktop: TurnRepositoryOptions['callDesktop'],
 ): AgentTool => {
-  const path = `/deployments?project_id=${encodeURIComponent(projectId)}`;
+  const query = `project_id=${encodeURIComponent(projectId)}`;
+  const path = `/deployments?${query}`;
+
+  /** What the live version has saved beside its code. */
+  const listSaved = (signal: AbortSignal) =>
+    requests.json({ path: `/deployments/saved-files?${query}`, signal }).then(
+      ({ names }) => z.array(z.string()).catch([]).parse(names),
+      () => [],
+    );
 
   async function follow(runId: string, { signal, progress }: ToolUse): Promise<ToolAnswer> {
     const lost = (text: string) => ({
@@ -86,6 +98,7 @@ export const publishTool = (
     view: (input) => ({ ...tool.view(input), showsFolder: true }),
     async run(input, use) {
       const args = desktopToolArguments(tool.name, input, use);
+      const saved = await listSaved(use.signal);
       const result = await callDesktop(tool.name, args, use.callId, use.signal);
       const { outcome } = result ?? {};
       if (outcome?.$case !== 'publishCurrentWorkspace') return answerOfDesktop(result);
@@ -93,7 +106,8 @@ export const publishTool = (
       if (!success) return answerOfDesktop(result);
       use.announce('handed over');
       const answer = await follow(deploymentId, use);
-      return notice ? { ...answer, text: `${answer.text}\n\n${notice}` } : answer;
+      const loss = answer.summary === LIVE && saved.length > 0 && tellOfSaved(saved);
+      return { ...answer, text: [answer.text, loss, notice].filter(Boolean).join('\n\n') };
     },
   };
 };

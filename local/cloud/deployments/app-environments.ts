@@ -41,6 +41,8 @@ const declaredBy = (run: Deployment): DeclaredVariable[] =>
 /** The values of published apps, and the place for what the apps save. */
 export function createAppEnvironments(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
+  /** Where the app of a project saves what is to last. */
+  const dataFolderOf = (projectId: string) => join(appData, projectId);
   const seal = (runId: string, values: Values) => sealText(key, runId, JSON.stringify(values));
 
   function valuesOf(run: Deployment | null): Values {
@@ -72,7 +74,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       fallback === null ? [] : [[name, fallback]],
     );
     const values = valuesOf(run);
-    const folder = join(appData, run.project_id);
+    const folder = dataFolderOf(run.project_id);
     await mkdir(folder, { recursive: true });
     return {
       variables: {
@@ -87,6 +89,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
 
   return {
     of,
+    dataFolderOf,
 
     /** The names of the variables for which a version has values of the user's. */
     givenNames: (run: Deployment): string[] => Object.keys(valuesOf(run)),

@@ -5,6 +5,8 @@ interface DeploymentView {
   /** Where the project is published. */
   address: string | null;
   log: string;
+  /** Where that is which the version had saved beside its code, and where what it saves lasts. */
+  savedFiles?: { folder: string; data_folder: string } | undefined;
 }
 
 const LONGEST_LOG = 64 * 1024;
@@ -12,7 +14,7 @@ const LONGEST_LOG = 64 * 1024;
 /** A run as the project's members see it. */
 export const deploymentRecord = (
   deployment: Deployment,
-  { projectName, address, log }: DeploymentView,
+  { projectName, address, log, savedFiles }: DeploymentView,
 ) => ({
   id: deployment.id,
   project_id: deployment.project_id,
@@ -31,6 +33,7 @@ export const deploymentRecord = (
   ...(deployment.status === 'live' && {
     environment_verified_version: deployment.environment_version,
   }),
+  ...(savedFiles && { saved_files: savedFiles }),
   cancel_requested: deployment.is_cancelled === 1,
   created_at: deployment.created_at,
   updated_at: deployment.updated_at,

@@ -91,11 +91,14 @@ export function createDeployments(services: DeploymentServices) {
     }
   }
 
-  const describe = (run: Deployment) =>
+  const describe = (run: Deployment, folder?: string) =>
     deploymentRecord(run, {
       projectName: projects.project(run.project_id)?.name ?? '',
       address: addressOf(run.project_id),
       log: runs.logOf(run),
+      savedFiles: folder
+        ? { folder, data_folder: environments.dataFolderOf(run.project_id) }
+        : undefined,
     });
 
   function requireMember(c: Context<CloudEnvironment>, projectId: string): ProjectRole {
@@ -157,10 +160,21 @@ export function createDeployments(services: DeploymentServices) {
         });
       });
 
-      app.get('/deployments', (c) => {
+      app.get('/deployments', async (c) => {
         const { project_id } = readQuery(c, listQuery);
-        requireMember(c, project_id);
-        return c.json({ runs: store.shown(project_id).map(describe) });
+        const role = requireMember(c, project_id);
+        // Others could not open these folders.
+        const saved = role === 'owner' ? await folders.savedBefore(project_id) : null;
+        const runs = store.shown(project_id);
+        return c.json({ runs: runs.map((run) => describe(run, saved?.get(run.id))) });
+      });
+
+      // What the next version will begin without.
+      app.get('/deployments/saved-files', async (c) => {
+        const { project_id } = readQuery(c, listQuery);
+        requireOwner(c, project_id);
+        const live = store.deployedOf(project_id);
+        return c.json({ names: live ? await folders.savedBy(live) : [] });
       });
 
       app.post('/deployments', (c) => {

@@ -64,10 +64,15 @@ it('puts aside what an app has saved beside its code before its version goes', a
   const first = await publish('first');
   const address = String(first.cloud_run_uri);
   await visit(`${address}/ann`);
+  const asked = `/deployments/saved-files?project_id=${book.id}`;
+  const { names } = await host.json<{ names: string[] }>('GET', asked);
+  expect(names.sort()).toEqual(['count.json', 'guests.db', 'store', 'uploads']);
   const second = await publish('second');
   expect((await visit(address)).text).toBe('second: ');
   await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
   expect(keptOf(first)).toEqual(saved('ann'));
+  const [, told] = (await book.list()) as { saved_files?: { folder: string } }[];
+  expect(filesIn(told?.saved_files?.folder ?? '')).toEqual(saved('ann'));
 
   await visit(`${address}/bob`);
   await host.json('POST', `/deployments/${second.id}/undeploy`);

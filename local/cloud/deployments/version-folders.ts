@@ -14,12 +14,16 @@ interface VersionFolderOptions {
   savedFiles: string;
 }
 
+const DATE_LENGTH = '2000-01-01'.length;
+
 /** The folders in which versions run. What an app has saved there outlives its version. */
 export function createVersionFolders({ store, versions, savedFiles }: VersionFolderOptions) {
   const leaving = new SharedFlights<void>();
   const folderOf = (id: string) => join(versions, id);
+  /** Whoever looks for the newest sees it by its date. */
   const placeFor = ({ id, project_id, created_at }: Deployment) =>
-    join(savedFiles, project_id, `${created_at.slice(0, 10)}-${id}`);
+    join(savedFiles, project_id, `${created_at.slice(0, DATE_LENGTH)}-${id}`);
+  const idIn = (name: string) => name.slice(DATE_LENGTH + 1);
 
   /** What a kill has left undone the next call does. */
   async function putAside(run: Deployment): Promise<void> {
@@ -62,11 +66,10 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     savedBy: async (run: Deployment): Promise<string[]> =>
       namesOfSaved(await findSavedFiles(folderOf(run.id))),
 
-    /** Where the files of a project's former versions are; null where none has left any. */
-    async savedBefore(projectId: string): Promise<string | null> {
-      const place = join(savedFiles, projectId);
-      const kept = await readdir(place).catch(() => []);
-      return kept.length > 0 ? place : null;
+    /** Where the files are that former versions of a project have left, by the ids of these. */
+    async savedBefore(projectId: string): Promise<Map<string, string>> {
+      const places = await readdir(join(savedFiles, projectId)).catch(() => []);
+      return new Map(places.map((name) => [idIn(name), join(savedFiles, projectId, name)]));
     },
 
     /** What apps have saved goes with their projects. */

@@ -50,7 +50,7 @@ it('asks first, and changes nothing when the user declines', async () => {
 });
 
 it('asks nothing where there is no app, and names what will be committed elsewhere', async () => {
-  const { flow, confirm, reveal, look } = open();
+  const { flow, confirm, reveal, look, listSaved } = open();
   look.mockRejectedValueOnce(new Error('This project has no page.'));
   await flow.publish();
   expect(confirm).not.toHaveBeenCalled();
@@ -66,13 +66,15 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
     mergesInto: 'main',
     takesAlong: { branch: 'spike', subjects: ['Try a cart', 'Add colours'], count: 3 },
   });
+  listSaved.mockResolvedValueOnce(['guests.db', 'uploads']);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
+  expect(question).toMatch(/begins without .*: guests\.db, uploads\. .* DATA_DIR, which lasts\.$/);
   expect(question).toContain(
     'merged into main, with 3 commits of spike: “Try a cart”, “Add colours” and 1 more.',
   );
   expect(question).toContain('Committed first: a.ts, b.ts and 3 more.');
-  expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/);
+  expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/m);
 });
 
 it('says why it publishes nothing when the chat gets its own folder during the question', async () => {

@@ -9,6 +9,7 @@ import { parseStoredRecord } from '../../services/navigation/window-storage';
 import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
+import { tellOfSaved } from './run-texts';
 
 /** What would be published now; null while nothing can be. */
 export interface PublishPlace {
@@ -43,6 +44,8 @@ export interface PublishFlowInputs {
   deployments: DeploymentStore;
   /** Fails where there is nothing to publish; null where only the cloud can look. */
   look(place: PublishPlace): Promise<PublishOutlook | null>;
+  /** What the live version has saved beside its code. */
+  listSaved(projectId: string): Promise<string[]>;
   confirm(message: string, confirmLabel: string, intent: 'primary'): Promise<boolean>;
   /** Shows the panel in which the publish can be followed. */
   reveal(): void;
@@ -90,7 +93,11 @@ function tellOfMerge(into: string, takesAlong?: PublishOutlook['takesAlong']): s
   return ` Its work is merged into ${into}, with ${commits} of ${branch}: ${named}${others}.`;
 }
 
-function questionFor(asked: PublishPlace, outlook: PublishOutlook | null) {
+function questionFor(
+  asked: PublishPlace,
+  outlook: PublishOutlook | null,
+  savedNames: readonly string[],
+) {
   const place = { ...asked, ...(outlook && { mergesInto: outlook.mergesInto }) };
   const { projectName, mergesInto } = place;
   const effect =
@@ -98,7 +105,8 @@ function questionFor(asked: PublishPlace, outlook: PublishOutlook | null) {
   const merge = mergesInto ? tellOfMerge(mergesInto, outlook?.takesAlong) : '';
   const changes = outlook ? tellOfChanges(outlook) : '';
   const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';
-  return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}`;
+  const saved = savedNames.length > 0 ? `\n\n${tellOfSaved(savedNames)}` : '';
+  return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}${saved}`;
 }
 
 /** One press of the button. */
@@ -187,9 +195,17 @@ export class PublishFlow {
     this.attempt = attempt;
     const isCurrent = () => this.attempt === attempt;
     try {
-      const outlook = await this.look(place, isCurrent);
+      const [outlook, saved] = await Promise.all([
+        this.look(place, isCurrent),
+        // A service that can't say it takes no publish either.
+        inputs.listSaved(place.projectId).catch(() => []),
+      ]);
       if (outlook === undefined || !isCurrent()) return;
-      const isWanted = await inputs.confirm(questionFor(place, outlook), 'Publish', 'primary');
+      const isWanted = await inputs.confirm(
+        questionFor(place, outlook, saved),
+        'Publish',
+        'primary',
+      );
       if (!isWanted || !isCurrent()) return;
       this.noteFolder(place);
       inputs.reveal();

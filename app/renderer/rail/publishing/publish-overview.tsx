@@ -14,6 +14,7 @@ import {
 import { PublishedAddress } from './published-address';
 import type { Publishing } from './publishing-context';
 import { type RunContext, VERSION_UNDER_WAY } from './run-texts';
+import { SavedFiles } from './saved-files';
 import { hasFreeSlot } from './use-publish-allowance';
 
 interface PublishOverviewProps extends RunHandlers {
@@ -133,6 +134,7 @@ export function PublishOverview({
           {...handlers}
         />
       </section>
+      <SavedFiles runs={runs} />
       {isOwner && asking && (
         <RequiredEnvironmentInputForm
           key={`${asking.id} ${asking.inputNames}`}

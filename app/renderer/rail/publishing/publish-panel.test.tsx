@@ -150,12 +150,14 @@ it('keeps a value that is being typed when an agent’s publish turns the panel'
 
 it('takes an app offline once the user has said so, and tells when that fails', async () => {
   const live = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
+  const saved_files = { folder: '/saved-files/r1', data_folder: '/app-data/p1' };
   runs = [run('r1', live)];
   let isRefused = true;
   const { lines } = await show((path) => {
     if (!path.endsWith('/undeploy')) return null;
     if (isRefused) return reply({ detail: 'The disk is full.' }, 507);
-    runs = [run('r1', { ...live, deployed: false, updated_at: '2026-05-01T11:00:00Z' })];
+    const updated_at = '2026-05-01T11:00:00Z';
+    runs = [run('r1', { ...live, deployed: false, saved_files, updated_at })];
     return runs[0];
   });
   fireEvent.click(await screen.findByRole('button', { name: 'Open preview' }));
@@ -171,6 +173,8 @@ it('takes an app offline once the user has said so, and tells when that fails', 
   isRefused = false;
   await unpublish();
   await screen.findByText('Unpublished');
+  const saved = await screen.findByRole('region', { name: 'Saved files' });
+  expect(saved.textContent).toMatch(/\/saved-files\/r1.*DATA_DIR.*\/app-data\/p1/);
   expect(screen.queryByRole('region', { name: 'Published URL' })).toBeNull();
   expect(lines().filter((line) => line.startsWith('POST'))).toHaveLength(2);
 });

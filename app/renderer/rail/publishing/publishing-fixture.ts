@@ -9,6 +9,7 @@ export function createPublishing(changes: Partial<Publishing> = {}) {
   const inputs = {
     deployments: new DeploymentStore(async () => {}),
     look: vi.fn(async (): Promise<PublishOutlook | null> => null),
+    listSaved: vi.fn(async (): Promise<string[]> => []),
     confirm: vi.fn(async () => true),
     reveal: vi.fn(),
     refusalFor: vi.fn((): string | null => null),

@@ -67,6 +67,16 @@ export function unpublishRefusal(
   return run?.targetLocked ? LOCKED : undefined;
 }
 
+const MOST_NAMES = 5;
+
+/** What is told before each publish of an app that saves files beside its code. */
+export function tellOfSaved(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  const more = names.length - MOST_NAMES;
+  const others = more > 0 ? ` and ${more} more` : '';
+  return `The new version begins without what the live one has saved beside its code: ${names.slice(0, MOST_NAMES).join(', ')}${others}. That is put aside. Ask the agent to have the app write to DATA_DIR, which lasts.`;
+}
+
 export interface RunEnding {
   kind: 'cancel' | 'undeploy';
   label: string;

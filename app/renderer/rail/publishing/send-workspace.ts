@@ -42,6 +42,12 @@ export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlo
   return answer;
 }
 
+const SAVED_MS = 10_000;
+
+/** What the next version will begin without. */
+export const listSavedFiles = (projectId: string): Promise<string[]> =>
+  deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_MS));
+
 /** Hands the work to the deployment service; answers what the user has to know. */
 export async function sendWorkspace(place: PublishPlace): Promise<string | null> {
   const { projectId, projectPath, cloudConversationId } = place;

@@ -10,7 +10,7 @@ import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publis
 import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
 import type { PublishHelp } from './remedies/use-publish-failure-remedy';
-import { lookAtWorkspace, sendWorkspace } from './send-workspace';
+import { listSavedFiles, lookAtWorkspace, sendWorkspace } from './send-workspace';
 import { slotRefusal, usePublishAllowance } from './use-publish-allowance';
 
 interface PublishingInputs {
@@ -78,6 +78,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         reveal: () => latest().show('overview'),
         refusalFor: (id) => slotRefusal(latest().allowance, id),
         look: lookAtWorkspace,
+        listSaved: listSavedFiles,
         send: sendWorkspace,
       }),
   );

@@ -19,6 +19,8 @@ export interface EnvironmentDialogState {
   isOnline: boolean;
   open: boolean;
   busy: boolean;
+  /** What a publish would leave behind. */
+  loss: string;
   /** Why the last save failed. */
   error: string | null;
   onOpenChange(isOpen: boolean): void;
@@ -59,7 +61,7 @@ export function EnvironmentForm(props: EnvironmentFormProps) {
         <DialogDescription>{props.description}</DialogDescription>
       </DialogHeader>
       <div className="environment-dialog__fields">{props.children}</div>
-      <p className="environment-dialog__note">{props.note}</p>
+      <p className="environment-dialog__note">{[props.note, props.loss].join(' ')}</p>
       {error && <ErrorBanner title={error} />}
       <DialogFooter>
         <Button variant="outline" disabled={busy} onClick={() => onOpenChange(false)}>

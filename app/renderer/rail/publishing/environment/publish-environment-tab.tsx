@@ -7,6 +7,8 @@ import type {
   EnvironmentInventory,
   EnvironmentModule,
 } from '../../../services/cloud/deployments/app-environment';
+import { tellOfSaved } from '../run-texts';
+import { listSavedFiles } from '../send-workspace';
 import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
 import { EnvironmentVariableRow } from './environment-variable-row';
 import { ReplaceEnvironmentValuesDialog } from './replace-environment-values-dialog';
@@ -102,6 +104,11 @@ export function PublishEnvironmentTab({
   const [extended, setExtended] = useState<string | null>(null);
   const lastReplaced = useLastShown(replaced);
   const lastExtended = useLastShown(extended);
+  const [saved, setSaved] = useState<string[]>([]);
+  const begin = () => {
+    environment.clearSaveError();
+    if (isOnline) listSavedFiles(props.projectId).then(setSaved, () => setSaved([]));
+  };
 
   const failure = loadError && (
     <ErrorBanner
@@ -127,7 +134,13 @@ export function PublishEnvironmentTab({
   const closeDialog = (isOpen: boolean) => {
     if (!isOpen && !isSaving) close();
   };
-  const state = { isOnline, busy: isSaving, error: saveError, onOpenChange: closeDialog };
+  const state = {
+    isOnline,
+    loss: isOnline ? tellOfSaved(saved) : '',
+    busy: isSaving,
+    error: saveError,
+    onOpenChange: closeDialog,
+  };
   const { modules } = inventory;
   return (
     <>
@@ -139,11 +152,11 @@ export function PublishEnvironmentTab({
           module={module}
           canChange={canChange}
           onReplace={(name) => {
-            environment.clearSaveError();
+            begin();
             setReplaced(name);
           }}
           onAdd={() => {
-            environment.clearSaveError();
+            begin();
             setExtended(module.service);
           }}
         />

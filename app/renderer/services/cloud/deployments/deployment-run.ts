@@ -48,6 +48,8 @@ export interface DeploymentRun {
   inputState?: 'required';
   inputNames: string[];
   environmentVerifiedVersion?: number;
+  /** The folder with what the version had saved beside its code, and the one in which apps save what lasts. */
+  savedFiles?: { folder: string; dataFolder: string };
   createdAt: string;
   updatedAt: string;
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../../base/common/is-record';
+import { hasText } from '../../../../../base/common/non-empty-text';
 import { apiJson, jsonRequest } from '../../session/api-fetch';
 import { isUnanswered } from '../errors/failure-text';
 import { apiPath } from '../request';
@@ -67,6 +68,14 @@ export const deploymentsApi = {
     parseDeploymentRunList(
       await apiJson(apiPath`/deployments?project_id=${projectId}`, { signal, requireFresh: true }),
     ),
+
+  /** What the live version has saved beside its code: the next one begins without. */
+  async savedFiles(projectId: string, signal?: AbortSignal): Promise<string[]> {
+    const path = apiPath`/deployments/saved-files?project_id=${projectId}`;
+    const answer: unknown = await apiJson(path, { signal, requireFresh: true });
+    const names = isRecord(answer) && Array.isArray(answer.names) ? answer.names : [];
+    return names.filter(hasText);
+  },
 
   /** Gives a run what it waits for. */
   submitEnvironmentInput: async (runId: string, values: Record<string, string>) =>

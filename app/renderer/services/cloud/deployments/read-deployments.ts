@@ -61,6 +61,11 @@ function inputNamesOf(value: unknown): string[] {
   return [...new Set(names.map((name) => name.trim()).filter(Boolean))].sort();
 }
 
+function savedFilesOf(value: unknown): DeploymentRun['savedFiles'] {
+  const { folder, data_folder } = isRecord(value) ? value : {};
+  return hasText(folder) && hasText(data_folder) ? { folder, dataFolder: data_folder } : undefined;
+}
+
 const statusOf = (value: unknown) => oneOf<DeploymentStatus>(DEPLOYMENT_STATUSES, value);
 
 export function parseDeploymentRun(value: unknown): DeploymentRun {
@@ -101,6 +106,7 @@ export function parseDeploymentRun(value: unknown): DeploymentRun {
     inputState: oneOf(['required'], firstOf(value, 'input_state', 'inputState')),
     inputNames: inputNamesOf(firstOf(value, 'input_names', 'inputNames')),
     environmentVerifiedVersion: versionNumberOf(value.environment_verified_version),
+    savedFiles: savedFilesOf(value.saved_files),
   };
 }
 

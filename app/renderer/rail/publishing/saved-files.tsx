@@ -1,0 +1,33 @@
+import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
+import { CopyButton } from '../../transcript/copy-button';
+
+const Place = ({ title, path }: { title: string; path: string }) => (
+  <>
+    <dt>{title}</dt>
+    <dd>
+      <span>{path}</span>
+      <CopyButton
+        text={path}
+        label="Copy path"
+        copiedLabel="Path copied"
+        tooltipSide="bottom"
+        className="icon-button"
+      />
+    </dd>
+  </>
+);
+
+/** Where that is which the version before had saved beside its code. */
+export function SavedFiles({ runs }: { runs: readonly DeploymentRun[] }) {
+  const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
+  if (!saved) return null;
+  return (
+    <section aria-label="Saved files">
+      <h3 className="publish-panel__heading">Saved files</h3>
+      <dl className="saved-files">
+        <Place title="Put aside from an earlier version" path={saved.folder} />
+        <Place title="DATA_DIR, which lasts from version to version" path={saved.dataFolder} />
+      </dl>
+    </section>
+  );
+}
