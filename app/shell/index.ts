@@ -7,14 +7,7 @@ import type { ShellApplication } from './application';
 import type { ChannelRegistry } from './channel-registry';
 import type { ShellImages } from './images';
 import type { ShellSessions } from './session';
-import type {
-  ShellDialogs,
-  ShellDisplays,
-  ShellOpener,
-  ShellPower,
-  ShellSecrets,
-  ShellTheme,
-} from './system';
+import type { ShellDialogs, ShellOpener, ShellPower, ShellSecrets, ShellTheme } from './system';
 import type { ShellUpdates } from './updates';
 import type { ShellWindows, WindowOptions } from './window';
 
@@ -28,7 +21,6 @@ export interface DesktopShell {
   readonly secrets: ShellSecrets;
   readonly images: ShellImages;
   readonly theme: ShellTheme;
-  readonly displays: ShellDisplays;
   readonly power: ShellPower;
   readonly updates: ShellUpdates;
 }

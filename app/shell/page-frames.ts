@@ -17,7 +17,7 @@ export interface PageSizes {
 /** What the page's surroundings tell the shell; no script of the document can say it. */
 export type PageNotice =
   | { name: 'focus'; isFocused: boolean }
-  | { name: 'sizes'; sizes: PageSizes; scaleFactor: number }
+  | { name: 'sizes'; sizes: PageSizes }
   | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
   /** A way out of the page that makes no request, and was held back. */
   | { name: 'navigation'; url: string }

@@ -1,5 +1,5 @@
 import type { Emits } from './events';
-import type { Rectangle, ShellWindow } from './window';
+import type { ShellWindow } from './window';
 
 export interface FolderDialogOptions {
   title: string;
@@ -70,11 +70,6 @@ export type ThemeSource = 'system' | 'light' | 'dark';
 export interface ShellTheme extends Emits<{ changed: [] }> {
   source: ThemeSource;
   prefersDark(): boolean;
-}
-
-export interface ShellDisplays extends Emits<{ changed: [] }> {
-  /** Of the display that holds most of these bounds. */
-  scaleFactor(bounds: Rectangle): number;
 }
 
 export type ShellPower = Emits<{ resume: [] }>;

@@ -32,10 +32,7 @@ export interface WindowOptions {
   minimumWidth?: number;
   minimumHeight?: number;
   icon?: string;
-  /** macOS: no frame of its own, translucent material behind the page. */
-  frameless?: boolean;
   background?: string;
-  vibrancy?: string | null;
   /** Stays in front of this window and takes its input until it closes. */
   parent?: ShellWindow;
   resizable?: boolean;
@@ -94,8 +91,6 @@ export interface ShellWindow extends Emits<WindowEvents> {
   setResizable(resizable: boolean): void;
   setMaximizable(maximizable: boolean): void;
   setFullScreenable(fullScreenable: boolean): void;
-  setBackground(color: string): void;
-  setVibrancy(vibrancy: string | null): void;
   /** An isolated, sandboxed page without a bridge; its session decides what it may reach. */
   addView(session: ShellSession): OverlayView;
 }

@@ -1,7 +1,6 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { WindowOptions } from '../../shell';
 import { reviewWindow } from '../development/switches';
-import { TRANSLUCENT_BACKDROP } from './backdrop';
 import type { WindowPlace } from './window-place';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
@@ -16,9 +15,6 @@ export function mainWindowFrame(place: WindowPlace, env: Environment): WindowOpt
     place: last,
     minimumWidth: APP_MIN_WIDTH,
     minimumHeight: APP_MIN_HEIGHT,
-    ...(process.platform === 'darwin' && {
-      frameless: true,
-      ...(review ? { background: review.background } : TRANSLUCENT_BACKDROP),
-    }),
+    ...(process.platform === 'darwin' && { background: review?.background }),
   };
 }

@@ -14,7 +14,6 @@ import {
   reviewWindow,
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
-import { installWindowBackdrop } from './backdrop';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
 import { mainWindowFrame } from './main-window-frame';
 import { type GuestKeeper, setupMainWindowNavigationGuards } from './navigation-guards';
@@ -45,7 +44,6 @@ export function createMainWindow(
   onCreated: (window: ShellWindow) => void = () => {},
 ): MainWindow {
   const { application, windows } = shell;
-  const isMacOS = process.platform === 'darwin';
   let current: ShellWindow | null = null;
   let guestKeeper: GuestKeeper | null = null;
   let removeControls = () => {};
@@ -83,7 +81,6 @@ export function createMainWindow(
     current = window;
     onCreated(window);
     if (!review) place.follow(window);
-    const removeBackdrop = isMacOS && !review ? installWindowBackdrop(shell, window) : () => {};
 
     // A window made anew takes the channels over from the one before.
     removeControls();
@@ -97,7 +94,6 @@ export function createMainWindow(
       application.quit();
     });
     window.on('closed', () => {
-      removeBackdrop();
       removeShortcut();
       if (current === window) current = null;
     });

@@ -2,7 +2,6 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { windowChannels } from '../../shared/channels/window';
 import { isCloseTabShortcut } from '../../shared/window-shortcuts';
 import { createMemoryShell } from '../../shell/memory';
-import { resolveWindowBackdrop, TRANSLUCENT_BACKDROP } from './backdrop';
 
 import {
   type GuestKeeper,
@@ -140,16 +139,6 @@ describe('the key that closes a tab', () => {
   ] as const)('%j on %s: %s', (change, platform, expected) => {
     expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
   });
-});
-
-it.each([
-  [{ width: 1919, height: 1080 }, true, TRANSLUCENT_BACKDROP],
-  [{ width: 1920, height: 1080 }, true, { background: '#000000', vibrancy: null }],
-  [{ width: 800, height: 600 }, false, { background: '#000000', vibrancy: null }],
-])('behind a window of %j, focused %s, lies %j', (size, isFocused, expected) => {
-  const bounds = { x: 0, y: 0, ...size };
-  const backdrop = resolveWindowBackdrop({ bounds, isFocused, scaleFactor: 2, prefersDark: true });
-  expect(backdrop).toEqual(expected);
 });
 
 it.each([

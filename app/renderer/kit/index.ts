@@ -96,6 +96,5 @@ export { reserveCorner, Toaster, toast } from './toaster';
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip';
 export { useCopyToClipboard } from './use-copy-to-clipboard';
 export { useWheelZoom } from './use-wheel-zoom';
-export { WindowControls } from './window-controls';
 export { Wordmark } from './wordmark';
 export { WorkingIndicator } from './working-indicator';

@@ -1,6 +1,5 @@
 import type { HTMLAttributes, ReactNode } from 'react';
-import { classNames, WindowControls } from '../kit';
-import { framelessWindow } from '../services/platform/main-process';
+import { classNames } from '../kit';
 import { LoginColumn, type LoginColumnProps } from './login-column';
 
 export interface LoginLayoutProps
@@ -31,9 +30,6 @@ export function LoginLayout({
           <div className="login__dither" />
         </div>
       )}
-      <div className="login__controls">
-        <WindowControls controlled={framelessWindow()} disableMaximize />
-      </div>
       <LoginColumn title={title} icon={icon} entries={entries} />
       <div className="login__footer">{footer}</div>
     </main>

@@ -18,7 +18,7 @@ export function createChromiumShell({
   system,
   scriptFolder,
 }: StartedChromium): DesktopShell {
-  const { dialogs, displays, images, theme } = system;
+  const { dialogs, images, theme } = system;
   const channels = new ChannelTable();
   const road = new ByteRoad();
   const windowSession = new WindowSession();
@@ -37,7 +37,6 @@ export function createChromiumShell({
     browser,
     page: { images, channels, interfaceServer, windowSession },
     theme,
-    displays,
     guests,
     interfaceServer,
     road,

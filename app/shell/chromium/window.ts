@@ -6,7 +6,6 @@ import { DIALOG_IN_FRONT, type PageNotice } from '../page-frames';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
 import { markStartEnded } from '../system/after-start';
-import type { SystemDisplays } from '../system/displays';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
@@ -19,7 +18,6 @@ export interface WindowParts {
   page: Omit<PageOptions, 'host' | 'onNotice' | 'scripts'>;
   scripts: PageOptions['scripts'];
   theme: ShellTheme;
-  displays: SystemDisplays;
   guests: GuestService;
   /** The browser cannot show the window, which closes then. */
   onUnopened: (error: Error) => void;
@@ -102,10 +100,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
 
   /** The desktop lets people resize every window of a browser; to put it back would only fight them. */
   setResizable(): void {}
-
-  /** Only macOS shows anything behind the page. */
-  setBackground(): void {}
-  setVibrancy(): void {}
 
   show(): void {
     if (this.visible || this.destroyed) return;
@@ -287,10 +281,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       this.changeFocus(notice.isFocused);
       if (notice.isFocused && this.child) void this.leadToDialog(this.child);
     }
-    if (notice.name === 'sizes') {
-      this.parts.displays.learnScaleFactor(notice.scaleFactor);
-      void this.frame.follow(notice.sizes);
-    }
+    if (notice.name === 'sizes') void this.frame.follow(notice.sizes);
   }
 
   private changeFocus(isFocused: boolean): void {

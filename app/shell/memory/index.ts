@@ -16,14 +16,7 @@ import { updates } from '../system/updates';
 import { MemoryApplication, type MemoryApplicationFacts } from './application';
 import { MemoryImages } from './images';
 import { MemorySessions } from './session';
-import {
-  MemoryDialogs,
-  MemoryDisplays,
-  MemoryOpener,
-  MemoryPower,
-  MemorySecrets,
-  MemoryTheme,
-} from './system';
+import { MemoryDialogs, MemoryOpener, MemoryPower, MemorySecrets, MemoryTheme } from './system';
 import { MemoryWindows } from './window';
 
 type Contents = Sender['contents'];
@@ -40,7 +33,6 @@ export interface MemoryShell extends DesktopShell {
   readonly secrets: MemorySecrets;
   readonly images: MemoryImages;
   readonly theme: MemoryTheme;
-  readonly displays: MemoryDisplays;
   readonly power: MemoryPower;
 
   /** Calls a channel as the newest window's page does; a guest's channel needs `callFrom`. */
@@ -107,7 +99,6 @@ export function createMemoryShell(facts: Partial<MemoryApplicationFacts> = {}): 
     secrets: new MemorySecrets(),
     images: new MemoryImages(),
     theme: new MemoryTheme(),
-    displays: new MemoryDisplays(),
     power: new MemoryPower(),
     // It needs nothing but a feed, which a test can have.
     updates,

@@ -6,7 +6,6 @@ import type {
   MessageBoxOptions,
   SaveDialogOptions,
   ShellDialogs,
-  ShellDisplays,
   ShellOpener,
   ShellSecrets,
   ShellTheme,
@@ -102,11 +101,6 @@ export class MemoryTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   }
 
   prefersDark = () => this.chosen === 'dark';
-}
-
-export class MemoryDisplays extends Emitter<{ changed: [] }> implements ShellDisplays {
-  scale = 1;
-  scaleFactor = () => this.scale;
 }
 
 export class MemoryPower extends Emitter<{ resume: [] }> {}

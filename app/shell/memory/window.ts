@@ -56,8 +56,6 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
   isResizable: boolean;
   isMaximizable = true;
   isFullScreenable = true;
-  background: string | null;
-  vibrancy: string | null;
   private area: Rectangle;
   private state = {
     destroyed: false,
@@ -77,8 +75,6 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
     this.area = { x: 0, y: 0, width: options.width, height: options.height };
     this.minimumSize = { width: options.minimumWidth ?? 0, height: options.minimumHeight ?? 0 };
     this.isResizable = options.resizable ?? true;
-    this.background = options.background ?? null;
-    this.vibrancy = options.vibrancy ?? null;
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
       this.emit('ready-to-show');
@@ -168,14 +164,6 @@ export class MemoryWindow extends Emitter<WindowEvents> implements ShellWindow {
 
   setFullScreenable(fullScreenable: boolean): void {
     this.isFullScreenable = fullScreenable;
-  }
-
-  setBackground(color: string): void {
-    this.background = color;
-  }
-
-  setVibrancy(vibrancy: string | null): void {
-    this.vibrancy = vibrancy;
   }
 
   addView(session: ShellSession): MemoryView {

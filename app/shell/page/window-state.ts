@@ -26,7 +26,7 @@ export function reportWindow(connection: PageConnection): void {
         height: screen.availHeight,
       },
     };
-    connection.notify({ name: 'sizes', sizes, scaleFactor: window.devicePixelRatio });
+    connection.notify({ name: 'sizes', sizes });
   };
 
   // A new document takes the focus over from the last one a little later, and says nothing before.

@@ -2,7 +2,6 @@
 import type { SecondLaunch } from '../application';
 import { afterLaunch } from './after-start';
 import { createDialogs } from './dialogs';
-import { createDisplays } from './displays';
 import { createImages } from './images';
 import { createInstanceLock } from './instance-lock';
 import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
@@ -21,7 +20,6 @@ export function createSystemServices(onSecondLaunch: (launch: SecondLaunch) => v
     secrets,
     images: createImages(),
     theme: createTheme(),
-    displays: createDisplays(),
     power: createPower(),
     updates,
     registerLinkScheme,

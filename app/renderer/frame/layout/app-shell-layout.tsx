@@ -37,7 +37,7 @@ type Slot = (shell: ShellContext) => ReactNode;
 /** For what lies deep in the page: the rest of it is not drawn anew when the sidebar folds away. */
 export const ShellState = createContext<ShellContext | null>(null);
 
-/** Styles tell by it where the window's material shows through the page. */
+/** Tells styles the system that the window stands on. */
 function usePlatformMark(): void {
   const platform = usePlatform();
   useLayoutEffect(() => {

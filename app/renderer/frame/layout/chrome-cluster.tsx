@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
-import { AppChromeControls, WindowControls } from '../../kit';
+import { AppChromeControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
-import { framelessWindow } from '../../services/platform/main-process';
 import { systemWords } from '../../services/platform/system-words';
 import type { ShellContext } from './app-shell-layout';
 
@@ -22,7 +21,6 @@ export function ChromeCluster({
 }) {
   return (
     <div className="chrome-cluster">
-      <WindowControls controlled={framelessWindow()} />
       <AppChromeControls
         {...shell}
         collapseShortcut={systemWords().shortcut('B')}

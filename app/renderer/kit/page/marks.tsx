@@ -11,12 +11,10 @@ import {
   OpenAILogo,
   OpenRouterLogo,
   useAnimatedIconHover,
-  WindowControls,
   Wordmark,
 } from '..';
 import * as animatedIcons from '../animated-icons';
 import { Specimen, State } from './specimen';
-import { thisPage } from './this-page';
 
 const logos = { ClaudeLogo, OpenAILogo, GeminiLogo, OpenRouterLogo, GitHubLogo, GoogleLogo };
 
@@ -51,7 +49,6 @@ function ChromeControls() {
 }
 
 export function Marks() {
-  const [disableMaximize, setDisableMaximize] = useState(false);
   return (
     <>
       <Specimen name="Wordmark">
@@ -96,14 +93,6 @@ export function Marks() {
             language="bash"
           />
         </code>
-      </Specimen>
-      <Specimen name="WindowControls" note="The application draws them on macOS alone.">
-        <State label={disableMaximize ? 'at the sign-in' : 'normal'}>
-          <WindowControls controlled={thisPage} disableMaximize={disableMaximize} />
-          <Button variant="ghost" size="sm" onClick={() => setDisableMaximize(!disableMaximize)}>
-            Switch full screen {disableMaximize ? 'on' : 'off'}
-          </Button>
-        </State>
       </Specimen>
     </>
   );

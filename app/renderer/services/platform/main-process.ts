@@ -27,10 +27,6 @@ export async function openInBrowser(url: string): Promise<void> {
 
 export const applicationWindow = () => window.DesktopBridge?.window;
 
-/** The window where it has no frame that would hold its buttons: on macOS. */
-export const framelessWindow = () =>
-  window.DesktopBridge?.platform === 'darwin' ? applicationWindow() : undefined;
-
 /** What the system draws follows the mode itself, and so the system where the mode does. */
 export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): void {
   // Only a window's frame would keep its look.
