@@ -215,6 +215,7 @@ const MAY_USE = {
     'nats',
     'nats-jwt',
     'selfsigned',
+    'semver',
     'ws',
     'zod',
   ],

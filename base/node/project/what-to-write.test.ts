@@ -8,7 +8,11 @@ const npm = { workspaces: ['apps/*'] };
 const yarn = { ...npm, packageManager: 'yarn@4.9.1' };
 
 it.each([
-  [{ devDependencies: { '@sveltejs/adapter-auto': '1' } }, {}, '"@sveltejs/adapter-node"'],
+  [
+    { devDependencies: { '@sveltejs/adapter-auto': '^7.0.1', '@sveltejs/kit': '^2.63.0' } },
+    {},
+    '"@sveltejs/adapter-node": "^5"',
+  ],
   [{ dependencies: { '@11ty/eleventy': '1' } }, {}, '"build": "eleventy"'],
   [{}, { ...packages, ...web({ start: 'node .' }) }, '"start": "pnpm --filter web start"'],
   [

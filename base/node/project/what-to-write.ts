@@ -1,11 +1,12 @@
+import { recordOf } from '../../common/is-record';
 import { scriptsForRoot } from './monorepo-scripts';
-import { packagesOf, readPackageManifest } from './package-manager';
+import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
 
 const NO_APP =
   'This project needs a "start" script in package.json that listens on PORT, or an index.html at its top or in "dist".';
-const NO_SERVER =
-  'This project needs "@sveltejs/adapter-node" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.';
+/** By the generation of SvelteKit: the newest one refuses those before. */
+const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
 const NO_PAGES =
   'To make the pages of this project, write "build": "eleventy" into the scripts of package.json.';
@@ -15,12 +16,19 @@ const tellApp = (scripts: Record<string, string>) => {
   return `This project has several packages. To make one of them the app, write ${lines.join(' and ')} into the scripts of the package.json at its top.`;
 };
 
+function tellAdapter({ dependencies, devDependencies }: PackageManifest): string {
+  const kit = { ...recordOf(dependencies), ...recordOf(devDependencies) }['@sveltejs/kit'];
+  const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
+  const version = NODE_ADAPTERS[generation] ?? 'latest';
+  return `This project needs "@sveltejs/adapter-node": "${version}" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.`;
+}
+
 /** For the author of a project that makes no app: what would make it one. */
 export async function whatToWrite(files: ProjectFiles): Promise<string> {
   const manifest = await readPackageManifest(files);
   if (!manifest) return NO_APP;
   const packages = packagesOf(manifest);
-  if (packages.includes('@sveltejs/adapter-auto')) return NO_SERVER;
+  if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);
   if (packages.includes('@11ty/eleventy')) return NO_PAGES;
   const scripts = await scriptsForRoot(files, manifest);
   return scripts ? tellApp(scripts) : NO_APP;

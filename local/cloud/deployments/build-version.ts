@@ -51,6 +51,12 @@ export async function buildVersion(options: BuildOptions): Promise<void> {
   if (prepare) await runToItsEnd(prepare, {}, options);
   // Production would leave out the packages that build it.
   if (install) await runToItsEnd(install, programs, options);
-  const env = { ...options.variables, NODE_ENV: 'production', ...programs };
+  const env = {
+    ...options.variables,
+    NODE_ENV: 'production',
+    // Some builds install the packages of a folder of their own.
+    NPM_CONFIG_INCLUDE: 'dev',
+    ...programs,
+  };
   if (build) await runToItsEnd(build, env, options);
 }

@@ -29,6 +29,8 @@ it.each([
   'postgres://<user>:<password>@localhost/app',
   'replace-with-key',
   'paste_key_here',
+  'sk-...',
+  'your api key here',
 ])('asks for what stands in the place of a value: %s', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: true }]);
 });
@@ -37,6 +39,8 @@ it.each([
   'Write your name here',
   'Shop <shop@example.com>',
   'exchange-members',
+  'Your shop for bikes',
+  'Loading...',
   'https://here.example',
   'postgres://user:password@localhost/app',
   'XXXL',

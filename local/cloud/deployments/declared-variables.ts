@@ -16,8 +16,17 @@ export const DATA_VARIABLE = 'DATA_DIR';
 export const OWN_VARIABLES: readonly string[] = [DATA_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
 
 /** What is written where everybody has a value of his own. */
-const PLACEHOLDER =
-  /^<[^<>]+>$|:\/\/\S*<[\w-]+>|x{3,}(?![a-z\d])|(?<![a-z\d])(?:your[-_]|replace[-_]|change[-_]?me(?![a-z]))|[-_]here$/i;
+const PLACEHOLDER = new RegExp(
+  [
+    /^<[^<>]+>$|:\/\/\S*<[\w-]+>/,
+    /x{3,}(?![a-z\d])|(?:^|[-_/])(?:\.{3}|…)$/,
+    /(?<![a-z\d])(?:your[-_]|replace[-_]|change[-_]?me(?![a-z]))|[-_]here$/,
+    /^your (?:[\w-]+ )*(?:key|token|secret|password|id|ur[il])(?: (?:goes )?here)?$/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+);
 
 const OPTIONAL = /^#\s*([A-Za-z_]\w*)=/gm;
 

@@ -137,14 +137,18 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     } catch (error) {
       // The next start begins it anew, and in an empty folder.
       if (isClosed) return;
-      await removeVersion(run.id);
       log.endLine();
-      const stage = store.read(run.id)?.status as Stage | undefined;
       const isCancelled = controller.signal.aborted;
+      const settled = store.read(run.id);
+      const stage = settled?.status as Stage | undefined;
+      const given = settled ? environments.givenNames(settled) : [];
+      const failed = { folder: folders.of(run.id), log: log.text, given };
+      const reason = isCancelled ? null : await describeRunFailure(error, failed);
+      await removeVersion(run.id);
       const ending = {
         status: isCancelled ? 'cancelled' : 'failed',
         failure_stage: stage,
-        error: isCancelled ? null : describeRunFailure(error, log.text),
+        error: reason,
         log: log.text,
       } as const;
       await onceUnlocked(() => store.change(run.id, ending));

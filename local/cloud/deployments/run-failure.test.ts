@@ -1,5 +1,15 @@
-import { expect, it } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
 import { DISK_FULL, describeRunFailure } from './run-failure';
+
+function folderWith(files: Record<string, string>): string {
+  const folder = mkdtempSync(join(tmpdir(), 'failed-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
+  return folder;
+}
 
 it.each([
   [new Error('npm install ended with exit code 1.'), 'ENOSPC: no space left on device', DISK_FULL],
@@ -15,6 +25,56 @@ it.each([
     'npm is not installed. Install it, then publish again.',
   ],
   [new Error('No such module.'), 'Done.', 'No such module.'],
-])('tells the user: %s', (error, log, text) => {
-  expect(describeRunFailure(error, log)).toBe(text);
+])('tells the user: %s', async (error, log, text) => {
+  const failed = { folder: folderWith({}), log, given: [] };
+  expect(await describeRunFailure(error, failed)).toBe(text);
+});
+
+const ENDED = 'The app ended before it answered. The log says more.';
+
+it.each([
+  // By the package itself, which knows its usual name.
+  [
+    '',
+    'OpenAIError: Missing credentials. Set the `OPENAI_API_KEY` or `OPENAI_ADMIN_KEY` environment variable.',
+    '“OPENAI_API_KEY=”',
+  ],
+  // By the app, or by a package that can't know its name there.
+  [
+    'if (!process.env.DB) stop()\nuse(process.env.SHOP_ID)',
+    'Error: SHOP_ID is not set',
+    'SHOP_ID=',
+  ],
+  [
+    'new Stripe(process.env.STRIPE_KEY); use(process.env.GREETING, process.env.GIVEN_KEY)',
+    'Error: Neither apiKey nor config.authenticator provided',
+    '“STRIPE_KEY=” into the file .env.example',
+  ],
+  ['use(process.env.API_KEY)', 'SyntaxError: Unexpected token', null],
+  ['', "Error [ERR_MODULE_NOT_FOUND]: Cannot find package 'x'", null],
+])(
+  'names what an app seems to lack, by its code %j and its words %j',
+  async (code, words, named) => {
+    const folder = folderWith({ 'server.js': code });
+    const failed = { folder, log: `${words}\n    at x\n`, given: ['GIVEN_KEY'] };
+    const text = await describeRunFailure(new Error(ENDED), failed);
+    if (named) expect(text).toContain(named);
+    else expect(text).toBe(ENDED);
+    expect(text).not.toMatch(/GIVEN_KEY|GREETING|ADMIN/);
+  },
+);
+
+it.each([
+  ['>=200', '', 'Node.js 200 or newer'],
+  [
+    '>=18',
+    "npm warn EBADENGINE   required: { node: '^18 || >=201.2.0' },",
+    'Node.js 201.2 or newer',
+  ],
+  ['>=18', "npm warn EBADENGINE   required: { node: '>=18' },", null],
+])('says that an app for Node.js %s needs a newer one', async (node, log, named) => {
+  const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
+  const text = await describeRunFailure(new Error(ENDED), { folder, log, given: [] });
+  if (named) expect(text).toContain(named);
+  else expect(text).toBe(ENDED);
 });

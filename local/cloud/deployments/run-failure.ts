@@ -1,10 +1,21 @@
 import { saysDiskIsFull } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
+import { missingValues } from './missing-values';
+import { neededNode } from './needed-node';
 
 export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 
 /** As shells say it. */
 const NO_PROGRAM = /([^\s:]+): (?:command )?not found$/gm;
+/** Its own last words may say more. */
+const PROGRAM_ENDED = /\bended (?:with exit code|before it answered)|^The app crashed/;
+
+interface FailedVersion {
+  folder: string;
+  log: string;
+  /** Variables that have a value. */
+  given: readonly string[];
+}
 
 /** Of a command that ended because the computer lacks a program. */
 function missingProgram(message: string, log: string): string | null {
@@ -12,11 +23,17 @@ function missingProgram(message: string, log: string): string | null {
   return [...log.matchAll(NO_PROGRAM)].at(-1)?.[1] ?? null;
 }
 
-/** Why a run failed, for the user. */
-export function describeRunFailure(error: unknown, log: string): string {
+/** Why a run failed, for the user, and what would help. */
+export async function describeRunFailure(
+  error: unknown,
+  { folder, log, given }: FailedVersion,
+): Promise<string> {
   const message = messageOf(error) || 'The publish stopped before it became live.';
   const end = log.slice(-4096);
   if (saysDiskIsFull(message) || saysDiskIsFull(end)) return DISK_FULL;
   const program = missingProgram(message, end);
-  return program ? `${program} is not installed. Install it, then publish again.` : message;
+  if (program) return `${program} is not installed. Install it, then publish again.`;
+  if (!PROGRAM_ENDED.test(message)) return message;
+  const advice = (await neededNode(folder, log)) ?? (await missingValues(folder, end, given));
+  return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
 }

@@ -11,4 +11,6 @@ export const versionEnvironment = (
   // Logs are read as plain text.
   NO_COLOR: '1',
   ...own,
+  // Where "localhost" has two addresses, an app that listens there is looked for at the older one.
+  NODE_OPTIONS: ['--dns-result-order=ipv4first', own.NODE_OPTIONS].filter(Boolean).join(' '),
 });

@@ -1,0 +1,31 @@
+import { recordOf } from '../../../base/common/is-record';
+import { runCommand } from '../../../base/node/git';
+import { readPackageManifest } from '../../../base/node/project/package-manager';
+import { filesIn } from '../../../base/node/project/project-files';
+
+/** As npm, pnpm and yarn say which Node.js a package is made for. */
+const ASKED_FOR = [
+  /EBADENGINE\s+required: \{[^}]*\bnode: '([^']+)'/g,
+  /wanted: \{[^}]*"node":"([^"]+)"/g,
+  /engine "node" is incompatible.*?Expected version "([^"]+)"/g,
+];
+
+/** What a version that did not work asks for, where another Node.js is installed. */
+export async function neededNode(folder: string, log: string): Promise<string | null> {
+  const { default: semver } = await import('semver');
+  const { stdout } = await runCommand('node', ['--version'], folder);
+  const installed = semver.clean(stdout);
+  if (!installed) return null;
+  const { engines } = (await readPackageManifest(filesIn(folder))) ?? {};
+  const printed = ASKED_FOR.flatMap((form) => Array.from(log.matchAll(form), ([, one]) => one));
+  const wanted = [recordOf(engines).node, ...printed].flatMap((range) => {
+    if (typeof range !== 'string' || !semver.validRange(range)) return [];
+    if (semver.satisfies(installed, range)) return [];
+    const least = range.split('||').flatMap((one) => semver.minVersion(one) ?? []);
+    return semver.sort(least.filter((one) => semver.gt(one, installed)))[0] ?? [];
+  });
+  const newest = semver.rsort(wanted)[0]?.version.replace(/(?:\.0)+$/, '');
+  return newest
+    ? `It is made for Node.js ${newest} or newer, and ${installed} is installed here. Install a newer one, start Vostrel again, and publish again.`
+    : null;
+}
