@@ -45,5 +45,5 @@ export async function missingValues(
   const names = await missingNames(folder, log, given);
   if (names.length === 0) return null;
   const lines = names.map((name) => `“${name}=”`).join(' and ');
-  return `It seems to lack ${names.length > 1 ? 'values' : 'a value'}: write ${lines} into the file .env.example${names.length > 1 ? ', each on a line of its own' : ''}. The next publish then asks for ${names.length > 1 ? 'them' : 'it'}.`;
+  return `The app seems to lack ${names.length > 1 ? 'values' : 'a value'}: write ${lines} into the file .env.example${names.length > 1 ? ', each on a line of its own' : ''}. The next publish then asks for ${names.length > 1 ? 'them' : 'it'}.`;
 }

@@ -26,6 +26,6 @@ export async function neededNode(folder: string, log: string): Promise<string | 
   });
   const newest = semver.rsort(wanted)[0]?.version.replace(/(?:\.0)+$/, '');
   return newest
-    ? `It is made for Node.js ${newest} or newer, and ${installed} is installed here. Install a newer one, start Vostrel again, and publish again.`
+    ? `The app is made for Node.js ${newest} or newer, and ${installed} is installed here. Install a newer one, start Vostrel again, and publish again.`
     : null;
 }
