@@ -8,7 +8,6 @@ import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
 import { NextActionPills } from '../composer/models/next-action-pills';
 import { EnvVarRequestCard } from '../composer/requests/env-var-request-card';
 import { ComposerTray } from '../composer/trays/composer-tray';
-import { leavesComposer } from '../conversation/permissions/open-question';
 import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
@@ -86,7 +85,7 @@ export function ChatControls(props: ChatControlsProps) {
   const gitBar = useGitBar(page, session);
   const question = chat.pendingPermissionPrompt;
   const envValues = chat.pendingEnvRequest;
-  const replacesComposer = question !== null && !leavesComposer(question);
+  const replacesComposer = sendFacts.isQuestionOpen === true;
   useFocusAfterCard(replacesComposer || envValues !== null, composing.focusComposer);
   const focusAfterPress = useFocusAfterPress(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);

@@ -9,6 +9,7 @@ import type { PermissionSnapshot } from '../../shared/permission-prompt';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
 import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
+import { untilRead } from '../kit/until-read-fixture';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
@@ -174,9 +175,39 @@ it.each([
   const button = await screen.findByRole('button', { name: 'Allow once' });
   expect(screen.queryAllByRole('textbox')).toHaveLength(isAway ? 0 : 1);
   if (!isAway) return;
+  await untilRead(button);
   await userEvent.click(button);
   const field = await screen.findByRole('textbox');
   await waitFor(() => expect(document.activeElement).toBe(field));
+});
+
+it('leaves the field to whoever is writing as the agent asks', async () => {
+  const { bridge } = openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [])
+      : path === '/chat/conversations/c1' && CONVERSATION,
+  );
+  let revision = 0;
+  const ask = (...requestIds: string[]) => {
+    revision++;
+    const prompts = requestIds.map((requestId) => ({ requestId, command: 'ls', choices: [] }));
+    const snapshot = { revision, prompts } as unknown as PermissionSnapshot;
+    return act(async () => bridge.emit(backendChannels.onPermissionSnapshot, snapshot));
+  };
+  render(drawn({ conversationId: 'c1' }));
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  await userEvent.type(field, 'Half a ');
+  await ask('a', 'b');
+  await userEvent.keyboard('prompt');
+  expect(document.activeElement).toBe(field);
+  act(() => screen.getByRole('button', { name: "Don't allow" }).focus());
+  await ask('b');
+  expect(field.isConnected && field.value).toBe('Half a prompt');
+
+  await ask();
+  act(() => field.blur());
+  await ask('c');
+  expect(screen.queryByRole('textbox')).toBeNull();
 });
 
 it('reads the files on another desktop anew when a chat with finished turns is opened', async () => {

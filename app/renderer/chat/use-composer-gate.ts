@@ -3,7 +3,6 @@ import {
   isGitHubSyncInFlight,
   subscribeGitHubSyncInFlight,
 } from '../changes/git-bar/github-sync-registry';
-import { leavesComposer } from '../conversation/permissions/open-question';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from './chat-page-props';
@@ -12,6 +11,7 @@ import { obstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
 import { useNewChatHost } from './use-new-chat-host';
+import { useQuestionInPlace } from './use-question-in-place';
 
 const nothing = () => () => {};
 
@@ -25,8 +25,7 @@ function useSendFacts(
   const { isModelUnavailable } = modelAccess;
   const { access: place } = runtime;
   const isLoadingChat = thread.isLoading;
-  const question = chat.pendingPermissionPrompt;
-  const isQuestionOpen = question !== null && !leavesComposer(question);
+  const isQuestionOpen = useQuestionInPlace(chat.pendingPermissionPrompt, conversationId);
   const areSettingsLoading = !parts.arePreferencesResolved;
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;

@@ -22,11 +22,13 @@ function coverOf({ grantScope, pattern }: PermissionChoice, command: string): st
 
 /** One button for each way to allow it, and one to refuse. */
 export function PermissionPromptCard({
-  prompt: { command, description, target = '', reason, choices, askedBy, delegatedTitle, patch },
+  prompt,
   selectedChoiceId = null,
   onSelect,
   onDeny,
 }: PermissionPromptCardProps) {
+  const { command, description, target = '', reason, choices, patch } = prompt;
+  const { requestId, askedBy, delegatedTitle } = prompt;
   const allowed = choices
     .filter(({ behavior }) => behavior === 'allow')
     .map(
@@ -46,6 +48,7 @@ export function PermissionPromptCard({
     onClick: onDeny,
   };
   const card = {
+    id: requestId,
     actions: [...allowed, deny],
     ...(askedBy && { askedBy: visibleText(askedBy) }),
     ...(delegatedTitle && { delegatedTitle: visibleText(delegatedTitle) }),

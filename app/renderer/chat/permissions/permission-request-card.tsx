@@ -1,6 +1,7 @@
 import { Check, Hand, X } from 'lucide-react';
-import type { HTMLAttributes, ReactNode } from 'react';
+import { type HTMLAttributes, type ReactNode, useRef } from 'react';
 import { Button, classNames, GlideMenu, HighlightedCode, Icon } from '../../kit';
+import { useTimeToRead } from '../../kit/use-time-to-read';
 import './permission-request-card.css';
 
 export interface CardAction {
@@ -16,6 +17,8 @@ export interface CardAction {
 }
 
 interface PermissionRequestCardProps {
+  /** Tells this question from the next one, which may be drawn into the same card. */
+  id: string;
   eyebrow?: string;
   label?: string;
   /** Whoever wants it, when that is not the user. */
@@ -58,6 +61,7 @@ export function PermissionActions({
 
 /** Something that an agent asks of the user; screen readers announce it. */
 export function PermissionRequestCard({
+  id: question,
   eyebrow = 'Permission Needed',
   label = 'Run:',
   askedBy,
@@ -68,12 +72,14 @@ export function PermissionRequestCard({
   actions,
   children,
 }: PermissionRequestCardProps) {
+  const card = useRef<HTMLElement>(null);
+  const { isUnread, guard } = useTimeToRead(card, question);
   const stackVertical = actions.some(isLong);
   const notes = new Set(actions.flatMap(({ note }) => note ?? []));
   const [commonNote] = notes.size === 1 ? notes : [];
   const lines = command.replace(/\n+$/, '').split('\n');
   return (
-    <section className="permission-request-card" aria-live="polite">
+    <section ref={card} className="permission-request-card" aria-live="polite" {...guard}>
       <div className="permission-request-card__eyebrow">
         <Icon icon={Hand} />
         {eyebrow}
@@ -93,7 +99,7 @@ export function PermissionRequestCard({
       )}
       <div className="permission-request-card__label">{label}</div>
       {(children || target || command) && (
-        <div className="permission-request-card__command">
+        <div key={question} className="permission-request-card__command">
           {target && <code className="permission-request-card__target">{target}</code>}
           {children}
           {command &&
@@ -119,6 +125,7 @@ export function PermissionRequestCard({
               'permission-request-card__button',
               `permission-request-card__button--${tone}`,
             )}
+            aria-disabled={isUnread || undefined}
             {...button}
           >
             {stackVertical &&

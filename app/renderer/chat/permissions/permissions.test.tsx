@@ -1,11 +1,12 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { backendChannels } from '../../../shared/channels/backend';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from '../../conversation/permissions/open-question';
+import { untilRead } from '../../kit/until-read-fixture';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { stubBridge } from '../../services/session/session-fixture';
 import { PermissionPromptCard } from './permission-prompt-card';
@@ -38,6 +39,7 @@ const question = (requestId: string, facts: Partial<PermissionPrompt> = {}): Per
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -125,6 +127,42 @@ describe('the card', () => {
   });
 });
 
+it('takes no answer before each question can have been read, however it is pressed', () => {
+  vi.useFakeTimers();
+  const answered: string[] = [];
+  const draw = (requestId: string) => (
+    <PermissionPromptCard
+      prompt={question(requestId)}
+      onSelect={() => answered.push(requestId)}
+      onDeny={vi.fn()}
+    />
+  );
+  const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  const press = (letGoAfter = 0) => {
+    const button = screen.getByRole('button', { name: 'Allow once' });
+    fireEvent.pointerDown(button);
+    wait(letGoAfter);
+    fireEvent.click(button);
+  };
+  const { rerender } = render(draw('first'));
+  press();
+  wait(700);
+  press(200);
+  expect(answered).toEqual([]);
+  press();
+  rerender(draw('second'));
+  press();
+  const button = screen.getByRole('button', { name: 'Allow once' });
+  // The key is still held from before.
+  fireEvent.keyDown(button, { key: 'Enter' });
+  wait(900);
+  fireEvent.keyDown(button, { key: 'Enter', repeat: true });
+  fireEvent.click(button);
+  expect(answered).toEqual(['first']);
+  press();
+  expect(answered).toEqual(['first', 'second']);
+});
+
 it('the overlay takes no older questions, says what went wrong, and carries the answer', async () => {
   const fake = stubBridge();
   fake.answer(backendChannels.getPermissionSnapshot, () => ({ revision: 0, prompts: [] }));
@@ -151,6 +189,7 @@ it('the overlay takes no older questions, says what went wrong, and carries the 
   await waitFor(() => expect(dialog.textContent).toContain('Conversation: Fix the shop'));
 
   const user = userEvent.setup();
+  await untilRead(screen.getByRole('button', { name: 'Allow once' }));
   await user.click(screen.getByRole('button', { name: 'Allow once' }));
   await screen.findByText('The agent is gone.');
   await user.click(screen.getByRole('button', { name: "Don't allow" }));

@@ -1,10 +1,11 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { untilRead } from '../../kit/until-read-fixture';
 import { EnvVarRequestCard } from './env-var-request-card';
 
 afterEach(cleanup);
 
-it('saves what was typed as it stands, without what was skipped or can be no secret', () => {
+it('saves what was typed as it stands, without what was skipped or can be no secret', async () => {
   const onSubmit = vi.fn();
   const vars = [
     { name: 'API_KEY', required: true },
@@ -17,6 +18,7 @@ it('saves what was typed as it stands, without what was skipped or can be no sec
   const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save Values' });
   const type = (name: string, value: string) =>
     fireEvent.change(screen.getByLabelText(name), { target: { value } });
+  await untilRead(save);
 
   type('API_KEY', ' key ');
   type('REGION', 'x'.repeat(9000));
@@ -41,7 +43,7 @@ it('saves what was typed as it stands, without what was skipped or can be no sec
   });
 });
 
-it('takes several lines for what is no secret, and refuses them for a secret', () => {
+it('takes several lines for what is no secret, and refuses them for a secret', async () => {
   const onSubmit = vi.fn();
   const vars = [{ name: 'API_KEY' }, { name: 'NOTE', secret: false }];
   const request = { requestId: 'r1', envFilePath: '.env', vars };
@@ -55,35 +57,40 @@ it('takes several lines for what is no secret, and refuses them for a secret', (
   expect(screen.queryByRole('alert')).toBeNull();
 
   fireEvent.change(screen.getByLabelText('NOTE'), { target: { value: 'one\ntwo' } });
-  fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
+  const save = screen.getByRole('button', { name: 'Save Values' });
+  await untilRead(save);
+  fireEvent.click(save);
   expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
 });
 
-it('keeps what was typed while its user looks at another chat, until he has answered', () => {
+it('keeps what was typed while its user looks at another chat, until he has answered', async () => {
   const request = {
     requestId: 'r2',
     envFilePath: '.env',
     vars: [{ name: 'API_KEY' }, { name: 'B' }],
   };
-  const open = (error?: string) => {
+  const save = () => screen.getByRole('button', { name: 'Save Values' });
+  const open = async () => {
     cleanup();
     const answers = { onSubmit: vi.fn(), onDismiss: vi.fn() };
-    return render(<EnvVarRequestCard request={request} error={error} {...answers} />);
+    const drawn = render(<EnvVarRequestCard request={request} {...answers} />);
+    await untilRead(save());
+    return drawn;
   };
   const key = () => screen.getByLabelText<HTMLInputElement>('API_KEY');
-  open();
+  await open();
   fireEvent.change(key(), { target: { value: 'half' } });
   fireEvent.click(screen.getByLabelText('Skip B'));
-  const { rerender } = open();
+  const { rerender } = await open();
   expect(key().value).toBe('half');
   expect(screen.getByLabelText<HTMLInputElement>('Skip B').checked).toBe(true);
 
-  fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
+  fireEvent.click(save());
   const answers = { onSubmit: vi.fn(), onDismiss: vi.fn() };
   rerender(<EnvVarRequestCard request={request} error="The disk is full." {...answers} />);
-  open();
+  await open();
   expect(key().value).toBe('half');
-  fireEvent.click(screen.getByRole('button', { name: 'Save Values' }));
-  open();
+  fireEvent.click(save());
+  await open();
   expect(key().value).toBe('');
 });

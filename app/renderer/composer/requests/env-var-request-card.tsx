@@ -1,7 +1,8 @@
 import { KeyRound, Lock } from 'lucide-react';
-import { type ChangeEvent, type FormEvent, useEffect, useId, useState } from 'react';
+import { type ChangeEvent, type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Badge, Button, Icon, Input, Textarea } from '../../kit';
 import { isComposing } from '../../kit/is-composing';
+import { useTimeToRead } from '../../kit/use-time-to-read';
 import { ENV_SECRET_LINES, envSecretError } from './env-secret-error';
 import './env-var-request-card.css';
 
@@ -159,6 +160,8 @@ export function EnvVarRequestCard({
   onSubmit,
   onDismiss,
 }: EnvVarRequestCardProps) {
+  const card = useRef<HTMLElement>(null);
+  const { isUnread, guard } = useTimeToRead(card, requestId);
   const { typed, setTyped, noteAnswer } = useTyped(requestId, error);
   const { values, skipped } = typed;
   const asked = vars.filter(({ name }) => !skipped.includes(name));
@@ -175,7 +178,7 @@ export function EnvVarRequestCard({
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (!canSave) return;
+    if (!canSave || isUnread) return;
     noteAnswer();
     onSubmit({
       requestId,
@@ -195,9 +198,11 @@ export function EnvVarRequestCard({
 
   return (
     <section
+      ref={card}
       className="permission-request-card env-var-request-card"
       aria-live="polite"
       hidden={hidden}
+      {...guard}
     >
       <h2 className="permission-request-card__eyebrow">
         <Icon icon={KeyRound} />
@@ -229,10 +234,16 @@ export function EnvVarRequestCard({
           </p>
         )}
         <div className="permission-request-card__actions">
-          <Button type="submit" size="sm" disabled={!canSave}>
+          <Button type="submit" size="sm" disabled={!canSave} aria-disabled={isUnread || undefined}>
             Save Values
           </Button>
-          <Button variant="ghost" size="sm" disabled={busy} onClick={dismiss}>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={busy}
+            aria-disabled={isUnread || undefined}
+            onClick={dismiss}
+          >
             Dismiss
           </Button>
         </div>
