@@ -1,3 +1,4 @@
+import { type CSSProperties, useState } from 'react';
 import { useWindowedRows } from '../../kit/use-windowed-rows';
 import { FilePath } from '../../transcript/files/file-path';
 import type { FileChangeEntry } from '../lists/change-sets';
@@ -20,8 +21,17 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
     onPage: 64,
     before: 8,
   });
+  const opened = fileSelectionKey(selected);
+  const [room, setRoom] = useState({ opened, rows: files.length });
+  // What an agent adds meanwhile would push away the diff that is read below the list.
+  if (room.opened !== opened) setRoom({ opened, rows: files.length });
   return (
-    <nav className="changed-files" aria-label="Changed files" onScroll={onScroll}>
+    <nav
+      className="changed-files"
+      aria-label="Changed files"
+      style={{ '--rows': room.rows } as CSSProperties}
+      onScroll={onScroll}
+    >
       <div className="changed-files__rows" style={{ height: files.length * ROW_HEIGHT }}>
         {drawn.map((place) => {
           const file = files[place] as FileChangeEntry;
