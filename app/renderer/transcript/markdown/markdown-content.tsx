@@ -5,6 +5,7 @@ import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { bothWays, classNames, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
+import { closeGrowingEnd } from './close-growing-end';
 import { CloudPreviewLink } from './cloud-preview-link';
 import type { FileExistence } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
@@ -186,6 +187,8 @@ export const MarkdownContent = memo(function MarkdownContent({
     if (isTyped) return { pieces: [{ text: content }], isStructured: true, references: null };
     const text = unwrapMarkdownFence(content, isGrowing);
     const pieces = splitText(text, isGrowing);
+    const last = pieces.at(-1);
+    if (isGrowing && last) last.text = closeGrowingEnd(last.text);
     const isStructured = isGrowing || hasStructure(text);
     // While it grows, nobody knows what its end defines.
     const references = isGrowing ? null : findReferences(text, pieces, isStructured);

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { closeGrowingEnd } from './close-growing-end';
+
+it.each([
+  ['**some very important words', '**some very important words**'],
+  ['Use `npm run', 'Use `npm run`'],
+  ['a ~~gone', 'a ~~gone~~'],
+  ['**bold and *both', '**bold and *both***'],
+  // Only half of what closes it is there.
+  ['**bold*', '**bold**'],
+  ['**bold** and `code` here ', '**bold** and `code` here '],
+  ['这是**粗体', '这是**粗体**'],
+  ['- **one\n- **two', '- **one\n- **two**'],
+  // What is no mark stays what it is.
+  [
+    '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
+    '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
+  ],
+  ['\\*\\*not bold', '\\*\\*not bold'],
+  ['Array<str', 'Array<str'],
+  ['```js\na **b', '```js\na **b'],
+  // Below a text this would make a heading of it.
+  ['Some words\n-', 'Some words\n'],
+  ['Some words **', 'Some words '],
+  ['| Way | Cost |', ''],
+  ['Text\n\n| Way | Cost |\n|---|-', 'Text\n'],
+  ['| Way | Cost |\n|---|---|\n| **by train', '| Way | Cost |\n|---|---|\n| **by train**'],
+  ['| no | table\nText', '| no | table\nText'],
+])('draws the end of %j as it will look', (text, drawn) => {
+  expect(closeGrowingEnd(text)).toBe(drawn);
+});
