@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { usePermissionChoice } from '../../conversation/permissions/use-permission-choice';
 import { usePermissionPrompt } from '../../conversation/permissions/use-permission-prompt';
 import { useConversationMetadata } from '../../conversation/records/use-conversation-metadata';
+import { observeSize } from '../../kit';
 import { PermissionPromptCard } from './permission-prompt-card';
 import { visibleText } from './visible-text';
 import './permission-prompt-overlay.css';
@@ -9,6 +10,25 @@ import './permission-prompt-overlay.css';
 interface PermissionOverlayProps {
   /** Null where no chat is on screen: then the first question of any chat shows. */
   activeConversationId: string | null;
+}
+
+const ROOM = '--question-room';
+
+/**
+ * Lets the pages below be scrolled past the question. They keep that room when it is answered: else what
+ * somebody has scrolled to would jump away.
+ */
+function useRoomBelow(overlay: Element | null): void {
+  useEffect(() => {
+    if (!overlay) return;
+    const { style } = document.documentElement;
+    return observeSize([overlay], () => {
+      const room = window.innerHeight - overlay.getBoundingClientRect().top;
+      const before = Number.parseFloat(style.getPropertyValue(ROOM)) || 0;
+      style.setProperty(ROOM, `${Math.max(room, before)}px`);
+    });
+  }, [overlay]);
+  useEffect(() => () => void document.documentElement.style.removeProperty(ROOM), []);
 }
 
 /** Asks what agents want to know while no chat is on screen that could ask it. */
@@ -22,10 +42,17 @@ export function PermissionPromptOverlay({ activeConversationId }: PermissionOver
     conversationId: prompt?.conversationId ?? null,
     onError: (text) => setFailure({ requestId: prompt?.requestId, text }),
   });
+  const [overlay, setOverlay] = useState<Element | null>(null);
+  useRoomBelow(overlay);
   if (!prompt) return null;
   const error = failure?.requestId === prompt.requestId ? failure.text : null;
   return (
-    <div role="dialog" aria-label="Permission required" className="permission-prompt-overlay">
+    <div
+      ref={setOverlay}
+      role="dialog"
+      aria-label="Permission required"
+      className="permission-prompt-overlay"
+    >
       <PermissionPromptCard
         prompt={prompt}
         selectedChoiceId={choice.selectedPermissionChoiceId}
