@@ -1,4 +1,4 @@
-import { type CSSProperties, useState } from 'react';
+import { type CSSProperties, useLayoutEffect, useRef, useState } from 'react';
 import { useWindowedRows } from '../../kit/use-windowed-rows';
 import { FilePath } from '../../transcript/files/file-path';
 import type { FileChangeEntry } from '../lists/change-sets';
@@ -6,6 +6,22 @@ import { fileSelectionKey } from '../lists/use-file-diff';
 
 /** `--row-tall` in pixels. */
 const ROW_HEIGHT = 44;
+
+/** What an agent adds above the rows in sight moves none of them. */
+function useHeldRows(files: readonly FileChangeEntry[]) {
+  const list = useRef<HTMLElement>(null);
+  const filesBefore = useRef(files);
+  useLayoutEffect(() => {
+    if (!list.current) return;
+    const place = Math.floor(list.current.scrollTop / ROW_HEIGHT);
+    const first = filesBefore.current[place];
+    const key = first && fileSelectionKey(first);
+    const placeNow = files.findIndex((file) => fileSelectionKey(file) === key);
+    if (placeNow > place) list.current.scrollTop += (placeNow - place) * ROW_HEIGHT;
+    filesBefore.current = files;
+  }, [files]);
+  return list;
+}
 
 interface ChangedFileListProps {
   files: readonly FileChangeEntry[];
@@ -21,12 +37,14 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
     onPage: 64,
     before: 8,
   });
+  const list = useHeldRows(files);
   const opened = fileSelectionKey(selected);
   const [room, setRoom] = useState({ opened, rows: files.length });
   // What an agent adds meanwhile would push away the diff that is read below the list.
   if (room.opened !== opened) setRoom({ opened, rows: files.length });
   return (
     <nav
+      ref={list}
       className="changed-files"
       aria-label="Changed files"
       style={{ '--rows': room.rows } as CSSProperties}
