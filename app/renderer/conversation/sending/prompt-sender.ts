@@ -13,6 +13,7 @@ import { type CommandOptions, prepareCommand } from './prepare-command';
 import { preparingRows } from './preparing-rows';
 import { type DraftOptions, draftPrompt, type PromptDraft } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
+import { notePrompt } from './sent-prompts';
 import {
   composerShouldRestore,
   readSubmissionFailure,
@@ -100,6 +101,7 @@ export class PromptSender {
     if (target && page.prompts.isRecovering(target, draft.commandId))
       throw notSent(RECOVERY_PENDING);
     page.showError(null);
+    if (target) notePrompt(target);
     const leaving = this.keepLeaving(draft, options, target);
     try {
       const command = await this.prepare(draft, options, leaving);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { notePrompt } from '../../conversation/sending/sent-prompts';
 import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
@@ -102,6 +103,23 @@ it('keeps chats and projects in which work begins before they are removed', asyn
   statuses.mockRestore();
 });
 
+it('keeps a chat to which a prompt was sent before it is removed, whatever was known to end', async () => {
+  const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
+  vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
+  for (const running of [false, true]) {
+    statuses.mockResolvedValue({ c1: { running } } as never);
+    await operations.removeChat(chats[0] as never);
+    notePrompt('c1');
+    // It has been answered by now.
+    statuses.mockResolvedValue({});
+    await letItClose();
+    expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
+    waitingAlerts.publish([]);
+  }
+  expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
+  statuses.mockRestore();
+});
+
 it('asks once, however often it is pressed while it looks', async () => {
   inputs.confirm.mockResolvedValue(false);
   const press = () => [operations.removeProject(project), operations.removeChat(chats[0] as never)];
@@ -119,8 +137,8 @@ it('lets a chat go that another computer has deleted first', async () => {
   await operations.removeChat(chats[0] as never);
   await operations.archiveChat(chats[1] as never);
   await letItClose();
-  const gone = sidebar.removeConversationFromSidebar.mock.calls;
-  expect(gone).toEqual([[chats[0]], [chats[1]]]);
+  const gone = sidebar.removeConversationFromSidebar.mock.calls.flat();
+  expect(new Set(gone)).toEqual(new Set(chats));
   expect(waitingAlerts.getSnapshot()).toEqual([]);
 });
 

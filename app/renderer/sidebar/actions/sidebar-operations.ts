@@ -1,6 +1,7 @@
 import { someAtOnce } from '../../../../base/common/some-at-once';
 import { archiveChat } from '../../conversation/records/archive-chat';
 import { askToArchive, mayStillArchive } from '../../conversation/records/ask-to-archive';
+import { countPrompts } from '../../conversation/sending/sent-prompts';
 import {
   hasActiveRuntimeHandoff,
   LOOKING_FOR_WORK,
@@ -128,24 +129,31 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   /**
-   * Asks, and removes it a moment later. A second press meanwhile wants nothing more than the first. Where an
-   * agent has begun to work since the question, all stays.
+   * Asks, and removes it a moment later. A second press meanwhile wants nothing more than the first. Where
+   * somebody has written since the question, or an agent begun to work, all stays.
    */
   const askToRemove = async (
     { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,
     lookAtIt: () => Promise<string>,
-    hasNewWork: () => Promise<boolean>,
+    chats: readonly Conversation[],
+    listChats: () => Promise<readonly Conversation[]>,
     remove: () => Promise<void>,
   ): Promise<void> => {
     if (removing.has(id)) return;
     removing.add(id);
+    const prompts = new Map(chats.map((chat) => [chat.id, countPrompts(chat.id)]));
     const stay = () => void removing.delete(id);
     try {
       const question = await lookAtIt();
       if (!(await confirm(question, 'Remove'))) return stay();
       const isEndKnown = question.includes(WORK_ENDS);
+      const hasNewWork = async () => {
+        const all = await listChats();
+        const isNew = (chat: Conversation) => prompts.get(chat.id) !== countPrompts(chat.id);
+        return all.some(isNew) || (!isEndKnown && mayBeAtWork(all));
+      };
       const removeUnlessBusy = async () => {
-        if (isEndKnown || !(await hasNewWork())) return remove();
+        if (!(await hasNewWork())) return remove();
         showAlert(`“${name}” stays\nAn agent began to work there before it was removed.`);
       };
       const removeLater = () => attempt(failure, removeUnlessBusy).finally(stay);
@@ -175,7 +183,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     await askToRemove(
       { id, name, message: `Removing chat “${name}”…`, failure: CHAT_NOT_REMOVED },
       () => removeChatConfirmText(id, { hasUndo: true }),
-      () => mayBeAtWork([conversation]),
+      [conversation],
+      async () => [conversation],
       remove,
     );
   }
@@ -232,11 +241,6 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const message = `Removing project “${name}”…`;
     const list = () => inputs.sidebar().listAllProjectConversations(id);
     const chats = await list();
-    const hasNewWork = async () => {
-      const known = new Set(chats.map((chat) => chat.id));
-      const all = await list();
-      return all.some((chat) => !known.has(chat.id)) || mayBeAtWork(all);
-    };
     const remove = async () => {
       try {
         await tellIfLate(message, removeListedProject(project, chats));
@@ -249,7 +253,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     await askToRemove(
       { id, name, message, failure: PROJECT_NOT_REMOVED },
       () => tellIfLate(LOOKING_FOR_WORK, removeProjectText(project, chats)),
-      hasNewWork,
+      chats,
+      list,
       remove,
     );
   }

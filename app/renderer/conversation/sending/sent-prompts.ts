@@ -1,0 +1,7 @@
+/** How many prompts this window has sent to each chat. */
+const counts = new Map<string, number>();
+
+export const countPrompts = (conversationId: string): number => counts.get(conversationId) ?? 0;
+
+export const notePrompt = (conversationId: string) =>
+  void counts.set(conversationId, countPrompts(conversationId) + 1);
