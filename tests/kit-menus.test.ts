@@ -85,6 +85,23 @@ it('leads through a menu that has disabled items, also after a press on one', as
   await expect.poll(focused).toBe('Copy name');
 });
 
+it('closes a menu by a press that reaches nothing below it', async () => {
+  const menu = page.getByRole('menuitem', { name: 'Copy name' });
+  const below = button('bottom-start');
+  const panel = page.getByRole('menu', { name: 'Chat actions' });
+  await toCentre(below);
+  for (const closing of [below, button('Branch actions')]) {
+    await button('Branch actions').click();
+    await menu.waitFor();
+    await closing.click();
+    await expect.poll(() => menu.count()).toBe(0);
+    await expect.poll(focused).toBe('Branch actions');
+    expect(await panel.count()).toBe(0);
+  }
+  await below.click();
+  await panel.waitFor();
+});
+
 it('leaves the arrow keys to a slider and to text, and letters to the search field', async () => {
   await button('Effort').click();
   const effort = page.getByRole('slider', { name: 'Effort' });

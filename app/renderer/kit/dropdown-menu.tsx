@@ -1,12 +1,13 @@
 import { DropdownMenu as Primitive } from 'radix-ui';
 import { useComposedRefs, useControllableState } from 'radix-ui/internal';
-import { type ComponentProps, createContext, useContext } from 'react';
+import { type ComponentProps, createContext, useContext, useMemo } from 'react';
 import { classNames } from './class-names';
 import { DisabledControlHint } from './disabled-control-hint';
 import { moveInMenu } from './menu-focus';
+import { useClosingPress } from './use-closing-press';
 import { useSurface } from './use-surface';
 
-const MenuOpen = createContext(false);
+const Menu = createContext({ open: false, close() {} });
 
 /** Not modal by itself: that has the browser style everything on the page anew, twice. */
 export function DropdownMenu({
@@ -21,8 +22,9 @@ export function DropdownMenu({
     defaultProp: defaultOpen,
     onChange: onOpenChange,
   });
+  const menu = useMemo(() => ({ open: isOpen, close: () => setOpen(false) }), [isOpen, setOpen]);
   return (
-    <MenuOpen value={isOpen}>
+    <Menu value={menu}>
       <Primitive.Root
         data-slot="dropdown-menu"
         open={isOpen}
@@ -30,7 +32,7 @@ export function DropdownMenu({
         modal={modal}
         {...props}
       />
-    </MenuOpen>
+    </Menu>
   );
 }
 
@@ -59,8 +61,12 @@ export function DropdownMenuContent({
   onKeyDownCapture,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
-  const open = useContext(MenuOpen);
-  const { setSurface } = useSurface(open, { hasTrigger: true, onReturn: onCloseAutoFocus });
+  const { open, close } = useContext(Menu);
+  const { surface, setSurface } = useSurface(open, {
+    hasTrigger: true,
+    onReturn: onCloseAutoFocus,
+  });
+  useClosingPress(surface, open, close);
   return (
     <Primitive.Portal>
       <Primitive.Content

@@ -4,7 +4,7 @@ import { dirname, sep } from 'node:path';
 import { commonFolderOf } from './git-folder';
 import { listRunningGits, type RunningGit } from './running-git';
 
-const REFUSAL = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists.*/ms;
+const REFUSAL = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
 
 async function mayLockIn(place: string, { folder, gitFolder }: RunningGit): Promise<boolean> {
   if (!folder || !gitFolder) return true;

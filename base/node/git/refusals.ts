@@ -9,7 +9,8 @@ const KNOWN: [
 ][] = [
   [
     // The first words are those of a shell, or git's where the filter has no parameters.
-    /: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n[\s\S]*(?:remote end hung up|filter '.+' failed)/,
+    // Only the first of them is looked at: a hook may print thousands.
+    /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
       `Git needs “${program}” for some files of this project, but can't find it. Install it, then try again.`,
   ],
@@ -49,7 +50,7 @@ const KNOWN: [
 export async function explainRefusal(words: string, checkout: string): Promise<string> {
   for (const [refusal, explain] of KNOWN) {
     const found = refusal.exec(words);
-    if (found) return explain(found[1] ?? '', checkout);
+    if (found) return explain(found.at(-1) ?? '', checkout);
   }
   return nameLockHolder(words, checkout);
 }
