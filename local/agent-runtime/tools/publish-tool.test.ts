@@ -55,8 +55,11 @@ it('tells the agent where its app is, or why there is none', async () => {
   expect(shop.announced).toEqual(['handed over']);
 
   const behind = 'Your project folder was not updated.';
-  const page = await publish('Page', { 'index.html': 'x' }, undefined, behind);
-  expect((await page.answer).text).toMatch(/^The app is published at .*\n\nYour project folder/s);
+  const unstyled = { 'index.html': 'x <link rel="stylesheet" href="a.css">' };
+  const page = await publish('Page', unstyled, undefined, behind);
+  expect((await page.answer).text).toMatch(
+    /^The app is published at .* lacks \/a\.css\.\n\nYour project folder/s,
+  );
 
   const scripts = { build: 'echo The cart is missing; exit 3', start: 'true' };
   const broken = await publish('Broken', { 'package.json': JSON.stringify({ scripts }) });

@@ -21,6 +21,8 @@ const publishedRun = z.object({
   error: z.string().nullish(),
   runner_output: z.string().nullish(),
   cloud_run_uri: z.string().nullish(),
+  /** What a live version lacks. */
+  stage_detail: z.string().nullish(),
   /** For whose values the run waits. */
   input_names: z.array(z.string()).nullish(),
 });
@@ -34,7 +36,8 @@ function outcomeOf(run: PublishedRun): ToolAnswer | null {
   const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
   if (status === 'live') {
     const place = cloud_run_uri ? ` at ${cloud_run_uri}` : '; a newer version has replaced it';
-    return { text: `The app is published${place}.`, summary: LIVE };
+    const missing = run.stage_detail ? ` ${run.stage_detail}` : '';
+    return { text: `The app is published${place}.${missing}`, summary: LIVE };
   }
   if (status === 'cancelled') return { text: 'The user cancelled the publish.', summary: status };
   if (status === 'failed') {

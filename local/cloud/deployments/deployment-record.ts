@@ -23,6 +23,7 @@ export const deploymentRecord = (
   commit_sha: deployment.commit_sha,
   failure_stage: deployment.failure_stage,
   error: deployment.error,
+  stage_detail: deployment.missing,
   runner_output: log.slice(-LONGEST_LOG) || null,
   cloud_run_uri: deployment.is_deployed ? address : null,
   deployed: deployment.is_deployed === 1,

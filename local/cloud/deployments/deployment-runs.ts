@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { filesIn } from '../../../base/node/project/project-files';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import { buildVersion } from './build-version';
@@ -6,6 +7,7 @@ import { noteBuiltFiles } from './built-files';
 import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
+import { lookAtFirstPage } from './first-page';
 import type { LiveSites } from './live-sites';
 import { replaceVersion } from './replace-version';
 import { describeRunFailure } from './run-failure';
@@ -96,6 +98,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     // An app may take minutes to answer.
     letOthersBuild(running);
     const former = store.deployedOf(run.project_id);
+    let missing: string | null = null;
     await replaceVersion(sites, former, {
       signal,
       log,
@@ -107,14 +110,15 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         const site = await startSite({ ...started, signal: limit, onOutput });
         return orEnd(site, async () => {
           await enter('verifying');
-          await site.verify(options.hostOf(run.project_id), limit);
+          const host = options.hostOf(run.project_id);
+          missing = await lookAtFirstPage(site, host, filesIn(version), limit);
         });
       },
       async goLive(site) {
         await orEnd(site, () =>
           onceUnlocked(() => {
             signal.throwIfAborted();
-            store.goLive(run.id, log.text);
+            store.goLive(run.id, log.text, missing);
           }),
         );
         sites.take(run.id, site);

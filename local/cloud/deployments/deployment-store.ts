@@ -19,6 +19,8 @@ export interface Deployment {
   failure_stage: Stage | null;
   /** A sentence for the user. */
   error: string | null;
+  /** Of a live version: what its first page lacks, for the user. */
+  missing: string | null;
   /** What the run printed, once it has ended. */
   log: string;
   /** The project's address leads to this version. */
@@ -47,7 +49,7 @@ const SHOWN_RUNS = 50;
 const RUNS_WITH_LOG = 10;
 const UNDER_WAY = `status IN (${STAGES.map((stage) => `'${stage}'`).join(', ')})`;
 const WITHOUT_LOG =
-  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, is_deployed, is_cancelled, attempts, environment_version, environment, declared_names, awaited_names, created_at, updated_at';
+  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, missing, is_deployed, is_cancelled, attempts, environment_version, environment, declared_names, awaited_names, created_at, updated_at';
 
 export const isUnderWay = ({ status }: Pick<Deployment, 'status'>) =>
   (STAGES as readonly string[]).includes(status);
@@ -64,7 +66,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
      VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`,
   );
   const update = run(
-    `UPDATE deployments SET status = ?, failure_stage = ?, error = ?, log = ?, is_deployed = ?,
+    `UPDATE deployments SET status = ?, failure_stage = ?, error = ?, missing = ?, log = ?, is_deployed = ?,
        is_cancelled = ?, attempts = ?, environment_version = ?, environment = ?, declared_names = ?,
        awaited_names = ?, updated_at = ? WHERE id = ?`,
   );
@@ -106,6 +108,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       next.status,
       next.failure_stage,
       next.error,
+      next.missing,
       next.log,
       next.is_deployed,
       next.is_cancelled,
@@ -151,9 +154,9 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     deployedOf: one<Deployment>('SELECT * FROM deployments WHERE project_id = ? AND is_deployed'),
 
     /** From here on the project's address leads to this version. */
-    goLive: (id: string, log: string): Deployment | null =>
+    goLive: (id: string, log: string, missing: string | null): Deployment | null =>
       database.transaction(() => {
-        const live = change(id, { status: 'live', is_deployed: 1, log });
+        const live = change(id, { status: 'live', is_deployed: 1, log, missing });
         if (!live) return null;
         takeOthersOffline(time(), live.project_id, id);
         forgetFormerValues(live.project_id, id);

@@ -1,4 +1,4 @@
-import { request as ask, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -19,8 +19,6 @@ import type { OnOutput, StartCommand } from './version-commands';
 export interface Site {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
-  /** Fails with a sentence for the user unless the first page is in order. */
-  verify(host: string, signal: AbortSignal): Promise<void>;
   /** On which the app listens besides. */
   otherPorts(): Promise<number[]>;
   /** Once the app has ended, by itself or not; never for files alone. */
@@ -41,17 +39,6 @@ interface SiteStart {
 const START_MS = 10 * 60_000;
 const LOST_AFTER_MS = 60_000;
 const LOOK_EVERY_MS = 50;
-const FIRST_PAGE_MS = 60_000;
-
-const firstStatus = (port: number, host: string, signal: AbortSignal) =>
-  new Promise<number>((resolve, reject) => {
-    const headers = { Host: host, Accept: 'text/html' };
-    const asked = ask({ host: HERE, port, headers, signal, agent: false }, (answer) => {
-      answer.resume();
-      resolve(answer.statusCode ?? 500);
-    });
-    asked.once('error', reject).end();
-  });
 
 async function startApp(script: string, options: SiteStart): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
@@ -98,13 +85,6 @@ async function startApp(script: string, options: SiteStart): Promise<Site> {
     end: app.end,
     answer: (request, response) => forwardRequest(port, request, response),
     upgrade: (request, socket, head) => forwardUpgrade(port, request, socket, head),
-    async verify(host, parent) {
-      const limit = AbortSignal.any([parent, AbortSignal.timeout(FIRST_PAGE_MS)]);
-      const status = await firstStatus(port, host, limit).catch(() => null);
-      parent.throwIfAborted();
-      if (status === null) throw new Error('The first page of the app did not load.');
-      if (status >= 500) throw new Error(`The first page of the app answers with error ${status}.`);
-    },
   };
 }
 
@@ -120,7 +100,6 @@ export async function startSite(options: SiteStart): Promise<Site> {
     async upgrade(_request, socket) {
       socket.destroy();
     },
-    async verify() {},
     otherPorts: async () => [],
     ended: new Promise(() => {}),
     async end() {},

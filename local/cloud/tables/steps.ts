@@ -56,4 +56,5 @@ export const STEPS: string[] = [
    UPDATE account_preferences SET preferences = json_remove(preferences, '$.default_model_selection')
      WHERE preferences ->> '$.default_model_selection.model_id' = 'vostrel_rehearsal';`,
   'ALTER TABLE conversations ADD COLUMN creator_id TEXT',
+  'ALTER TABLE deployments ADD COLUMN missing TEXT',
 ];

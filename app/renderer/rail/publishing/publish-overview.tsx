@@ -104,6 +104,13 @@ export function PublishOverview({
           description="Displayed publish statuses may be stale. Vostrel will retry automatically."
         />
       )}
+      {live?.stageDetail && (
+        <ErrorBanner
+          tone="warning"
+          title="Live, but something is missing"
+          description={live.stageDetail}
+        />
+      )}
       {(live || context.isPublishUnderWay) && (
         <PublishedAddress run={live} context={context} {...handlers} />
       )}

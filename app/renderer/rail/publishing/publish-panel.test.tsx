@@ -151,7 +151,7 @@ it('keeps a value that is being typed when an agent’s publish turns the panel'
 it('takes an app offline once the user has said so, and tells when that fails', async () => {
   const live = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
   const saved_files = { folder: '/saved-files/r1', data_folder: '/app-data/p1' };
-  runs = [run('r1', live)];
+  runs = [run('r1', { ...live, stage_detail: 'The first page lacks /a.css.' })];
   let isRefused = true;
   const { lines } = await show((path) => {
     if (!path.endsWith('/undeploy')) return null;
@@ -160,6 +160,7 @@ it('takes an app offline once the user has said so, and tells when that fails', 
     runs = [run('r1', { ...live, deployed: false, saved_files, updated_at })];
     return runs[0];
   });
+  await screen.findByText('The first page lacks /a.css.');
   fireEvent.click(await screen.findByRole('button', { name: 'Open preview' }));
   expect(openSite).toHaveBeenCalledWith('http://shop.localhost:1', 'r1');
 
