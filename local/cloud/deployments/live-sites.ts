@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
+import { succeeds } from '../../../base/common/succeeds';
 import { servicePage, servicePageHeaders } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
@@ -20,6 +21,13 @@ interface LiveSite {
   /** Those among them that wait for an answer which has an end. */
   answers: number;
   timer?: NodeJS.Timeout;
+}
+
+interface Successor {
+  /** The version before has ended for it. */
+  hasTurn: boolean;
+  /** Once it is live, or has failed. */
+  settled: Promise<void>;
 }
 
 const IDLE_MS = 15 * 60_000;
@@ -45,8 +53,8 @@ async function explain(response: ServerResponse, status: number, title: string, 
 /** The published apps. Their programs run only while somebody uses them. */
 export function createLiveSites({ store, start }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
-  /** Versions that have made way for another, until that has taken their place or failed. */
-  const turns = new Map<string, Promise<void>>();
+  /** By the version whose place they are to take. */
+  const successors = new Map<string, Successor>();
   let isClosed = false;
 
   function keep(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
@@ -82,14 +90,19 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
     );
   }
 
+  function siteOf(deployment: Deployment): LiveSite {
+    if (isClosed) throw new Error('The service is ending.');
+    const { id } = deployment;
+    return sites.get(id) ?? keep(id, (signal) => start(deployment, signal));
+  }
+
   async function use(
     deployment: Deployment,
     work: (site: Site) => Promise<void>,
     answers: 0 | 1 = 0,
   ) {
-    if (isClosed) throw new Error('The service is ending.');
     const { id } = deployment;
-    const live = sites.get(id) ?? keep(id, (signal) => start(deployment, signal));
+    const live = siteOf(deployment);
     clearTimeout(live.timer);
     live.visits += 1;
     live.answers += answers;
@@ -106,9 +119,13 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
   async function deployedAt(label: string): Promise<Deployment | null> {
     for (;;) {
       const deployment = store.deployedAt(label);
-      const turn = deployment && turns.get(deployment.id);
-      if (!turn) return deployment;
-      await turn;
+      const successor = deployment && successors.get(deployment.id);
+      if (!successor) return deployment;
+      // One that has rested may lack what its successor has taken.
+      const isUp = !successor.hasTurn && (await succeeds(siteOf(deployment).site));
+      if (store.deployedAt(label)?.id !== deployment.id) continue;
+      if (isUp && !successor.hasTurn) return deployment;
+      await successor.settled;
     }
   }
 
@@ -133,26 +150,27 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 
     /**
-     * Ends a version before another takes its place. Requests wait meanwhile; where the other one fails,
-     * this one is there again.
+     * Lets another version come to take the place of this one. When that takes its turn, this one ends
+     * first, and requests wait; where it fails then, this one is there again.
      */
-    async makeWay(former: Deployment, replace: () => Promise<void>): Promise<void> {
-      let settle = () => {};
-      turns.set(
-        former.id,
-        new Promise((resolve) => {
-          settle = resolve;
-        }),
-      );
-      try {
+    async succeed(
+      former: Deployment,
+      come: (takeTurn: () => Promise<void>) => Promise<void>,
+    ): Promise<void> {
+      const successor: Successor = { hasTurn: false, settled: Promise.resolve() };
+      const coming = come(async () => {
+        successor.hasTurn = true;
         await retire(former.id, LAST_ANSWERS_IN_TURN_MS);
-        await replace();
+      });
+      successor.settled = coming.catch(() => {});
+      successors.set(former.id, successor);
+      try {
+        await coming;
       } catch (error) {
-        void use(former, async () => {}).catch(() => {});
+        if (successor.hasTurn) void use(former, async () => {}).catch(() => {});
         throw error;
       } finally {
-        turns.delete(former.id);
-        settle();
+        successors.delete(former.id);
       }
     },
 
@@ -173,11 +191,13 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
     },
 
     async upgrade(label: string, request: IncomingMessage, socket: Duplex, head: Buffer) {
-      const deployment = await deployedAt(label);
-      if (!deployment) return void socket.destroy();
-      await use(deployment, (site) => site.upgrade(request, socket, head)).catch(() =>
-        socket.destroy(),
-      );
+      try {
+        const deployment = await deployedAt(label);
+        if (deployment) await use(deployment, (site) => site.upgrade(request, socket, head));
+        else socket.destroy();
+      } catch {
+        socket.destroy();
+      }
     },
 
     close() {

@@ -3,7 +3,7 @@ import { afterAll, expect, it } from 'vitest';
 import { freePort } from '../../../base/node/free-port';
 import { startPublishingService, visit } from './deployment-fixture';
 
-const { open, close } = await startPublishingService();
+const { service, open, close } = await startPublishingService();
 afterAll(close);
 
 /** Asks without a pause until told to stop, once more even then; answers what came, in its order. */
@@ -70,7 +70,8 @@ it('ends the live version first where the new one needs its port or database, an
         try { openSync(lock, 'wx'); } catch { throw new Error('database is locked'); }
         process.on('SIGTERM', () => { unlinkSync(lock); process.exit(); });
         ${words === 'broken' ? "unlinkSync(lock); throw new Error('no such table');" : ''}
-        require('node:http').createServer((_, answer) => answer.end('${words}'))
+        require('node:http').createServer((_, answer) =>
+          setTimeout(() => answer.end('${words}'), ${words === 'slow' ? 2000 : 0}))
           .listen(process.env.PORT, process.env.HOST);`,
     });
   for (const [name, version] of [
@@ -83,6 +84,15 @@ it('ends the live version first where the new one needs its port or database, an
     await shop.until(await shop.publish(shop.commit(version('second'))), 'live');
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
+
+  // One that rests can't come back while the next one is on its way.
+  const resting = await open('Resting');
+  const early = await resting.publish(resting.commit(withDatabase('first')));
+  const address = String((await resting.until(early, 'live')).cloud_run_uri);
+  await service.restart();
+  const slow = await resting.publish(resting.commit(withDatabase('slow')));
+  await resting.until(slow, 'verifying');
+  expect(await visit(address)).toMatchObject({ status: 200, text: 'slow' });
 
   const shop = await open('Broken');
   const first = await shop.until(await shop.publish(shop.commit(withDatabase('first'))), 'live');

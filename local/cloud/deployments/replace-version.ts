@@ -23,6 +23,9 @@ const IN_TURN_MS = 2 * 60_000;
 const TOO_SLOW =
   'The new version did not answer within 2 minutes. The former one had to make way for it, and is back.';
 
+const MAKES_WAY =
+  'The live version holds what this one needs: it ends first, and this one starts again.\n';
+
 /** Whether the new version says that it lacks what the former one holds. */
 async function isInTheWay(
   former: Site,
@@ -54,23 +57,23 @@ export async function replaceVersion(
   former: Deployment | null,
   { start, goLive, signal, log }: NewVersion,
 ): Promise<void> {
-  const taken = new TakenPlace();
-  let failure: unknown;
-  const next = await start(taken.heard, signal).catch((error) => {
-    failure = error;
-    return null;
-  });
-  const running = former && (await sites.running(former.id));
-  if (!running || !(await isInTheWay(running, next, taken, signal))) {
-    if (!next) throw failure;
-    return goLive(next);
-  }
-  await next?.end();
-  log.endLine();
-  log.append(
-    'The live version holds what this one needs: it ends first, and this one starts again.\n',
-  );
-  await sites.makeWay(former, async () => {
+  if (!former) return goLive(await start(() => {}, signal));
+  await sites.succeed(former, async (takeTurn) => {
+    const taken = new TakenPlace();
+    let failure: unknown;
+    const next = await start(taken.heard, signal).catch((error) => {
+      failure = error;
+      return null;
+    });
+    const running = await sites.running(former.id);
+    if (!running || !(await isInTheWay(running, next, taken, signal))) {
+      if (!next) throw failure;
+      return goLive(next);
+    }
+    await next?.end();
+    log.endLine();
+    log.append(MAKES_WAY);
+    await takeTurn();
     const limit = AbortSignal.timeout(IN_TURN_MS);
     const site = await start(() => {}, AbortSignal.any([signal, limit])).catch((error) => {
       throw limit.aborted && !signal.aborted ? new Error(TOO_SLOW) : error;
