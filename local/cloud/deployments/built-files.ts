@@ -1,5 +1,6 @@
-import { lstat, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { writeFileAtomically } from '../../../base/node/atomic-file';
 import { filesIn, type ProjectFiles } from '../../../base/node/project/project-files';
 
 /** A file that came into a version after its checkout, as it lay there before the app was started. */
@@ -39,9 +40,21 @@ async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   return found;
 }
 
+const writeNote = (folder: string, built: BuiltFiles): Promise<void> =>
+  writeFileAtomically(join(folder, NOTE), JSON.stringify([...built]), 0o600);
+
 /** Once, after the build: from then on the app itself writes, and copies of the version have other times. */
-export async function noteBuiltFiles(folder: string): Promise<void> {
-  await writeFile(join(folder, NOTE), JSON.stringify([...(await findBuiltFiles(folder))]));
+export const noteBuiltFiles = async (folder: string): Promise<void> =>
+  writeNote(folder, await findBuiltFiles(folder));
+
+/** For a version that has none and went live then: what was written later counts as changed. */
+export async function noteFormerFiles(folder: string, liveSince: number): Promise<void> {
+  const built = await findBuiltFiles(folder);
+  for (const [path, file] of built) {
+    const { ctimeMs } = await lstat(join(folder, path));
+    if (ctimeMs > liveSince) built.set(path, { ...file, modified: 0 });
+  }
+  await writeNote(folder, built);
 }
 
 /** Null for versions of former services. */

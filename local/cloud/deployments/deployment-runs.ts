@@ -195,7 +195,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     store.forgetAddresses();
     for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
     for (const id of await folders.all()) {
-      if (!store.read(id)?.is_deployed && !runningOf(id)) await removeVersion(id);
+      const run = store.read(id);
+      if (run?.is_deployed) await folders.completeNote(run);
+      else if (!runningOf(id)) await removeVersion(id);
     }
   }
 

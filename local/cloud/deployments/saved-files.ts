@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { ifNothing, listWithGit } from '../../../base/node/git';
 import { filesIn } from '../../../base/node/project/project-files';
 import { findApp } from '../../../base/node/project/what-makes-app';
@@ -10,8 +10,11 @@ import { builtPart, PACKAGE_FOLDERS, readBuildNote } from './built-files';
 /** What frameworks write anew whenever it is missing. */
 const CACHES = ['.next', '.nuxt', '.svelte-kit', '.angular', '.turbo'];
 const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHES];
-/** Beside a database of SQLite, for as long as it is open or was not closed well. */
-const JOURNAL = /-(?:wal|shm|journal)$/;
+/** Beside a database, for as long as it is open or was not closed well. */
+const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;
+
+/** The first folder on the way to a file; null at the top. */
+const firstFolder = (path: string): string | null => /^[^/]+(?=\/)/.exec(path)?.[0] ?? null;
 
 /** All but what can be had again. */
 async function ownFiles(version: string): Promise<string[]> {
@@ -70,13 +73,13 @@ export async function findSavedFiles(version: string): Promise<string[]> {
     written.add(path);
   }
   // A database is more than its youngest files.
-  const places = new Set([...written].map(dirname));
-  places.delete('.');
+  const places = new Set([...written].map(firstFolder));
+  places.delete(null);
   const journals = new Set([...written].map((path) => path.replace(JOURNAL, '')));
   const along = files.filter(
     (path) =>
       !written.has(path) &&
-      (journals.has(path) || (places.has(dirname(path)) && !committed.has(path))),
+      (journals.has(path) || (places.has(firstFolder(path)) && !committed.has(path))),
   );
   // As long as one that was written is there, it tells what goes along with it.
   return [...along, ...written];
@@ -84,5 +87,5 @@ export async function findSavedFiles(version: string): Promise<string[]> {
 
 /** As people know them: by the first folder or file. */
 export const namesOfSaved = (paths: readonly string[]): string[] => [
-  ...new Set(paths.map((path) => path.split('/')[0]?.replace(JOURNAL, '') ?? path)),
+  ...new Set(paths.map((path) => firstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

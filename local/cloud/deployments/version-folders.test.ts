@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
@@ -11,7 +11,7 @@ afterAll(close);
 const guestBook = (version: string) => ({
   'package.json': JSON.stringify({
     scripts: {
-      build: 'mkdir -p store dist && echo seed | tee store/base store/log',
+      build: 'mkdir -p store dist && echo x > dist/x && echo seed | tee store/base store/log',
       start: 'node .',
     },
   }),
@@ -74,6 +74,11 @@ it('puts aside what an app has saved beside its code before its version goes', a
   const [, told] = (await book.list()) as { saved_files?: { folder: string } }[];
   expect(filesIn(told?.saved_files?.folder ?? '')).toEqual(saved('ann'));
 
+  // A former service has noted nothing of what the build wrote.
+  const note = join(versions, second.id, '.git/built-files.json');
+  rmSync(note);
+  await service.restart();
+  await eventually(() => expect(existsSync(note)).toBe(true));
   await visit(`${address}/bob`);
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   await eventually(() => expect(readdirSync(versions)).toEqual([]));

@@ -2,6 +2,7 @@ import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { isThere } from '../../../base/node/is-there';
+import { noteFormerFiles, readBuildNote } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFolder, removeForgotten } from './remove-folder';
 import { findSavedFiles, namesOfSaved } from './saved-files';
@@ -59,6 +60,15 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
           if (await isLeft()) console.error('[deployments] a version could not be removed', error);
         });
       }),
+
+    /** Versions of former services lack the note by which is known what their apps save. */
+    async completeNote({ id, updated_at }: Deployment): Promise<void> {
+      const folder = folderOf(id);
+      if (await readBuildNote(folder)) return;
+      await noteFormerFiles(folder, Date.parse(updated_at)).catch((error) =>
+        console.error('[deployments] the files of a version could not be noted', error),
+      );
+    },
 
     all: (): Promise<string[]> => readdir(versions).catch(() => []),
 
