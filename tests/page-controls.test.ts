@@ -50,6 +50,74 @@ const ROWS = page(
     .join('')}`,
 );
 
+/** Six people in a list that is drawn in one of these ways, also after each press. */
+const people = (way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'loaded') =>
+  page(
+    'People',
+    `<style>li { display: flex; gap: 9px }</style><p id="news"></p><ul></ul><script>
+    const list = document.querySelector('ul');
+    const { past = '', left = 'Ann Smith,Ann Jones,Bob Hill,Cid Hill,Dora Fox,Eve Fox' } = history.state ?? {};
+    heard.textContent = past;
+    let people = left.split(',');
+    const rows = new Map();
+    const row = (name) => '<b>' + name + '</b><i>' + (name.length % 2 ? 'invited' : 'member') + '</i>' +
+      ['Open', 'Rename', 'Delete'].map((word) => '<button>' + word + '</button>').join('');
+    const draw = () => {
+      if (way === 'anew' || way === 'sorted' || way === 'loaded') {
+        list.innerHTML = people.map((name) => '<li>' + row(name) + '</li>').join('');
+      } else if (way === 'moved elements') {
+        const items = people.map((name) => rows.get(name) ?? document.createElement('li'));
+        people.forEach((name, at) => { if (!rows.has(name)) items[at].innerHTML = row(name); rows.set(name, items[at]) });
+        list.replaceChildren(...items);
+      } else {
+        while (list.children.length > people.length) list.lastChild.remove();
+        people.forEach((name, at) => {
+          const item = list.children[at] ?? list.appendChild(document.createElement('li'));
+          if (!item.firstChild) item.innerHTML = row(name);
+          const [title, state] = item.children;
+          title.textContent = name;
+          state.textContent = name.length % 2 ? 'invited' : 'member';
+        });
+      }
+    };
+    const way = '${way}';
+    list.addEventListener('click', ({ target }) => {
+      if (target.localName !== 'button') return;
+      const name = target.parentNode.firstChild.textContent;
+      tell(target.textContent + ' ' + name + ',');
+      news.textContent = name + ' it was.';
+      if (target.textContent === 'Delete') people = people.filter((each) => each !== name);
+      if (way === 'sorted') people.reverse();
+      draw();
+      if (way !== 'loaded') return;
+      history.replaceState({ past: heard.textContent, left: people.join() }, '');
+      location.reload();
+    });
+    draw();
+    if (way === 'anew') setInterval(draw, 1000);
+  </script>`,
+  );
+
+/** Looks at a field only when it is left; the second button waits for something else. */
+const CHECKED = page(
+  'Checked',
+  `<input name="mail" onchange="event.stopPropagation(); send.disabled = !value.includes('@')">
+  <button id="send" disabled onclick="tell('sent')">Send</button><button id="pay" disabled>Pay</button>`,
+);
+
+/** A table of which the agent hears no end, with a menu that always stands there, and what opens over it. */
+const COVERED = page(
+  'Covered',
+  `<style>
+    .over { position: absolute; top: 60px; left: 60px; width: 300px; background: white }
+    button { display: block; height: 30px }
+  </style>
+  <ul role="menu"><li role="menuitem">Start</li></ul>
+  <table>${'<tr role="row" tabindex="0"><td role="gridcell">Ann</td><td role="gridcell"><button>Edit</button></td></tr>'.repeat(30)}</table>
+  <ul class="over" hidden><li><button>Copy</button><li><button>Move</button></ul>
+  <div role="dialog" class="over" style="top: 130px" hidden><input placeholder="New name"><button>Rename</button></div>`,
+);
+
 /** Each as a library writes it: the real field is unseen, covered, or out of reach. */
 const DRAWN = page(
   'Drawn',
@@ -107,7 +175,16 @@ const WRITING = page(
       style="position: absolute; z-index: -1; width: 0; height: 20px"></div>
     <pre id="lines" style="height: 60px; margin: 0; background: white">let old = 1;</pre>
   </div>
+  <div style="position: relative; height: 60px">
+    <textarea id="indenting" style="position: absolute; z-index: -1; width: 1px; color: transparent"
+      oninput="drawn.textContent = '  ' + value"></textarea>
+    <pre id="drawn" style="height: 60px; margin: 0; background: white">old</pre>
+  </div>
   <script>
+    indenting.addEventListener('paste', (event) => {
+      event.preventDefault();
+      drawn.textContent = event.clipboardData.getData('text/plain');
+    });
     const context = new EditContext({ text: lines.textContent });
     editor.editContext = context;
     const draw = () => { lines.textContent = context.text };
@@ -163,6 +240,13 @@ beforeAll(async () => {
     '/sliding': SLIDING,
     '/restless': RESTLESS,
     '/rows': ROWS,
+    '/same': people('same elements'),
+    '/moved': people('moved elements'),
+    '/anew': people('anew'),
+    '/sorted': people('sorted'),
+    '/loaded': people('loaded'),
+    '/checked': CHECKED,
+    '/covered': COVERED,
     '/drawn': DRAWN,
     '/nested': NESTED,
     '/names': NAMES,
@@ -205,6 +289,65 @@ it('presses what it has read of, also when something before it is gone', async (
     });
   }
   await hears('B');
+});
+
+it.each(['same', 'moved', 'anew', 'sorted', 'loaded'])(
+  'presses in the row that it means, having read the list once: %s',
+  async (way) => {
+    await open(`/${way}`);
+    const { elements } = await read();
+    const press = (word: string, name: string) => {
+      const found = elements.find(
+        ({ description, row }: Record<string, string>) => description === word && row === name,
+      );
+      const { locator_kind, locator_value, index } = found;
+      const nth = index === undefined ? '' : ` >> nth=${index}`;
+      const locator = { locator_kind, locator_value: locator_value + nth };
+      return call('browser_click', { ...locator, ...PATIENT });
+    };
+    const presses = [
+      ['Delete', 'Ann Smith'],
+      ['Open', 'Cid Hill'],
+      ['Delete', 'Bob Hill'],
+      ['Rename', 'Ann Jones'],
+      ['Delete', 'Eve Fox'],
+    ] as const;
+    for (const [word, name] of presses) {
+      expect(await press(word, name)).toMatchObject({ clicked: true });
+    }
+    await hears(presses.map((each) => `${each.join(' ')},`).join(' '));
+    const gone = await press('Open', 'Ann Smith');
+    expect(gone.error.message).toMatch(/“Open” of “Ann Smith” is no longer there/);
+  },
+);
+
+it('leaves a field before it presses a button that is still disabled, or says that it stays so', async () => {
+  await open('/checked');
+  await call('browser_fill', { ...css('input'), value: 'ann@example.com' });
+  expect(await call('browser_click', css('#send'))).toMatchObject({ clicked: true });
+  await hears('sent');
+  const { error } = await call('browser_click', { ...css('#pay'), timeout_ms: 1000 });
+  expect(error.message).toMatch(/It is disabled/);
+});
+
+it('reads what is open before what it covers, and all else in the order of the page', async () => {
+  await open('/covered');
+  const first = async (count: number) => {
+    const { elements } = await read();
+    return elements.slice(0, count).map(({ description }: { description: string }) => description);
+  };
+  expect(await first(5)).toEqual(['Start', 'Start', 'AnnEdit', 'Ann', 'Edit']);
+  const show = (selector: string) =>
+    browser.program.obey({
+      script: `
+        const { activeTabId } = await call('browser_tab_list');
+        await (await guestOf(activeTabId)).evaluate(
+          'document.querySelector("${selector}").hidden = false');`,
+    });
+  await show('ul.over');
+  expect(await first(3)).toEqual(['Copy', 'Move', 'Start']);
+  await show('div.over');
+  expect(await first(5)).toEqual(['Rename', 'New name', 'Rename', 'Copy', 'Move']);
 });
 
 it('presses fields that a library draws itself', async () => {
@@ -282,6 +425,16 @@ it('says what a field made of its text, and writes into editors of code', async 
     await call('browser_fill', { ...named('textbox', 'Editor'), value: 'let fresh = 2;' }),
   ).toMatchObject({ filled: true });
   await eventually(async () => expect((await read('#lines')).visible_text).toBe('let fresh = 2;'));
+  expect(await call('browser_fill', { ...css('#indenting'), value: 'if new:' })).toMatchObject({
+    filled: true,
+  });
+  expect(
+    await browser.program.obey({
+      script: `
+        const { activeTabId } = await call('browser_tab_list');
+        return (await guestOf(activeTabId)).evaluate('drawn.textContent');`,
+    }),
+  ).toBe('if new:');
 });
 
 it('keeps presses from a page that is being marked, also when no further mark has room', async () => {

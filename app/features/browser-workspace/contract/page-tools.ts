@@ -5,6 +5,8 @@ export interface ElementQuery {
   selector: string;
   /** Position among the matches; without one there must be a single match. */
   index?: number;
+  /** Waited for: what an agent has read of before doesn't count. */
+  isToCome?: boolean;
 }
 
 export interface ProbeRequest extends ElementQuery {
@@ -14,6 +16,8 @@ export interface ProbeRequest extends ElementQuery {
   selectContent?: boolean;
   /** Looks for as long as the page needs to draw itself twice: what moves can't be pressed yet. */
   watchesPlace?: boolean;
+  /** Where the element can't be used yet: some forms look at a field only when it is left. */
+  leavesField?: boolean;
   /** The press that comes next reaches this element, or nothing. */
   guardsPress?: boolean;
 }
@@ -42,6 +46,8 @@ export interface LocatorProbe {
   visibleCount?: number;
   /** Null without a match at the position, or with several where one is wanted. */
   selected: ProbedElement | null;
+  /** Why an element that the agent has read of can't be told any more; empty when it can. */
+  lost: string;
   error: string;
 }
 
@@ -60,8 +66,13 @@ export interface ValueRequest extends ElementQuery {
   token?: string;
 }
 
+export interface PasteRequest {
+  text: string;
+  token?: string;
+}
+
 /** "pending" is worth another try. */
-export type PageOutcome = { matchCount: number; values: string[] } & (
+export type PageOutcome = { matchCount: number; values: string[]; lost?: string } & (
   | { status: 'pending' | 'done' }
   | { status: 'error'; code: string; message: string }
 );
@@ -74,9 +85,17 @@ export interface PageReadiness {
 
 type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 
-export interface PageTools {
+export interface PageReading {
   /** What there is on the page, as JSON. */
-  snapshot(scope: string): string;
+  page: string;
+  /** What sets its elements apart, for the same page when it is loaded again. */
+  names: string;
+}
+
+export interface PageTools {
+  snapshot(scope: string): PageReading;
+  /** For a page that was loaded again. */
+  recall(looks: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /** What would have been pressed in place of the guarded element, and wasn't; empty when all went well. */
   endPress(): string;
@@ -84,6 +103,8 @@ export interface PageTools {
   readBack(request: ElementQuery & { value: string }): string | null;
   select(request: SelectionRequest): PageOutcome;
   setValue(request: ValueRequest): PageOutcome;
+  /** Whether the field with the focus took the text. */
+  paste(request: PasteRequest): boolean;
   readiness(): PageReadiness;
 }
 

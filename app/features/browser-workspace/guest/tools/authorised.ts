@@ -13,10 +13,11 @@ export const failed = (matchCount: number, code: string, message: string): PageO
   message,
 });
 
-export const pending = (matchCount: number): PageOutcome => ({
+export const pending = (matchCount: number, lost = ''): PageOutcome => ({
   status: 'pending',
   matchCount,
   values: [],
+  lost,
 });
 
 /** As when the user had chosen it. */

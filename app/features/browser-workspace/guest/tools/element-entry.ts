@@ -52,16 +52,25 @@ function namingElements(element: Element): Element[] {
 }
 
 /** An element with the locator that other tools take; "too-long" when that would be one too long. */
-export function elementEntry(element: Element, located: Located, visibility: Visibility) {
+export function elementEntry(
+  element: Element,
+  located: Located,
+  row: string,
+  visibility: Visibility,
+) {
   if (located.selector.length > LONGEST_SELECTOR) return 'too-long';
   const textOf = (each: Element) => shortText(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);
+  const labels = labelsOf(element).slice(0, MOST_LABELS).filter(isVisible).map(textOf);
+  const description = textOf(element);
+  const isSaid = [...labels, description].some((text) => text.includes(row));
   return {
     attributes: attributesOf(element),
-    labels: labelsOf(element).slice(0, MOST_LABELS).filter(isVisible).map(textOf),
+    labels,
     labelled_by: namingElements(element).filter(isVisible).map(textOf),
     tag: element.localName,
-    description: textOf(element),
+    description,
+    ...(!isSaid && { row }),
     enabled: engine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: located.selector,

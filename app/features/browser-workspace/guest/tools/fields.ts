@@ -38,10 +38,9 @@ export function isCodeEditor(element: Element): boolean {
   const { left, top, width, height } = element.getBoundingClientRect();
   const root = element.getRootNode() as Document | ShadowRoot;
   const there = root.elementsFromPoint(left + width / 2, top + height / 2);
-  return (
-    Number(getComputedStyle(element).opacity) === 0 ||
-    (there.length > 0 && !there.includes(element))
-  );
+  const { opacity, color } = getComputedStyle(element);
+  const isUnseen = Number(opacity) === 0 || /, 0\)$/.test(color);
+  return isUnseen || (there.length > 0 && !there.includes(element));
 }
 
 export const isField = (element: Element): element is HTMLElement =>

@@ -1,30 +1,181 @@
 import type { ElementQuery } from '../../contract/page-tools';
-import { shortText } from './short-text';
-import { Visibility } from './visibility';
+import { findAll } from './engine';
+import { labelsOf } from './fields';
+import { allNamed } from './page-tree';
+import {
+  type Row,
+  type RowWords,
+  rowsOf,
+  withWords,
+  wordsOfLoneRow,
+  wordsThatSetApart,
+} from './row-words';
+import { wordsOf } from './written-words';
 
 interface Named {
-  element: WeakRef<Element>;
-  text: string;
+  element?: WeakRef<Element>;
+  localName: string;
+  /** What it says, without numbers. */
+  words: string;
+  /** Of its row, of the group in which that lies, and so on. */
+  rows: RowWords[];
+  /** Which one it is of those that no words set apart. */
+  place: { index: number; count: number };
 }
 
-/** What agents have read of. Many selectors count: with a banner that goes they would lead to a neighbour. */
+/** What agents have read of. Selectors count: when a banner or a row goes, they lead to a neighbour. */
 const named = new Map<string, Named>();
 const MOST_NAMED = 1000;
-const keyOf = ({ selector, index }: ElementQuery) => `${index ?? ''} ${selector}`;
+const MOST_ALIKE = 500;
+/** Comparing more of them would take longer than agents wait: their own words must do. */
+const MOST_COMPARED = 5000;
 
-export function noteElement(query: ElementQuery, element: Element, text: string): void {
-  if (named.size >= MOST_NAMED) named.clear();
-  named.set(keyOf(query), { element: new WeakRef(element), text });
+/** "button >> nth=2" is how agents write the third of several. */
+function keyOf({ selector, index }: ElementQuery): string {
+  const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
+  return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
 }
 
-/** Null where the query names no single element, or another one than the agent has read of. */
-export function pick(found: readonly Element[], query: ElementQuery): Element | null {
-  if (query.index === undefined && found.length > 1) return null;
-  const candidate = found[query.index ?? 0] ?? null;
-  const known = named.get(keyOf(query));
-  const element = known?.element.deref();
-  if (!known || !candidate) return candidate;
-  if (element?.isConnected) return element;
-  // The page may have drawn the same one anew.
-  return shortText(candidate, new Visibility()) === known.text ? candidate : null;
+/** An id needs no words where nothing else says the same: lists number their ids, too. */
+const isId = (selector: string) => /^(css=)?(#|\[data-testid=)[^\s>]+$/.test(selector);
+
+/** "Like (3)" is "Like (4)" when it was pressed. */
+const withoutNumbers = (words: string) => words.replace(/\s*\(?\d+\)?/g, '').trim();
+
+const isShown = (element: Element) =>
+  [element, ...labelsOf(element)].some((each) =>
+    each.checkVisibility({ visibilityProperty: true }),
+  );
+
+/** The days of a calendar say nothing but numbers, and so do the links of an endless list. */
+const isSaying = (element: Element, words: string) => {
+  const said = wordsOf(element);
+  return said === words || withoutNumbers(said) === words;
+};
+
+const addressOf = ({ origin, pathname }: Location) => origin + pathname;
+
+/** Many pages are loaded again with each press. */
+export function recallNames(looks: readonly string[]): void {
+  for (const look of looks) {
+    const { address, names } = JSON.parse(look) as { address: string; names: [string, Named][] };
+    if (address !== addressOf(location)) continue;
+    for (const [key, known] of names) named.set(key, known);
+  }
+}
+
+/** Notes what agents read of, for one look at the page. */
+export class ElementNames {
+  private readonly noted = new Map<string, Named>();
+  /** By their names, then by what they say. */
+  private readonly elements = new Map<string, Map<string, Element[]>>();
+  private readonly rows = new Map<Element[], Row[]>();
+
+  /** Answers how one would call its row, where others say the same. */
+  note(query: ElementQuery, element: Element): string {
+    const { localName } = element;
+    const said = wordsOf(element);
+    const plain = withoutNumbers(said);
+    const { length } = this.saying(localName, plain);
+    const words = length > 0 && length <= MOST_ALIKE ? plain : said;
+    const rows = this.rowsOf(this.saying(localName, words));
+    const { words: rowWords, same } = wordsThatSetApart(element, rows);
+    if (named.size >= MOST_NAMED) named.clear();
+    const known = {
+      localName,
+      words,
+      rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
+      place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
+    };
+    this.noted.set(keyOf(query), known);
+    named.set(keyOf(query), { ...known, element: new WeakRef(element) });
+    return rowWords
+      .map(({ name }) => name)
+      .filter(Boolean)
+      .join(', ');
+  }
+
+  write = (): string => JSON.stringify({ address: addressOf(location), names: [...this.noted] });
+
+  private saying(localName: string, words: string): Element[] {
+    if (document.getElementsByTagName(localName).length > MOST_COMPARED) return [];
+    let byWords = this.elements.get(localName);
+    if (!byWords) {
+      byWords = new Map();
+      this.elements.set(localName, byWords);
+      for (const element of allNamed(localName)) {
+        const said = wordsOf(element);
+        for (const each of new Set([said, withoutNumbers(said)])) {
+          const others = byWords.get(each);
+          if (others) others.push(element);
+          else byWords.set(each, [element]);
+        }
+      }
+    }
+    return byWords.get(words) ?? [];
+  }
+
+  private rowsOf(elements: Element[]): Row[] {
+    const known = this.rows.get(elements) ?? rowsOf(elements.filter(isShown));
+    this.rows.set(elements, known);
+    return known;
+  }
+}
+
+/** Why an element that an agent has read of is none that there is now. */
+function explain({ element, words, rows }: Named, count: number): string {
+  const names = [words, ...rows.map(({ name }) => name)].filter(Boolean);
+  const called = names.map((name) => `“${name}”`).join(' of ') || 'The element';
+  const former = element?.deref();
+  const said = former?.isConnected ? wordsOf(former) : words;
+  const change = () => {
+    if (count > 0) return `${called} can't be told from others any more`;
+    const isOther = withoutNumbers(said) !== words;
+    return isOther ? `${called} says “${said}” now` : `${called} is no longer there`;
+  };
+  return `The page has changed since it was read: ${change()}. Take a fresh snapshot, and use its locators.`;
+}
+
+/** Wherever it stands by now, or else why that can't be told. */
+function findAgain(known: Named): Element | string {
+  const { localName, words, rows, place } = known;
+  const former = known.element?.deref();
+  const wasAlone = place.count === 1 && rows.length === 0;
+  if (wasAlone && former?.isConnected && isSaying(former, words)) return former;
+  const saying = allNamed(localName).filter((each) => isSaying(each, words));
+  const shown = saying.filter(isShown);
+  const twins = [...named.values()].filter(
+    (each) => each !== known && each.localName === localName && each.words === words,
+  );
+  let found = shown.length > 0 ? shown : saying;
+  for (const [round, row] of rows.entries()) {
+    const isOther = ({ own }: RowWords) => !own.some((text) => row.own.includes(text));
+    const others = round === 0 ? twins.flatMap((twin) => twin.rows.slice(0, 1)) : [];
+    found = withWords(found, row, others.filter(isOther));
+  }
+  if (found.length !== place.count) return explain(known, found.length);
+  return found.find((each) => each === former) ?? (found[place.index] as Element);
+}
+
+export interface Found {
+  /** All that count as matches. */
+  matches: Element[];
+  /** Null where the query names no single element. */
+  element: Element | null;
+  /** Why an element that the agent has read of can't be found again. */
+  lost: string;
+}
+
+/** What a query means: the element that the agent has read of, else what the selector finds. */
+export function find(query: ElementQuery): Found {
+  const matches = findAll(query.selector);
+  const isUnclear = query.index === undefined && matches.length > 1;
+  const element = (isUnclear ? null : matches[query.index ?? 0]) ?? null;
+  const known = query.isToCome ? undefined : named.get(keyOf(query));
+  const isAlone = known?.rows.length === 0 && known.place.count === 1;
+  if (!known || (element && isAlone && isId(query.selector))) return { matches, element, lost: '' };
+  const again = findAgain(known);
+  return typeof again === 'string'
+    ? { matches: [], element: null, lost: again }
+    : { matches: [again], element: again, lost: '' };
 }

@@ -3,6 +3,8 @@
  * world of our own scripts.
  */
 import type { PageTools } from '../../contract/page-tools';
+import { pasteText } from './focused-field';
+import { recallNames } from './named-elements';
 import { endPress } from './press-guard';
 import { probeLocator } from './probe-locator';
 import { readBack } from './read-back';
@@ -16,11 +18,13 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
+  recall: recallNames,
   probe: probeLocator,
   endPress,
   readBack,
   select: selectOptions,
   setValue,
+  paste: pasteText,
   readiness: () => ({
     readyState: document.readyState,
     resources: performance.getEntriesByType('resource').length,

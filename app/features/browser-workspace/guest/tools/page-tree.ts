@@ -34,3 +34,13 @@ export function isWithin(element: Element, box: Element): boolean {
   }
   return false;
 }
+
+/** All elements of a name, also those that components draw. */
+export function allNamed(localName: string, root: ParentNode = document): Element[] {
+  const found: Element[] = [];
+  for (const element of root.querySelectorAll('*')) {
+    if (element.localName === localName) found.push(element);
+    if (element.shadowRoot) found.push(...allNamed(localName, element.shadowRoot));
+  }
+  return found;
+}

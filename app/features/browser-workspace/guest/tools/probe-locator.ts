@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
-import { engine, findAll } from './engine';
+import { engine } from './engine';
 import {
   isCodeEditor,
   isEditable,
@@ -9,7 +9,8 @@ import {
   selectContent,
   takesWholeValue,
 } from './fields';
-import { pick } from './named-elements';
+import { leaveField } from './focused-field';
+import { type Found, find } from './named-elements';
 import { renderedParent } from './page-tree';
 import { guardPress } from './press-guard';
 import { findPressPlace, middleOf } from './press-place';
@@ -76,18 +77,21 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
 
 /** What a locator finds, and whether a press would reach it. */
 export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe> {
-  let found: Element[];
+  let found: Found;
   try {
-    found = findAll(request.selector);
+    found = find(request);
   } catch (error) {
-    return { matchCount: 0, selected: null, error: messageOf(error) || 'Invalid locator.' };
+    const reason = messageOf(error) || 'Invalid locator.';
+    return { matchCount: 0, selected: null, lost: '', error: reason };
   }
+  const { matches, element, lost } = found;
   const visibility = new Visibility();
-  const visibleCount = found.filter((element) => visibility.visibleElement(element)).length;
-  const probe = { matchCount: found.length, visibleCount, error: '' };
-  const element = pick(found, request);
+  const visibleCount = matches.filter((each) => visibility.visibleElement(each)).length;
+  const probe = { matchCount: matches.length, visibleCount, lost, error: '' };
   if (!element) return { ...probe, selected: null };
 
+  const isDisabled = () => !engine().elementState(element, 'enabled').matches;
+  if (request.leavesField && isDisabled()) leaveField();
   if (request.scrollIntoView) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }

@@ -1,7 +1,8 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
 import { failed, mayChange, pending, tellOfChange } from './authorised';
-import { engine, findAll } from './engine';
-import { pick } from './named-elements';
+import { engine } from './engine';
+import { leaveField } from './focused-field';
+import { find } from './named-elements';
 import { Visibility } from './visibility';
 
 const SINGLE = ['invalid_selection', 'A single select requires exactly one option.'] as const;
@@ -70,7 +71,7 @@ function verify(
 
 /** Chooses in a native list, as far as the main process still wants it. */
 export function selectOptions(request: SelectionRequest): PageOutcome {
-  const found = findAll(request.selector);
+  const { matches: found, element: select, lost } = find(request);
   const matchCount = found.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
   if (request.index === undefined && matchCount > 1) {
@@ -79,8 +80,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
       'Locator matched multiple elements; use a unique locator or index.',
     );
   }
-  const select = pick(found, request);
-  if (!select) return pending(matchCount);
+  if (!select) return pending(matchCount, lost);
   if (!(select instanceof HTMLSelectElement)) {
     return fail(
       'unsupported_element',
@@ -89,7 +89,10 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   }
   if (request.token === undefined) return verify(select, request, matchCount);
 
-  if (!isUsable(select)) return pending(matchCount);
+  if (!isUsable(select)) {
+    if (select.matches(':disabled') && mayChange(request.token)) leaveField();
+    return pending(matchCount);
+  }
   const matches = matchOptions(select, request);
   const isTooMuch = () => !select.multiple && matches.length > 1;
   if (isTooMuch()) return fail(...SINGLE);

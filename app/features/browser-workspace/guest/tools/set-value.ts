@@ -1,8 +1,8 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
 import { failed, mayChange, pending, tellOfChange } from './authorised';
-import { engine, findAll } from './engine';
+import { engine } from './engine';
 import { isEditable, takesWholeValue } from './fields';
-import { pick } from './named-elements';
+import { find } from './named-elements';
 import { Visibility } from './visibility';
 
 const EXAMPLES: Record<string, string> = {
@@ -33,11 +33,10 @@ function explain({ type, min, max }: HTMLInputElement): string {
 /** Fills a field that takes no typed text, as far as the main process still wants it. */
 export function setValue(request: ValueRequest): PageOutcome {
   const { value, token } = request;
-  const found = findAll(request.selector);
-  const matchCount = found.length;
-  const field = pick(found, request);
+  const { matches, element: field, lost } = find(request);
+  const matchCount = matches.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
-  if (!field || !takesWholeValue(field)) return pending(matchCount);
+  if (!field || !takesWholeValue(field)) return pending(matchCount, lost);
   if (token === undefined) {
     const isKept = meaning(field.type, field.value) === meaning(field.type, value);
     return isKept

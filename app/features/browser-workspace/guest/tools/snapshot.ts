@@ -1,11 +1,14 @@
+import type { PageReading } from '../../contract/page-tools';
 import { elementEntry } from './element-entry';
 import { engine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
-import { noteElement } from './named-elements';
-import { childrenOf } from './page-tree';
+import { ElementNames } from './named-elements';
+import { openLayers } from './open-layers';
+import { childrenOf, isWithin } from './page-tree';
 import { shortText } from './short-text';
 import { UNREAD, Visibility } from './visibility';
+import { writtenTexts } from './written-words';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
 const MOST_LISTING_MS = 600;
@@ -29,6 +32,15 @@ const LISTED = [
 /** Libraries keep empty ones for what they may have to say later. */
 const SPEAKING = '[aria-live],[role=alert],[role=log],[role=status]';
 
+const CELLS = '[role=cell],[role=gridcell]';
+const CONTROLS = 'a[href],button,input,select,textarea';
+
+/** Nothing but a control stands there, which is listed itself. */
+function isBare(cell: Element): boolean {
+  const controls = cell.querySelectorAll(CONTROLS);
+  return controls.length > 0 && writtenTexts([cell], new Set(controls)).length === 0;
+}
+
 const encoder = new TextEncoder();
 const bytesOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
 
@@ -39,19 +51,23 @@ class PageReader {
   private readonly visited = new Set<Node>();
   private readonly listed: Element[] = [];
   private readonly entries: object[] = [];
+  private readonly names = new ElementNames();
   private steps = 0;
   private text = '';
   private isTruncated = false;
   private hasFrames = false;
 
-  read(scope: string): string {
+  read(scope: string): PageReading {
     const roots = engine().querySelectorAll(engine().parseSelector(`css=${scope}`), document);
     if (roots.length > MOST_ROOTS) this.isTruncated = true;
+    const shown = roots.slice(0, MOST_ROOTS);
+    // What they cover can use up all room.
+    const layers = openLayers().filter((layer) => shown.some((root) => isWithin(layer, root)));
     // Until here a large page has only found its beginning.
     this.startedAt = performance.now();
-    this.walk(roots.slice(0, MOST_ROOTS));
+    this.walk([...layers, ...shown]);
     this.describeListed();
-    return this.write();
+    return { page: this.write(), names: this.names.write() };
   }
 
   private get elapsedMs(): number {
@@ -112,6 +128,7 @@ class PageReader {
 
   private listedFor(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
+    if (element.matches(CELLS) && isBare(element)) return null;
     // Libraries have some of their own, which nobody is to use.
     if (isField(element) && element.ariaHidden === 'true') return null;
     if (element.matches(SPEAKING) && !shortText(element, this.visibility)) return null;
@@ -133,7 +150,9 @@ class PageReader {
       }
       const located = locator.locate(element, isLarge || this.elapsedMs > LIMITS.extraction_ms);
       if (!located) continue;
-      const entry = elementEntry(element, located, this.visibility);
+      const index = located.count > 1 ? located.index : undefined;
+      const row = this.names.note({ selector: located.selector, index }, element);
+      const entry = elementEntry(element, located, row, this.visibility);
       const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
       if (entry === 'too-long' || bytes + size > MOST_ENTRY_BYTES) {
         this.isTruncated = true;
@@ -141,8 +160,6 @@ class PageReader {
       }
       bytes += size;
       this.entries.push(entry);
-      const index = located.count > 1 ? located.index : undefined;
-      noteElement({ selector: located.selector, index }, element, entry.description);
     }
   }
 
@@ -169,7 +186,7 @@ class PageReader {
   }
 }
 
-export function snapshot(scope: string): string {
+export function snapshot(scope: string): PageReading {
   // A page may have to draw itself first, which is no part of reading it.
   document.documentElement.getBoundingClientRect();
   return new PageReader().read(scope || 'body');

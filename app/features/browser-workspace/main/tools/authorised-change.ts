@@ -34,6 +34,7 @@ export async function changePage(
     const outcome = await pass;
     action.matchCount = outcome.matchCount;
     if (outcome.status === 'error') throw new ToolFailure(outcome.code, outcome.message);
+    action.checkLost(outcome.lost ?? '');
     return outcome;
   };
 

@@ -126,9 +126,9 @@ export class ElementActions {
       const flags = { scrollIntoView: true, focus: true, selectContent: true };
       const { codeEditor } = await action.recheck(locator, isFillable, flags);
       if (codeEditor) await press(action, 'A', [SELECTS_ALL]);
-      if (value) await action.insertText(value);
       // Inserting nothing would leave what is selected.
-      else await press(action, 'Delete');
+      if (!value) await press(action, 'Delete');
+      else if (!codeEditor || !(await action.paste(value))) await action.insertText(value);
       const held = codeEditor ? null : await action.readBack(locator, value);
       if (held === null) return;
       throw new ToolFailure(

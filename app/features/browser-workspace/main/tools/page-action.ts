@@ -10,6 +10,9 @@ import { validateInteractionUrl } from './tool-targets';
 
 type Test = (element: ProbedElement) => boolean;
 
+/** How long a page may need to draw itself anew. */
+const LONGEST_DRAWING_MS = 1000;
+
 const throwError = (error: BrowserError | null): void => {
   if (error) throw new ToolFailure(error.code, error.message);
 };
@@ -20,6 +23,7 @@ export class PageAction {
   matchCount = 0;
   /** The document in which the element was found: no other one gets any input. */
   private revision: number | null = null;
+  private lostSince: number | null = null;
 
   constructor(
     readonly runtime: BrowserPageRuntime,
@@ -52,15 +56,28 @@ export class PageAction {
     }
   }
 
+  /** Throws when an element that the agent has read of stays away. */
+  checkLost(lost: string): void {
+    if (!lost) this.lostSince = null;
+    else this.lostSince ??= Date.now();
+    if (this.lostSince === null || Date.now() - this.lostSince < LONGEST_DRAWING_MS) return;
+    throw new ToolFailure('element_changed', lost);
+  }
+
   /** Looks until the element is as wanted. */
   async find(locator: BrowserLocator | undefined, isReady: Test): Promise<ProbedElement> {
     if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
     throwError(validateLocator(locator));
-    const timeout = () => this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.`);
+    let isDisabled = false;
+    const timeout = () => {
+      const reason = isDisabled ? ' It is disabled.' : '';
+      return this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason}`);
+    };
     while (this.time.leftMs > 0) {
       this.check();
       try {
-        const { selected } = await this.probe(locator);
+        const { selected } = await this.probe(locator, { leavesField: isDisabled });
+        isDisabled = selected?.offered === true && !selected.enabled;
         if (selected && isReady(selected)) {
           this.stayHere();
           return selected;
@@ -114,6 +131,16 @@ export class PageAction {
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 
+  /** Whether the page took the text as pasted into the field with the focus. */
+  async paste(text: string): Promise<boolean> {
+    this.check();
+    const { runtime, guest, time, signal } = this;
+    return runtime.inspectMutation(guest, 'paste', { text }, time.leftMs, signal).catch((error) => {
+      const timeout = () => this.timeout('The page did not answer to the pasted text in time.');
+      throw toolFailure(error, timeout, 'The value could not be inserted.');
+    });
+  }
+
   /** What a field holds, if that isn't what was typed into it. */
   async readBack(locator: BrowserLocator, value: string): Promise<string | null> {
     if (this.hasLeft) return null;
@@ -148,6 +175,7 @@ export class PageAction {
     this.matchCount = probe.matchCount;
     if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
     throwError(strictLocatorError(locator, probe.matchCount));
+    this.checkLost(probe.lost);
     return probe;
   }
 

@@ -6,6 +6,7 @@ import { pageInspectionWithTimeout } from './action-time';
 import { BrowserDocumentChangedError, BrowserOperationCancelledError } from './tool-errors';
 
 const DEFAULT_MS = 3000;
+const MOST_LOOKS = 5;
 
 interface PageSession {
   /** The document has our scripts. */
@@ -13,6 +14,8 @@ interface PageSession {
   /** Rises whenever the document becomes another one. */
   generation: number;
   revoked: boolean;
+  /** What agents have read of in their last looks: the next document may be the same page. */
+  names: string[];
   /** Ends the questions that wait for an answer. */
   cancel: Set<(error: Error) => void>;
   /** Calls that may change the page, by their tokens. */
@@ -39,6 +42,11 @@ export class BrowserPageRuntime {
 
   isAvailable = (guest: GuestContents): boolean =>
     !guest.isDestroyed() && !this.sessionOf(guest).revoked;
+
+  keepNames(guest: GuestContents, names: string): void {
+    const session = this.sessionOf(guest);
+    session.names = [...session.names, names].slice(-MOST_LOOKS);
+  }
 
   /** The guest has lost its tab. */
   cancelGuest(guest: GuestContents): void {
@@ -71,7 +79,10 @@ export class BrowserPageRuntime {
       session.cancel.add(end);
     });
     const ask = async () => {
-      const scripts = session.installed ? '' : await this.loadScripts();
+      const scripts = session.installed
+        ? ''
+        : `${await this.loadScripts()}
+  globalThis.${PAGE_TOOLS}.recall(${JSON.stringify(session.names)});`;
       const call = args.map((arg) => JSON.stringify(arg)).join(', ');
       return guest.evaluateIsolated<Answer<Name>>(
         GUEST_WORLD,
@@ -99,7 +110,7 @@ export class BrowserPageRuntime {
   }
 
   /** For tools that change the page: they ask for leave right before each change. */
-  async inspectMutation<Name extends 'select' | 'setValue'>(
+  async inspectMutation<Name extends 'select' | 'setValue' | 'paste'>(
     guest: GuestContents,
     tool: Name,
     request: Omit<Call<Name>[0], 'token'>,
@@ -145,6 +156,7 @@ export class BrowserPageRuntime {
       installed: false,
       generation: 0,
       revoked: guest.isDestroyed(),
+      names: [],
       cancel: new Set(),
       mutations: new Map(),
     };

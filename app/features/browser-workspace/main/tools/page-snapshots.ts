@@ -88,9 +88,10 @@ export class PageSnapshots {
       runtime.revision(guest) === revision &&
       guest.url() === url;
 
-    const text = await runtime.inspect(guest, 'snapshot', [selector], time.leftMs, signal);
+    const read = await runtime.inspect(guest, 'snapshot', [selector], time.leftMs, signal);
     if (!isSamePage()) throw new Error('Browser page changed during inspection.');
-    const page = JSON.parse(text) as SnapshotDocument;
+    runtime.keepNames(guest, read.names);
+    const page = JSON.parse(read.page) as SnapshotDocument;
     const capturedFrom = Date.now();
     let image: SnapshotImage | null = null;
     if (includeImage) {

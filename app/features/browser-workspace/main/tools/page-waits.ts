@@ -184,7 +184,8 @@ async function waitForElement(watch: Watch): Promise<void> {
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const mayBeSeveral = name === 'hidden' || name === 'detached';
-  const request = elementQuery(locator);
+  const isToCome = name === 'visible' || name === 'attached';
+  const request = { ...elementQuery(locator), isToCome };
   watch.observed = '0 matches';
   await poll(watch, name, async () => {
     const probe = await runtime.inspect(guest, 'probe', [request], time.leftMs, signal);

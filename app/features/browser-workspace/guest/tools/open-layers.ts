@@ -1,0 +1,72 @@
+import { elementAt, isWithin, renderedParent } from './page-tree';
+
+/** How far apart the page is looked at: no menu is that low. */
+const STEP = 40;
+const LOWEST = 60;
+const LONGEST_MS = 60;
+const CONTROLS = 'a[href],button,input,select,textarea,[role],[tabindex]';
+const DIALOGS = 'dialog,[role=dialog],[role=alertdialog],[aria-modal=true]';
+const MENUS = '[role=menu],[role=listbox],[role=tree],[role=grid]';
+const OPENER = '[aria-expanded=true]:is([aria-haspopup],[role=combobox])';
+
+/** Along an edge of the window, where it always stands while the page runs on below. */
+function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
+  const isLong = width >= innerWidth - STEP || height >= innerHeight - STEP;
+  const [x, y] = [innerWidth / 2, innerHeight / 2];
+  return isLong && (left > x || right < x || top > y || bottom < y);
+}
+
+/** "perhaps" for what lies on top if there is anything below it. */
+function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
+  if (box.matches(DIALOGS)) return 'layer';
+  if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
+  const rect = box.getBoundingClientRect();
+  // Buttons in a field or on a card are lower than any menu.
+  const isTooSmall = rect.height < LOWEST || box.querySelectorAll(CONTROLS).length < 2;
+  if (isTooSmall || isBar(rect)) return 'none';
+  const isPart = rect.width * rect.height < (innerWidth * innerHeight) / 2;
+  const isMenu = isPart && (box.matches(MENUS) || box.querySelector(MENUS));
+  const opener = isMenu && document.querySelector(OPENER);
+  return opener && !isWithin(opener, box) ? 'layer' : 'perhaps';
+}
+
+const isReadOrUsed = (element: Element) =>
+  element.matches(CONTROLS) ||
+  [...element.childNodes].some((node) => node instanceof Text && node.data.trim() !== '');
+
+const covers = (box: Element, stack: readonly Element[]) =>
+  stack.some((each) => !isWithin(each, box) && !isWithin(box, each) && isReadOrUsed(each));
+
+function isAbove(layer: Element, other: Element): boolean {
+  if (isWithin(layer, other) || isWithin(other, layer)) return isWithin(layer, other);
+  const [one, two] = [layer.getBoundingClientRect(), other.getBoundingClientRect()];
+  const x = (Math.max(one.left, two.left) + Math.min(one.right, two.right)) / 2;
+  const y = (Math.max(one.top, two.top) + Math.min(one.bottom, two.bottom)) / 2;
+  const stack = document.elementsFromPoint(x, y);
+  const [first, second] = [layer, other].map((box) =>
+    stack.findIndex((each) => isWithin(each, box)),
+  );
+  return first !== undefined && second !== undefined && first >= 0 && first < second;
+}
+
+/** Open dialogs, menus, lists and calendars, the topmost first. */
+export function openLayers(): Element[] {
+  const endsAt = performance.now() + LONGEST_MS;
+  const kinds = new Map<Element, ReturnType<typeof kindOf>>();
+  for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {
+    for (let x = STEP / 2; x < innerWidth; x += STEP) {
+      for (let box = elementAt({ x, y }); box; box = renderedParent(box)) {
+        let kind = kinds.get(box) ?? kindOf(box);
+        if (kind === 'perhaps' && covers(box, document.elementsFromPoint(x, y))) kind = 'layer';
+        kinds.set(box, kind);
+      }
+    }
+  }
+  const layers: Element[] = [];
+  for (const [box, kind] of kinds) {
+    if (kind !== 'layer') continue;
+    const place = layers.findIndex((other) => isAbove(box, other));
+    layers.splice(place < 0 ? layers.length : place, 0, box);
+  }
+  return layers;
+}

@@ -1,0 +1,191 @@
+import { childrenOf, renderedParent } from './page-tree';
+import { wordsOf, writtenTexts } from './written-words';
+
+/** The row of an element: the largest box around it that holds none of those that say the same. */
+export interface Row {
+  element: Element;
+  box: Element;
+  /** How many boxes it is above the element. */
+  height: number;
+  texts: string[];
+}
+
+const FORMS = {
+  /** "12 s ago" is another one soon, and "Order 1001" is not. */
+  'without short numbers': ({ texts }: Row) =>
+    texts.map((text) => text.replace(/(?<!\d)\d{1,2}(?!\d)/g, '#')),
+  'as written': ({ texts }: Row) => texts,
+  /** The days of a calendar say nothing else. */
+  'with the element': ({ texts, element }: Row) => [...texts, wordsOf(element)],
+};
+
+/** What sets a row apart from the others. */
+export interface RowWords {
+  height: number;
+  form: keyof typeof FORMS;
+  /** No other row has one of these, or else none has them all. */
+  own: string[];
+  all: string[];
+  /** As one would call it. */
+  name: string;
+}
+
+/** Groups lie in groups themselves. */
+const MOST_GROUPS = 4;
+/** Of many texts one may have changed; of few, each may be the name. */
+const MOST_MISSING = 1 / 5;
+/** An avatar has two letters. */
+const A_WORD = /\p{L}{3}/u;
+const NOTHING: ReadonlySet<Node> = new Set();
+
+function middleOf(node: Node): number {
+  const range = document.createRange();
+  range.selectNode(node);
+  const { top, height } = range.getBoundingClientRect();
+  return height > 0 ? top + height / 2 : Number.NaN;
+}
+
+/** Some lists have no box for a row: it is what stands beside each element, or else above it. */
+function textsWithoutBoxes(boxes: readonly Element[], held: ReadonlyMap<Node, number>): string[][] {
+  const siblingsOf = (box: Element) => {
+    const parent = renderedParent(box);
+    return parent ? Array.from(childrenOf(parent)) : [];
+  };
+  const beside = boxes.map((box) => {
+    const { top, bottom } = box.getBoundingClientRect();
+    const isBeside = (node: Node) => middleOf(node) > top && middleOf(node) < bottom;
+    return writtenTexts(
+      siblingsOf(box).filter((node) => !held.has(node) && isBeside(node)),
+      NOTHING,
+    );
+  });
+  if (beside.every(({ length }) => length > 0)) return beside;
+  const above = boxes.map((box) => {
+    const siblings = siblingsOf(box);
+    const end = siblings.indexOf(box);
+    const start = siblings.findLastIndex((node, at) => at < end && held.has(node)) + 1;
+    return siblings.slice(start, end).flatMap((node) => writtenTexts([node], NOTHING));
+  });
+  // Above the first row there is also what stands above the list.
+  const common = Math.min(...above.map(({ length }) => length));
+  return above.map((texts) => texts.slice(texts.length - common));
+}
+
+export function rowsOf(
+  elements: readonly Element[],
+  without = NOTHING,
+  mostHeight = Number.POSITIVE_INFINITY,
+): Row[] {
+  const held = new Map<Node, number>();
+  for (const element of elements) {
+    for (let box: Element | null = element; box; box = renderedParent(box)) {
+      held.set(box, (held.get(box) ?? 0) + 1);
+    }
+  }
+  const rows = elements.map((element) => {
+    let box = element;
+    let height = 0;
+    for (let next = renderedParent(box); next && height < mostHeight; next = renderedParent(next)) {
+      if (held.get(next) !== 1) break;
+      box = next;
+      height++;
+    }
+    return { element, box, height, texts: writtenTexts([box], new Set([...without, element])) };
+  });
+  if (rows.some(({ texts }) => texts.length > 0)) return rows;
+  const texts = textsWithoutBoxes(
+    rows.map(({ box }) => box),
+    held,
+  );
+  return rows.map((row, at) => ({ ...row, texts: texts[at] ?? [] }));
+}
+
+function compare(row: Row, rows: readonly Row[], form: keyof typeof FORMS) {
+  const textsIn = FORMS[form];
+  const all = textsIn(row);
+  const same: Row[] = [];
+  const counts = new Map<string, number>();
+  for (const other of rows) {
+    const texts = textsIn(other);
+    const isSame = texts.length === all.length && texts.every((text) => all.includes(text));
+    if (isSame) same.push(other);
+    else for (const text of new Set(texts)) counts.set(text, (counts.get(text) ?? 0) + 1);
+  }
+  const unique = all.filter((text) => !counts.has(text));
+  const others = rows.length - same.length;
+  const own = unique.length > 0 ? unique : all.filter((text) => counts.get(text) !== others);
+  const name = unique.find((text) => A_WORD.test(text)) ?? own.join(' ');
+  return { words: { height: row.height, form, own, all, name }, same };
+}
+
+/** In the form in which the fewest others have the same words. */
+function setApart(row: Row, rows: readonly Row[]) {
+  let best = compare(row, rows, 'without short numbers');
+  for (const form of ['as written', 'with the element'] as const) {
+    if (best.same.length === 1) break;
+    const next = compare(row, rows, form);
+    if (next.same.length < best.same.length) best = next;
+  }
+  return best;
+}
+
+/** The words of an element's row, then of the group in which the row lies, until no other has them. */
+export function wordsThatSetApart(element: Element, rows: readonly Row[]) {
+  const words: RowWords[] = [];
+  const inner = new Set<Node>();
+  let others = rows;
+  while (others.length > 1 && words.length < MOST_GROUPS) {
+    const row = others.find((each) => each.element === element);
+    const apart = row && setApart(row, others);
+    if (!apart || apart.same.length === others.length) break;
+    words.push(apart.words);
+    for (const { box } of others) inner.add(box);
+    const same = apart.same.map((each) => each.element);
+    others = same.length > 1 ? rowsOf(same, inner) : apart.same;
+  }
+  return { words, same: others.map((each) => each.element) };
+}
+
+const SEMANTIC_ROWS = 'li,tr,[role=row],[role=listitem]';
+
+/** What is the only one of its kind now may belong to another row soon. */
+export function wordsOfLoneRow(element: Element): RowWords[] {
+  const box = element.parentElement?.closest(SEMANTIC_ROWS);
+  const isLone = [...(box?.parentElement?.children ?? [])].every(
+    (each) => each === box || each.localName !== box?.localName,
+  );
+  if (!box || !isLone) return [];
+  let height = 0;
+  for (let each: Element | null = element; each && each !== box; each = renderedParent(each))
+    height++;
+  const form = 'without short numbers';
+  const all = FORMS[form]({ element, box, height, texts: writtenTexts([box], new Set([element])) });
+  return all.length > 0 ? [{ height, form, own: all, all, name: '' }] : [];
+}
+
+function fits(texts: readonly string[], { own, all }: RowWords): boolean {
+  if (own.length === 0) return texts.length === all.length;
+  return own.filter((text) => !texts.includes(text)).length <= own.length * MOST_MISSING;
+}
+
+function likeness(texts: readonly string[], { all }: RowWords): number {
+  const shared = all.filter((text) => texts.includes(text)).length;
+  return (shared + 1) / (new Set([...texts, ...all]).size + 1);
+}
+
+/** Those whose rows have the words, and aren't more like one of the other rows. */
+export function withWords(
+  elements: readonly Element[],
+  words: RowWords,
+  others: readonly RowWords[] = [],
+): Element[] {
+  const textsIn = FORMS[words.form];
+  return rowsOf(elements, NOTHING, words.height)
+    .filter((row) => {
+      const texts = textsIn(row);
+      const isLikeOther = (other: RowWords) =>
+        likeness(FORMS[other.form](row), other) > likeness(texts, words);
+      return fits(texts, words) && !others.some(isLikeOther);
+    })
+    .map(({ element }) => element);
+}
