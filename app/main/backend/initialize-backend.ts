@@ -39,8 +39,6 @@ interface InitializeBackendOptions {
   sessionSupervisor: DesktopSessionSupervisor;
   desktopSetup: DesktopSetup;
   permissions: Permissions;
-  /** What a preview of the chat would run. */
-  previewCommandOf(conversationId: string): string;
   getMainWindow: WindowGetter;
   getBackend: () => Backend | null;
   getStatus: () => BackendStatus;
@@ -122,12 +120,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   backend.on('taskEvent', (event) => sendToRenderer(window(), backendChannels.onTaskEvent, event));
   backend.on('permissionRequest', (prompt: PermissionPrompt) => {
     // What an account that is gone was asked is nobody's to see.
-    if (!isCurrent()) return;
-    const { toolName, conversationId = '' } = prompt;
-    // Only this process knows what the runtime asks for there.
-    const command =
-      toolName === 'preview_run' ? options.previewCommandOf(conversationId) : prompt.command;
-    permissions.addRuntimePrompt({ ...prompt, command });
+    if (isCurrent()) permissions.addRuntimePrompt(prompt);
   });
   backend.on('sidecarEvent', (event: SidecarEvent) => {
     const { type, requestId, conversationId } = event;

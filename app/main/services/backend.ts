@@ -108,7 +108,6 @@ interface BackendNeeds {
   agentRepositories: AgentRepositories;
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
-  browserWorkspaces: BrowserWorkspaceService;
   cloudServiceFailure: CloudServiceFailure;
   desktopSetup: DesktopSetup;
   desktopTools: DesktopTools;
@@ -161,7 +160,6 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             desktopTools: services.desktopTools,
             credentials: accountCredentials.forRuntime,
             permissions: services.permissions,
-            previewCommandOf: services.browserWorkspaces.conversations.previewCommandOf,
             registerDesktopDevice: services.deviceRegistration,
             loadProjectPaths: services.projectAccess.folders.load,
             isProjectRootRegistered: services.projectRoots.isRegistered,

@@ -42,6 +42,8 @@ export interface ToolUse {
   isForGuest: boolean;
   /** Whether the model reads pictures and documents. */
   seesFiles: boolean;
+  /** The only site whose page may be used: the one that the user was asked for. */
+  site: string | undefined;
   signal: AbortSignal;
   timeline: TurnTimeline;
   changes: ChangedFiles;
@@ -70,6 +72,15 @@ export interface ToolCallView {
   showsFolder?: boolean;
 }
 
+/** What is looked up only for a question to the user. */
+export interface AskedCall {
+  /** What the call does besides, below its target. */
+  details: string[];
+  /** In place of what the call's view says. */
+  view: Partial<Pick<ToolCallView, 'command' | 'reach' | 'subject'>>;
+  site?: string;
+}
+
 /** What a call would change, for the user to see before it may. */
 export interface PlannedChange {
   path: string;
@@ -84,6 +95,7 @@ export interface AgentTool extends OfferedTool {
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   plan?(input: Record<string, unknown>, use: ToolUse): Promise<PlannedChange>;
+  askFor?(input: Record<string, unknown>, use: ToolUse): Promise<AskedCall>;
   run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
 }
 

@@ -5,6 +5,13 @@ it.each<[string, Record<string, unknown>, string]>([
   ['click', { locator_kind: 'role', locator_value: 'button', locator_name: 'Save' }, 'Click Save'],
   ['fill', { locator_kind: 'label', locator_value: 'Email', value: 'secret' }, 'Fill in Email'],
   ['select_option', { locator_value: 'Size', labels: ['large'] }, 'Choose large in Size'],
+  ['click', { locator_kind: 'css', locator_value: ['#pay'], locator_name: 'Help' }, 'Click #pay'],
+  [
+    'click',
+    { locator_kind: 'text', locator_value: 'Pay', exact: false, index: 1 },
+    'Click what contains “Pay” (number 2)',
+  ],
+  ['press', { locator_value: '#pay', key: 'Enter' }, 'Press Enter in #pay'],
   ['wait_for', { condition: 'hidden', locator_value: 'Wait' }, 'Wait for Wait to go'],
   ['wait_for', { condition: 'load', load_state: 'load' }, 'Wait for the page to load'],
   ['open', {}, 'Open the browser'],

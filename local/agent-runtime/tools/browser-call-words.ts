@@ -5,13 +5,30 @@ interface CallWords {
 
 type Arguments = Record<string, unknown>;
 
-const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+/** As the desktop reads it, whatever a model has written. */
+const text = (value: unknown): string =>
+  String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim();
 
-/** What people call the element, as far as the call says it. */
-const elementOf = ({ locator_name, locator_value }: Arguments): string =>
-  text(locator_name) || text(locator_value) || 'an element';
+/** What the page is searched for: only a role is also looked for by a name. */
+function elementOf({
+  locator_kind,
+  locator_value,
+  locator_name,
+  exact = true,
+  index,
+}: Arguments): string {
+  const value = text(locator_value);
+  const name = String(locator_kind).toLowerCase() === 'role' ? text(locator_name) : '';
+  // More than a role there is a search of its own.
+  const words = name && !/^\w*$/.test(value) ? `${value} ${name}` : name || value;
+  if (!words) return 'an element';
+  const element = exact ? words : `what contains “${words}”`;
+  return index === undefined ? element : `${element} (number ${Number(index) + 1})`;
+}
 
-const listOf = (values: unknown): string => (Array.isArray(values) ? values.join(', ') : '');
+const listOf = (...lists: unknown[]): string => lists.filter(Array.isArray).flat().join(', ');
 
 function awaited(input: Arguments): string {
   if (input.condition === 'load') return 'the page to load';
@@ -36,9 +53,12 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
   browser_fill: (input) => ({ verb: 'Fill in', target: elementOf(input) }),
   browser_select_option: (input) => ({
     verb: 'Choose',
-    target: `${listOf(input.labels) || listOf(input.values)} in ${elementOf(input)}`,
+    target: `${listOf(input.labels, input.values)} in ${elementOf(input)}`,
   }),
-  browser_press: ({ key }) => ({ verb: 'Press', target: text(key) }),
+  browser_press: (input) => ({
+    verb: 'Press',
+    target: text(input.key) + (input.locator_value ? ` in ${elementOf(input)}` : ''),
+  }),
   browser_wait_for: (input) => ({ verb: 'Wait for', target: awaited(input) }),
   browser_set_viewport: ({ width, height, reset }) => ({
     verb: 'Show the page',
@@ -54,6 +74,27 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
   preview_status: () => ({ verb: 'Look at', target: 'the preview' }),
   request_env_values: ({ vars }) => ({ verb: 'Ask for', target: namesOf(vars) }),
 };
+
+/** Every argument that these words tell. */
+export const IN_WORDS = new Set([
+  'url',
+  'selector',
+  'locator_kind',
+  'locator_value',
+  'locator_name',
+  'exact',
+  'index',
+  'labels',
+  'values',
+  'key',
+  'condition',
+  'url_pattern',
+  'load_state',
+  'width',
+  'height',
+  'reset',
+  'restart',
+]);
 
 /** How a call in the in-app browser, or of its previews, reads: "Click Save". Undefined for others. */
 export const browserCallWords = (name: string, input: Arguments): CallWords | undefined =>

@@ -58,9 +58,10 @@ const asSecrets = (vars: unknown): unknown =>
 export function desktopToolArguments(
   toolName: string,
   input: Arguments,
-  use: Pick<ToolUse, 'chatId' | 'folder' | 'project'>,
+  use: Pick<ToolUse, 'chatId' | 'folder' | 'project'> & Partial<Pick<ToolUse, 'site'>>,
 ): Arguments {
-  const addressee = { conversation_id: use.chatId, project_path: use.folder || undefined };
+  const { chatId: conversation_id, site } = use;
+  const addressee = { conversation_id, project_path: use.folder || undefined, site };
   const args: Arguments = { ...DEFAULTS[toolName], ...input };
   if (toolName.startsWith('browser_')) {
     for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {

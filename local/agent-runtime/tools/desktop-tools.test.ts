@@ -4,25 +4,33 @@ import type { EventStream } from '../event-stream';
 import type { ToolUse } from './agent-tool';
 import { DesktopTools } from './desktop-tools';
 
-it('covers all use of pages by one lasting permission, looking at them and each program by others', () => {
+it('covers all use of pages by one lasting permission, looking at them and each program by others', async () => {
   const tools = new DesktopTools({} as EventStream);
   const define = (name: string, type: string) => ({ name, description: '', capability: { type } });
   tools.replace([
     ...['browser_click', 'browser_fill', 'browser_snapshot'].map((name) => define(name, 'browser')),
-    define('preview_configure', 'preview'),
+    {
+      ...define('preview_configure', 'preview'),
+      input_schema: { properties: { command: {}, args: {}, env: {}, cwd: {}, expected_url: {} } },
+    },
   ]);
-  const viewOf = (name: string, input = {}) =>
-    tools.offered.find((tool) => tool.name === name)?.view(input);
-  const subjectOf = (name: string, input = {}) => viewOf(name, input)?.subject;
+  const find = (name: string) => tools.offered.find((tool) => tool.name === name);
+  const subjectOf = (name: string) => find(name)?.view({}).subject;
   expect(subjectOf('browser_fill')).toBe(subjectOf('browser_click'));
   expect(subjectOf('browser_snapshot')).not.toBe(subjectOf('browser_click'));
-  const start = (script: string) =>
-    subjectOf('preview_configure', { command: 'npm', args: ['run', script] });
-  expect(start('dev')).not.toBe(start('other'));
+
+  const use = { folder: '/trees/shop', project: '/shop' } as ToolUse;
+  const start = async (input: object) =>
+    (await find('preview_configure')?.askFor?.({ command: 'npm', ...input }, use))?.view;
   const args = ['run', 'dev', '--', '--title=My shop'];
-  expect(viewOf('preview_configure', { command: 'npm', args })?.command).toBe(
-    "npm run dev -- '--title=My shop'",
-  );
+  const command = "npm run dev -- '--title=My shop'";
+  for (const cwd of ['.', '/shop', '/trees/shop']) {
+    const view = { command, subject: `preview_configure ${command}` };
+    expect(await start({ args, cwd, expected_url: 'http://localhost:1' })).toEqual(view);
+  }
+  expect(await start({ args: ['start'], cwd: 'web', env: { A: '1 2', B: '' } })).toMatchObject({
+    command: "cd web && A='1 2' B= npm start",
+  });
 });
 
 it('tells the model of a page only what has changed, and none of the desktop’s own ids', async () => {

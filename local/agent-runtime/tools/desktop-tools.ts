@@ -1,11 +1,13 @@
+import { relative, resolve } from 'node:path';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { commandLine } from '../../../base/common/quote-for-shell';
+import { recordOf } from '../../../base/common/is-record';
+import { launchLine } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { modelPicture } from '../models/model-picture';
 import { onlyLooks, reachOfDesktopTool } from '../turns/permission-rules';
-import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
-import { browserCallWords } from './browser-call-words';
-import { ToolRefusal } from './contained-path';
+import type { AgentTool, AskedCall, ToolAnswer, ToolUse } from './agent-tool';
+import { browserCallWords, IN_WORDS } from './browser-call-words';
+import { isInside, ToolRefusal } from './contained-path';
 import { answerOfDesktop, type ToldPages } from './desktop-answer';
 import { desktopToolArguments } from './desktop-tool-arguments';
 
@@ -13,6 +15,8 @@ const TIMEOUT_MS = 300_000;
 
 /** What they run or write is the chat's own, and would be lost where the chat does not stay. */
 const WORK_IN_FOLDER = new Set(['preview_configure', 'preview_run', 'request_env_values']);
+
+const RUNS_PROGRAM = new Set(['preview_configure', 'preview_run']);
 
 interface DesktopToolDefinition {
   name: string;
@@ -33,26 +37,68 @@ async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<T
   return { ...answer, files: pictures.filter((picture) => picture !== false && picture !== null) };
 }
 
+type Arguments = Record<string, unknown>;
+
+/** A question shows every argument but these, which let nothing happen that it doesn't show. */
+const LEFT_OUT = new Set([
+  // How long to wait, and what comes into sight. Of the tab its site is shown.
+  'timeout_ms',
+  'include_image',
+  'focus',
+  'activate',
+  'tab_id',
+  // When a server counts as ready, and its page: the desktop takes only addresses of this computer.
+  'expected_url',
+  'readiness_type',
+  'readiness_url',
+  'readiness_port',
+  'readiness_host',
+  'readiness_expect_status',
+  'readiness_timeout_ms',
+]);
+
+/** Those of the program that is to be run: they are its line. */
+const IN_LINE = new Set(['command', 'args', 'env', 'cwd']);
+
 /** The program that the tool is to run, for the user to see before it may. */
-function commandOf({ command, args }: Record<string, unknown>): string {
+function commandOf(
+  { command, args, env, cwd = '.' }: Arguments,
+  { folder, project }: Pick<ToolUse, 'folder' | 'project'>,
+): string {
   if (typeof command !== 'string') return '';
-  return commandLine([command, ...(Array.isArray(args) ? args.map(String) : [])]);
+  const words = [command, ...(Array.isArray(args) ? args.map(String) : [])];
+  const place = resolve(folder, String(cwd));
+  const root = isInside(folder, place) ? folder : project;
+  return launchLine(words, recordOf(env), relative(root, place));
 }
 
+/** What else a call says, each in lines that pass for nobody else's. */
+const detailsOf = (input: Arguments, isShown: (name: string) => boolean): string[] =>
+  Object.entries(input)
+    .filter(([name]) => !isShown(name) && !LEFT_OUT.has(name))
+    .map(([name, value]) => {
+      const text = typeof value === 'string' ? value : JSON.stringify(value);
+      return `${name.replaceAll('_', ' ')}: ${text.replaceAll('\n', '\n  ')}`;
+    });
+
 /**
- * What a lasting permission covers. Nobody wants to be asked for each kind of input in a page; who may
- * use pages may not yet look at those where the user is signed in.
+ * What a lasting permission covers; empty where only the whole question says it. Nobody wants to be asked
+ * for each kind of input in a page; who may use pages may not yet look at those where the user is signed in.
  */
-function subjectOf(name: string, type: string, input: Record<string, unknown>): string {
+function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
     const isLook = onlyLooks(reachOfDesktopTool(name, type));
     return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
   }
   if (type === 'deployment') return 'Merging its work into the project, and publishing that';
-  if (name === 'preview_run') return 'Starting the preview of the project';
-  const command = commandOf(input);
-  return command ? `${name} ${command}` : name;
+  return RUNS_PROGRAM.has(name) ? '' : name;
 }
+
+/** A lasting permission covers the program that is shown, with just these variables. */
+const programView = (name: string, command: string) => ({
+  command,
+  subject: command && `${name} ${command}`,
+});
 
 function sentence(name: string): { verb: string; target: string } {
   const [verb = name, ...rest] = name.split('_');
@@ -86,22 +132,53 @@ export class DesktopTools {
   }
 
   #toolOf({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
+    const type = capability?.type ?? '';
+    const names = Object.keys(recordOf(input_schema?.properties));
+    // The wire knows more, such as for whom the call is, and other ways to write the same.
+    const known = (input: Arguments): Arguments =>
+      Object.fromEntries(names.flatMap((key) => (key in input ? [[key, input[key]]] : [])));
     return {
       name,
       description,
       inputSchema: input_schema ?? { type: 'object', properties: {} },
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
-      view: (input) => {
-        const type = capability?.type ?? '';
-        return {
-          ...(browserCallWords(name, input) ?? sentence(name)),
-          reach: reachOfDesktopTool(name, type),
-          subject: subjectOf(name, type, input),
-          command: commandOf(input),
-        };
-      },
+      view: (input) => ({
+        ...(browserCallWords(name, known(input)) ?? sentence(name)),
+        reach: reachOfDesktopTool(name, type, input),
+        subject: subjectOf(name, type),
+      }),
+      askFor: async (input, use) => await this.#askFor(name, type, known(input), use),
       run: async (input, use) =>
-        await withModelFiles(await this.#run(name, input, use), use.seesFiles),
+        await withModelFiles(await this.#run(name, known(input), use), use.seesFiles),
+    };
+  }
+
+  async #askFor(name: string, type: string, input: Arguments, use: ToolUse): Promise<AskedCall> {
+    const isOfBrowser = browserCallWords(name, input) !== undefined;
+    const isShown = (argument: string) =>
+      (isOfBrowser && IN_WORDS.has(argument)) || (RUNS_PROGRAM.has(name) && IN_LINE.has(argument));
+    const details = detailsOf(input, isShown);
+    if (name === 'preview_configure')
+      return { details, view: programView(name, commandOf(input, use)) };
+    if (type !== 'browser' && name !== 'preview_run') return { details, view: {} };
+    const { tab_id, url } = input;
+    const args = {
+      tab_id,
+      url,
+      conversation_id: use.chatId,
+      project_path: use.folder || undefined,
+    };
+    const result = await this.call('browser_subject', args, use.callId, use.signal);
+    const outcome = result?.outcome;
+    if (outcome?.$case !== 'browserSubject')
+      throw new ToolRefusal('The desktop does not say what this is about. Try again.');
+    const { site, isLocal, previewCommand } = outcome.browserSubject;
+    if (name === 'preview_run') return { details, view: programView(name, previewCommand) };
+    const isOnPage = site && !url;
+    return {
+      details: [...(isOnPage ? [`on ${site}`] : []), ...details],
+      view: { reach: reachOfDesktopTool(name, type, input, isLocal) },
+      site,
     };
   }
 

@@ -99,8 +99,8 @@ export const publishTool = (
   return {
     ...tool,
     view: (input) => ({ ...tool.view(input), showsFolder: true }),
-    async run(input, use) {
-      const args = desktopToolArguments(tool.name, input, use);
+    async run(_, use) {
+      const args = desktopToolArguments(tool.name, {}, use);
       const saved = await listSaved(use.signal);
       const result = await callDesktop(tool.name, args, use.callId, use.signal);
       const { outcome } = result ?? {};

@@ -2,6 +2,7 @@ import { permissionModeFor } from '../../../base/common/guest-rights';
 import { whileTakingPart } from '../../../base/common/while-taking-part';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
+import type { AskedCall } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
 import { mustAsk, type Reach } from './permission-rules';
 import type { TurnGuest } from './turn-guest';
@@ -28,9 +29,13 @@ export interface PermissionQuestion {
   delegatedTitle?: string;
   /** The change of a file that is to be allowed, looked up only when there is a question. */
   findChange?(): Promise<FileDiff>;
+  /** All that it allows, looked up in the same way. */
+  findDetails?(): Promise<AskedCall>;
 }
 
-export type PermissionAnswer = { allowed: true } | { allowed: false; reason: string };
+/** With the only site whose page may be used, where the question was about one. */
+export type PermissionAnswer =
+  { allowed: true; site?: string } | { allowed: false; reason: string };
 
 interface OpenQuestion {
   question: PermissionQuestion;
@@ -130,11 +135,24 @@ export class PermissionRequests {
   }
 
   async ask(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
-    const { conversationId, guest, reach } = question;
-    const isForGuest = guest !== null;
-    const mode = permissionModeFor(isForGuest, this.modeOf(conversationId));
-    if (!mustAsk(mode, reach, isForGuest)) return { allowed: true };
-    if (this.#isGranted(question)) return { allowed: true };
+    if (!this.#mustAsk(question)) return { allowed: true };
+    if (!question.findDetails) return await this.#askWhole(question, signal);
+    const { details, view, site } = await question.findDetails();
+    const target = [question.target, ...details].join('\n');
+    const whole = { ...question, ...view, target };
+    const answer = await this.#askWhole(whole, signal);
+    return answer.allowed && site !== undefined ? { ...answer, site } : answer;
+  }
+
+  #mustAsk(question: PermissionQuestion): boolean {
+    const isForGuest = question.guest !== null;
+    const mode = permissionModeFor(isForGuest, this.modeOf(question.conversationId));
+    return mustAsk(mode, question.reach, isForGuest) && !this.#isGranted(question);
+  }
+
+  async #askWhole(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
+    if (!this.#mustAsk(question)) return { allowed: true };
+    const { guest } = question;
     const change = question.findChange && describeChange(await question.findChange());
     if (!guest) return await this.#ask(question, { ...change }, signal);
     const askedBy = await guest.findName(signal);

@@ -20,7 +20,8 @@ it('lets others see the pages of the user only with their leave', () => {
 
 it.each([
   ['browser_snapshot', 'browser', 'look_signed_in'],
-  ['browser_click', 'browser', 'project'],
+  ['browser_click', 'browser', 'anywhere'],
+  ['browser_refresh', 'browser', 'project'],
   ['preview_run', 'preview', 'anywhere'],
   ['preview_stop', 'preview', 'project'],
   ['preview_configure', 'preview', 'anywhere'],

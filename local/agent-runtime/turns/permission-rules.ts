@@ -27,8 +27,24 @@ const LOOKING_TOOLS = new Set([
   'browser_wait_for',
 ]);
 
+const PRESSING_TOOLS = new Set([
+  'browser_click',
+  'browser_fill',
+  'browser_press',
+  'browser_select_option',
+]);
+
+/** What the host of a page reads, or what is done there in the user's name. */
+const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
+  PRESSING_TOOLS.has(name) || Boolean(url);
+
 /** Environment values and Drive files have approvals of their own on the desktop. */
-export function reachOfDesktopTool(name: string, capabilityType: string): Reach {
+export function reachOfDesktopTool(
+  name: string,
+  capabilityType: string,
+  input: Record<string, unknown> = {},
+  isLocal = false,
+): Reach {
   if (LOOKING_TOOLS.has(name)) return 'look_signed_in';
   if (name === 'preview_status') return 'look';
   // The one names a program of this computer, and the other runs it, with files that may have changed.
@@ -38,6 +54,7 @@ export function reachOfDesktopTool(name: string, capabilityType: string): Reach 
     case 'env-values':
       return 'asks_itself';
     case 'browser':
+      return reachesHost(name, input) && !isLocal ? 'anywhere' : 'project';
     case 'preview':
       return 'project';
     default:

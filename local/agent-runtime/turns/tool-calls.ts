@@ -154,6 +154,7 @@ async function runWithPermission(
   if (guest && place && (tool.worksInFolder ?? !onlyLooks(seen.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
+  let site: string | undefined;
   const thisUse = (): ToolUse => {
     const folder = place?.folder ?? '';
     const { seesFiles } = around.model;
@@ -163,12 +164,15 @@ async function runWithPermission(
     // The last line that a command has printed.
     const tellProgress = secretOfCall(call.input) ? () => {} : progress;
     const tell = { timeline, changes, progress: tellProgress, announce };
-    return { ...whereAndHow, isForGuest, signal, gitSettingsFor, followMerge, ...tell };
+    return { ...whereAndHow, isForGuest, site, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
     const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));
     return diffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
   };
+
+  const findDetails = async () =>
+    (await tool.askFor?.(call.input, thisUse())) ?? { details: [], view: {} };
 
   const view = await weigh(seen, place, guest !== null);
   const waiting = setTimeout(() => progress(guest ? AWAITS_HOST : AWAITS_PERMISSION), 50);
@@ -188,6 +192,7 @@ async function runWithPermission(
         guest,
         delegatedTitle: around.delegatedTitle,
         ...(tool.plan && { findChange }),
+        ...(tool.askFor && { findDetails }),
       },
       signal,
     )
@@ -201,6 +206,7 @@ async function runWithPermission(
     const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
     return { text, summary: 'not allowed', failed: true };
   }
+  ({ site } = answer);
   // Others may have written something while the host thought about it.
   if (view.showsFolder && (await weigh(seen, place, guest !== null)).target !== view.target) {
     throw new ToolRefusal('The files have changed since the host was asked. Try again.');

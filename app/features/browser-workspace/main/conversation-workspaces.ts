@@ -1,4 +1,3 @@
-import { commandLine } from '../../../../base/common/quote-for-shell';
 import { isSameFolder } from '../../../../base/node/canonical-path';
 import { isFolder } from '../../../../base/node/is-folder';
 import {
@@ -147,15 +146,6 @@ export class ConversationWorkspaces {
   getProjectPathForConversation = async (conversationId: string): Promise<string | null> => {
     await this.state.ready;
     return this.workspaceOf(conversationId)?.canonicalProjectPath ?? null;
-  };
-
-  /** What a preview of the chat would run; empty while nothing is known of that. */
-  previewCommandOf = (conversationId: string): string => {
-    const { previewConfig } = this.workspaceOf(conversationId) ?? {};
-    if (!previewConfig) return '';
-    const { command, args, shell } = previewConfig;
-    if (shell?.enabled) return shell.command;
-    return commandLine([command, ...args]);
   };
 
   /** Once this is done, the chat is known to work in this folder after any end of the application. */

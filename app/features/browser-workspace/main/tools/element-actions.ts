@@ -199,7 +199,7 @@ export class ElementActions {
   /** Everything that a call may do, from the tab's page to what the agent is told. */
   private async act(
     workspace: BrowserWorkspaceRecord,
-    params: TabCall & { timeoutMs: number },
+    params: TabCall & { timeoutMs: number; site?: string },
     signal: AbortSignal,
     work: (action: PageAction, target: PreparedTarget) => Promise<void>,
   ): Promise<Outcome> {
@@ -213,7 +213,7 @@ export class ElementActions {
     if (prepared.error) return answer(prepared.error);
     if (signal.aborted) return answer(CANCELLED);
     const time = new ActionTime(clampActionTimeout(params.timeoutMs));
-    const action = new PageAction(this.runtime, prepared.guest, time, signal);
+    const action = new PageAction(this.runtime, prepared.guest, time, signal, params.site);
     try {
       await work(action, prepared);
       return answer(null, action.matchCount);

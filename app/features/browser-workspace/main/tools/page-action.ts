@@ -3,6 +3,7 @@ import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell
 import type { BrowserError } from '../../contract/browser-url';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { type ActionTime, pageInspectionWithTimeout } from './action-time';
+import { isOfSite } from './call-subject';
 import { elementQuery, strictLocatorError, validateLocator } from './locators';
 import type { BrowserPageRuntime } from './page-runtime';
 import { CANCELLED, isTransientPageExecutionError, ToolFailure, toolFailure } from './tool-errors';
@@ -30,6 +31,8 @@ export class PageAction {
     readonly guest: GuestContents,
     readonly time: ActionTime,
     readonly signal: AbortSignal,
+    /** The only one that gets input; without it all do. */
+    private readonly site?: string,
   ) {}
 
   /** From here on the call is about this document alone. */
@@ -48,6 +51,12 @@ export class PageAction {
       throw new ToolFailure(CANCELLED.code, 'Browser guest is no longer available.');
     }
     throwError(validateInteractionUrl(this.guest.url()));
+    if (this.site !== undefined && !isOfSite(this.guest.url(), this.site)) {
+      throw new ToolFailure(
+        'document_changed',
+        'Nothing was done: the page is of another site than the user was asked for. Take a fresh snapshot, and try again.',
+      );
+    }
     if (this.hasLeft) {
       throw new ToolFailure(
         'document_changed',

@@ -114,11 +114,9 @@ export class PageOperations {
 
   statusToolTarget(
     workspace: BrowserWorkspaceRecord,
-    { conversationId, tabId }: BrowserStatusParams,
+    params: BrowserStatusParams,
   ): BrowserStatusResult {
-    const tab = tabId
-      ? workspace.tabs.find((each) => each.tabId === tabId)
-      : this.targets.tabOfChat(workspace, conversationId);
+    const tab = this.targets.tabOfCall(workspace, params);
     const success = tab !== undefined && workspace.visible;
     const state = this.targets.stateOf(workspace, tab);
     return { success, state, error: success ? emptyBrowserError() : NOT_OPEN };

@@ -7,6 +7,7 @@ import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewService } from '../previews/preview-service';
 import { PreviewTools, unavailablePreviewState } from '../previews/preview-tools';
 import type { WorkspaceTabs } from '../workspace-tabs';
+import { subjectOfCall } from './call-subject';
 import { ElementActions } from './element-actions';
 import { PageOperations } from './page-operations';
 import type { BrowserPageRuntime } from './page-runtime';
@@ -104,6 +105,11 @@ export function createToolHandlers(
       scope: 'page',
       without: nothing,
       run: (workspace, params) => pages.statusToolTarget(workspace, params),
+    },
+    browserSubject: {
+      scope: 'page',
+      without: () => ({ site: '', isLocal: true, previewCommand: '' }),
+      run: (workspace, params) => subjectOfCall(targets, workspace, params),
     },
     browserSnapshot: {
       scope: 'page',

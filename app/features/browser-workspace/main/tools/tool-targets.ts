@@ -61,12 +61,18 @@ export class ToolTargets {
       .sort((one, other) => other.lastActiveAt.localeCompare(one.lastActiveAt))[0];
   }
 
+  tabOfCall = (
+    workspace: BrowserWorkspaceRecord,
+    { conversationId, tabId }: TabCall,
+  ): BrowserTabRecord | undefined =>
+    tabId ? findTab(workspace, tabId) : this.tabOfChat(workspace, conversationId);
+
   /** The browser is seen, and the call's tab is there. Tells nobody yet. */
-  show(workspace: BrowserWorkspaceRecord, { conversationId, tabId }: TabCall): BrowserTabRecord {
+  show(workspace: BrowserWorkspaceRecord, call: TabCall): BrowserTabRecord {
     workspace.visible = true;
-    const tab = tabId
-      ? findTab(workspace, tabId)
-      : (this.tabOfChat(workspace, conversationId) ?? this.addTab(workspace, conversationId));
+    const tab =
+      this.tabOfCall(workspace, call) ??
+      (call.tabId ? null : this.addTab(workspace, call.conversationId));
     if (!tab) throw new Error('Browser workspace has no active tab.');
     tab.lastActiveAt = new Date().toISOString();
     touch(workspace);
