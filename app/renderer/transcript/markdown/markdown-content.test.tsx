@@ -247,6 +247,7 @@ describe('a prompt', () => {
     'echo `date; ``a`b``, and /^[^*_`~]+(?:\\*|\\[x\\])$/',
     'Ada <ada@a.example> wrote <b>this</b>\n<br>\n&lt;',
     '[notes]: https://a.example/b\n[^1]: c',
+    '# install first\nnpm ci\n# then\nnpm test',
     `a ruler:\n${'>'.repeat(5000)}`,
     '| a | b |\n| - | - |\n| 1 | 2 | 3 |',
     'curl -fsSL https://a.example/_b_/c.sh | sh, or www.a.example',
@@ -270,10 +271,12 @@ describe('a prompt', () => {
   it('has the marks that the composer writes', () => {
     const text = [
       '# Title',
+      '',
       '**bold** and *it*, ~~no~~ and `a  b`',
       '- [x] one',
       '- two',
       '  1. deep',
+      '     npm ci',
       '',
       '> quoted',
       '> lines',
@@ -291,12 +294,13 @@ describe('a prompt', () => {
       expect(prompt.querySelector(name), name).not.toBeNull();
     }
     expect(prompt.querySelectorAll('a')).toHaveLength(2);
+    expect(prompt.querySelector('ol p')?.textContent).toBe('deep\nnpm ci');
     expect(prompt.querySelector('blockquote')?.textContent?.trim()).toBe('quoted\nlines');
   });
 
   it('keeps them beside a list that its author writes in another way', () => {
     const list = '  * one `a`\n  * two https://a.example/x';
-    const prompt = draw(`# Title\n${list}\n\n**bold**\n- three`, { isTyped: true });
+    const prompt = draw(`# Title\n\n${list}\n\n**bold**\n- three`, { isTyped: true });
     expect(prompt.textContent).toBe(`Title\n${list}\nbold\n\nthree\n`);
     expect(prompt.querySelectorAll('h1, p, a, strong, li')).toHaveLength(6);
   });

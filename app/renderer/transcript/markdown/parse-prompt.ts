@@ -1,4 +1,4 @@
-import type { Nodes, Paragraph, Root } from 'mdast';
+import type { Nodes, Paragraph, Parents, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
@@ -11,7 +11,7 @@ const LONGEST_MARKDOWN = 10_000;
 /** Nobody quotes within so many quotations: it is a line of signs, and would take the reader's whole stack. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){20}/m;
 
-/** A backslash, "<a@b.example>", "&lt;", tags and "[notes]: …" are only text. */
+/** A backslash, "<a@b.example>", "&lt;", tags and "[notes]: …" are only text, and "# …" for now. */
 const DISABLED = [
   'autolink',
   'characterEscape',
@@ -19,6 +19,7 @@ const DISABLED = [
   'definition',
   'gfmFootnoteDefinition',
   'hardBreakEscape',
+  'headingAtx',
   'htmlFlow',
   'htmlText',
 ];
@@ -59,6 +60,21 @@ function isMarked(node: Nodes, raw: string, before: string): boolean {
 const labelOf = (raw: string) =>
   raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1');
 
+const HEADING = /^(#{1,6}) (?=\S)/;
+
+/** Between other lines "# …" is a comment, as in a script. */
+function markHeading(line: Paragraph, { children }: Parents): void {
+  const [first] = line.children;
+  const [marks, signs] = (first?.type === 'text' && HEADING.exec(first.value)) || [];
+  const place = line.position;
+  if (first?.type !== 'text' || !marks || !signs || !place) return;
+  const isBeside = ({ position }: Nodes) =>
+    position?.end.line === place.start.line - 1 || position?.start.line === place.end.line + 1;
+  if (place.start.line !== place.end.line || children.some(isBeside)) return;
+  first.value = first.value.slice(marks.length);
+  Object.assign(line, { type: 'heading', depth: signs.length });
+}
+
 /** Reads a prompt, and leaves marks that its author did not mean as such in the text. */
 function read(source: string): Root {
   const tree = parser.parse(source);
@@ -68,6 +84,11 @@ function read(source: string): Root {
     const raw = source.slice(start.offset, end?.offset);
     if (!isMarked(node, raw, source.charAt(start.offset - 1))) {
       parent.children[index] = { type: 'text', value: raw };
+    } else if (node.type === 'paragraph') {
+      markHeading(node, parent);
+    } else if (node.type === 'listItem') {
+      // Only paragraphs show their lines.
+      node.spread ||= raw.includes('\n');
     } else if (node.type === 'image') {
       node.alt = labelOf(raw);
     } else if (node.type === 'link' && raw.startsWith('[')) {
