@@ -1,46 +1,23 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { PASTED_TEXTS, TYPED_TEXTS } from '../app/renderer/composer/editor/prompt-texts-fixture';
 import { eventually, WAIT } from './eventually';
-import { LoopbackProviders } from './loopback-providers';
+import { startHearing, typeLines } from './heard-prompts';
 import { showChat } from './sidebar-steps';
-import { WorkingApplication } from './working-application';
+import type { WorkingApplication } from './working-application';
 
-const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
-
-let providers: LoopbackProviders;
+let hearing: Awaited<ReturnType<typeof startHearing>>;
 let working: WorkingApplication;
 
 beforeAll(async () => {
-  providers = new LoopbackProviders(() => ({ text: 'Thanks.' }));
-  working = await WorkingApplication.start(undefined, await providers.start());
-  const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
-  const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
-  await working.call('credentials.saveApiKeys', keys, { anthropic: state });
-  const { page } = working;
-  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
+  hearing = await startHearing();
+  working = hearing.working;
 });
-afterAll(async () => {
-  await working.stop();
-  providers.stop();
-});
+afterAll(() => hearing.stop());
 
-/** What the agent has read of its user, without what the application adds. */
-function heard(): string[] {
-  const { messages } = JSON.parse(providers.requests.at(-1)?.body ?? '{"messages":[]}');
-  return messages
-    .filter(({ role }: { role: string }) => role === 'user')
-    .flatMap(({ content }: { content: { text: string }[] }) => content)
-    .map(({ text }: { text: string }) => text.replace(/\n\nState of the checkout when .*$/s, ''));
-}
-
-const field = () => working.page.locator('.prompt-markdown-editor[aria-disabled="false"]');
-
-async function openChat(): Promise<string> {
-  const id = await working.newChat('full_access', CLAUDE);
-  await showChat(working.page, id);
-  await field().click(WAIT);
-  return id;
-}
+const field = () => hearing.field();
+const heard = () => hearing.heard();
+const openChat = () => hearing.openChat();
+const send = () => hearing.send();
 
 const paste = (text: string) =>
   working.page.evaluate(`{
@@ -50,19 +27,7 @@ const paste = (text: string) =>
     document.activeElement.dispatchEvent(event);
   }`);
 
-async function type(text: string): Promise<void> {
-  for (const [place, line] of text.split('\n').entries()) {
-    if (place > 0) await working.page.keyboard.press('Shift+Enter');
-    await working.page.keyboard.type(line);
-  }
-}
-
-async function send(): Promise<void> {
-  // A key before it would find an empty field.
-  await eventually(async () => expect(await field().textContent()).not.toBe(''));
-  await working.page.keyboard.press('Enter');
-  await eventually(async () => expect(await field().textContent()).toBe(''));
-}
+const type = (text: string) => typeLines(working.page, text);
 
 it.each([
   ['pasted', PASTED_TEXTS, paste],
@@ -113,4 +78,90 @@ it('a text stays the same in a draft, in the history, as a copy, as an edit and 
     await send();
     await eventually(() => expect(heard()).toEqual(Array.from({ length: 5 }, () => texts[place])));
   }
+});
+
+/** As another program would. */
+const copy = (text: string) =>
+  working.page.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await working.page.keyboard.press(key);
+};
+
+it('what is written around a pasted text stays apart from it', async () => {
+  await openChat();
+  const rows: [pasted: string, typed: string, sent: string][] = [
+    ['fails with `no module`', ' since\ntoday', 'fails with `no module` since\ntoday'],
+    ['it **never** *ends*', ' here', 'it **never** *ends* here'],
+    ['npm ci\nnpm test\n', 'Why does this fail?', 'npm ci\nnpm test\nWhy does this fail?'],
+    ['a\tb\nc\td\n', 'Sum it up', 'a\tb\nc\td\nSum it up'],
+    ['```\nnpm ci\n```\n', 'Why?', '```\nnpm ci\n```\nWhy?'],
+    ['- one\n- two\n', 'Both?', '- one\n- two\n\nBoth?'],
+  ];
+  for (const [pasted, typed] of rows) {
+    await copy(pasted);
+    await press('Control+v');
+    await type(typed);
+    await send();
+  }
+  const blocks = ['24. Dezember ist Abgabe', '> quoted', '# Title', '- item'];
+  for (const block of blocks) {
+    await copy(block);
+    await press('Control+v', 'Control+a', 'Control+x', 'Control+v');
+    await send();
+  }
+  await type('Am  ist Abgabe');
+  await press('Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');
+  await copy('24. Dezember 2026\n');
+  await press('Control+v');
+  await send();
+  const all = [...rows.map(([, , sent]) => sent), ...blocks, 'Am 24. Dezember 2026 ist Abgabe'];
+  await eventually(() => expect(heard()).toEqual(all));
+});
+
+it('a draft goes on where it was left, also after a look at another chat or at earlier prompts', async () => {
+  const { page } = working;
+  const id = await openChat();
+  for (const begun of ['Here is the error:\n', '> quoted\n\n', '- one\n\n']) {
+    await type(begun);
+    await openChat();
+    await showChat(page, id);
+    await field().click(WAIT);
+    await press('Control+End');
+    await type('TypeError');
+    await send();
+  }
+  const left = ['Here is the error:\nTypeError', '> quoted\n\nTypeError', '- one\n\nTypeError'];
+  await eventually(() => expect(heard()).toEqual(left));
+
+  await type('- one\n- two');
+  await send();
+  await type('Draft');
+  await press('Home', 'ArrowUp');
+  await eventually(async () => expect(await field().locator('li').count()).toBe(2));
+  await press('ArrowDown', 'ArrowDown', 'ArrowDown');
+  await eventually(async () => expect(await field().textContent()).toBe('Draft'));
+  await send();
+  await eventually(() => expect(heard()).toEqual([...left, '- one\n- two', 'Draft']));
+});
+
+it('a chat stays that was about to be removed, once a prompt in it was answered', async () => {
+  const { page } = working;
+  const id = await openChat();
+  await type('First');
+  await send();
+  await eventually(() => expect(heard()).toEqual(['First']));
+  const row = page.locator(`[data-conversation-id="${id}"] [aria-haspopup="menu"]`).first();
+  await row.press('Enter', WAIT);
+  await page.getByRole('menuitem', { name: 'Remove' }).click(WAIT);
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click(WAIT);
+  // It stays open under the pointer.
+  await page.locator('[data-sonner-toast]').hover(WAIT);
+  await field().focus();
+  await type('Second');
+  await send();
+  await eventually(() => expect(heard()).toEqual(['First', 'Second']));
+  await page.mouse.move(0, 0);
+  await page.getByText('An agent began to work there').waitFor(WAIT);
+  expect(await working.ask('GET', `/chat/conversations/${id}`)).toMatchObject({ status: 'active' });
 });

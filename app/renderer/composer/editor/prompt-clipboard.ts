@@ -51,10 +51,10 @@ export function paste(editor: Editor, pasted: string, copied: Slice | null = nul
   const text = isCell ? written.replace(/\n+$/, '') : written;
   const slice = () => {
     if (copied && !isOfBlocks(copied) && !text.includes('\n')) return wordsOf(copied);
-    if (joinsWords) return sliceOf(documentOf(schema, withLiteralStart(text)).content);
-    return sliceOf(
-      copied && isOfBlocks(copied) ? copied.content : documentOf(schema, text).content,
-    );
+    const isWhole = copied && copied.openStart <= 1 && copied.openEnd <= 1;
+    if (isWhole && !(joinsWords && isOfBlocks(copied))) return sliceOf(copied.content);
+    // Of a part of a list, for example, only the text says what it was.
+    return sliceOf(documentOf(schema, joinsWords ? withLiteralStart(text) : text).content);
   };
   const insert = () => {
     const content = slice();

@@ -1,0 +1,58 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { eventually, WAIT } from './eventually';
+import { LoopbackProviders } from './loopback-providers';
+import { showChat } from './sidebar-steps';
+import { WorkingApplication } from './working-application';
+
+const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
+
+/** An application in which an agent tells what it has read of its user. */
+export async function startHearing() {
+  const providers = new LoopbackProviders(() => ({ text: 'Thanks.' }));
+  const working = await WorkingApplication.start(undefined, await providers.start());
+  const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
+  const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
+  await working.call('credentials.saveApiKeys', keys, { anthropic: state });
+  const { page } = working;
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
+  const field = () => working.page.locator('.prompt-markdown-editor[aria-disabled="false"]');
+  return {
+    working,
+    field,
+    async openChat(): Promise<string> {
+      const id = await working.newChat('full_access', CLAUDE);
+      await showChat(working.page, id);
+      await field().click(WAIT);
+      return id;
+    },
+    /** Without what the application adds. */
+    heard(): string[] {
+      const { messages } = JSON.parse(providers.requests.at(-1)?.body ?? '{"messages":[]}');
+      return messages
+        .filter(({ role }: { role: string }) => role === 'user')
+        .flatMap(({ content }: { content: { text: string }[] }) => content)
+        .map(({ text }: { text: string }) =>
+          text.replace(/\n\nState of the checkout when .*$/s, ''),
+        );
+    },
+    async send(): Promise<void> {
+      // A key before it would find an empty field.
+      await eventually(async () => expect(await field().textContent()).not.toBe(''));
+      await working.page.keyboard.press('Enter');
+      await eventually(async () => expect(await field().textContent()).toBe(''));
+    },
+    async stop(): Promise<void> {
+      await working.stop();
+      providers.stop();
+    },
+  };
+}
+
+/** Line by line. */
+export async function typeLines({ keyboard }: Page, text: string): Promise<void> {
+  for (const [place, line] of text.split('\n').entries()) {
+    if (place > 0) await keyboard.press('Shift+Enter');
+    await keyboard.type(line);
+  }
+}
