@@ -28,8 +28,9 @@ ${TELL_MARKING}
   // Of another site, which has a process of its own.
   document.querySelector('iframe').src = '//127.0.0.1:' + location.port + '/price';
   document.querySelector('my-order').attachShadow({ mode: 'open' }).innerHTML = \`
-    <button onclick="document.title = 'Sent'"
-      style="position: absolute; top: 120px; left: 40px; width: 160px; height: 40px">Save</button>\`;
+    <p>Tea <input type="submit" value="Save" onclick="document.title = 'Sent'"
+      style="position: absolute; top: 120px; left: 40px; width: 160px; height: 40px"></p>
+    <p>Cake <input type="submit" value="Save"></p>\`;
   // A page with shortcuts, which doesn't want to be marked.
   addEventListener('keydown', ({ key }) => key === 'r' && marking()?.remove());
 </script>`;
@@ -117,7 +118,8 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   );
   expect(wish).toContain('make it green');
   expect(wish).toContain('Its picture is attached');
-  expect(wish).toContain('"selector": "html > body > my-order > button"');
+  expect(wish).toContain('"selector": "html > body > my-order > p:nth-of-type(1) > input"');
+  expect(wish).toContain('"row": "Tea"');
   expect(await working.ask('GET', `/chat/conversations/${chat}/attachments`)).toMatchObject([
     { filename: expect.stringMatching(/^browser-element_.*png$/), status: 'ready' },
     { filename: expect.stringMatching(/^browser-region_.*png$/), status: 'ready' },

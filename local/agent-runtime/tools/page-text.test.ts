@@ -18,7 +18,7 @@ it('says of each element in a line what it is and how it is found', () => {
     truncated: true,
     elements: [
       field,
-      { ...link, index: 4 },
+      { ...link, index: 4, row: 'Tea ' },
       {
         tag: 'button',
         enabled: false,
@@ -33,7 +33,7 @@ it('says of each element in a line what it is and how it is found', () => {
     [
       'Its elements, each behind its locator_value:',
       '#mail | input email “Mail” “you@example.com” required invalid',
-      'a >> nth=4 | a “Terms of use”',
+      'a >> nth=4 | a “Terms of use” of “Tea”',
       'button | button closed disabled',
     ].join('\n'),
     expect.stringContaining('more than this'),

@@ -6,6 +6,7 @@ const element = z.object({
   labelled_by: z.array(z.string()).default([]),
   tag: z.string(),
   description: z.string().default(''),
+  row: z.string().default(''),
   enabled: z.boolean().default(true),
   locator_value: z.string(),
   index: z.number().optional(),
@@ -28,7 +29,7 @@ const STATES = ['required', 'aria-required', 'aria-invalid', 'aria-expanded', 'a
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 function elementLine(shown: PageElement): string {
-  const { attributes, labels, labelled_by, tag, description, enabled, index } = shown;
+  const { attributes, labels, labelled_by, tag, description, row, enabled, index } = shown;
   const { role, type, alt = '' } = attributes;
   const words = [...labels, ...labelled_by, description, alt].map(plain).filter(Boolean);
   const states = STATES.flatMap((name) => {
@@ -43,6 +44,7 @@ function elementLine(shown: PageElement): string {
     role ?? tag,
     ...(type && type !== 'text' && type !== role && type !== 'submit' ? [type] : []),
     ...[...new Set(words)].map((text) => `“${text}”`),
+    ...(row ? [`of “${plain(row)}”`] : []),
     ...new Set(states),
     ...(enabled ? [] : ['disabled']),
   ].join(' ');

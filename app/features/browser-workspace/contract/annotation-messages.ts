@@ -87,7 +87,7 @@ export function validateTarget(
 ): BrowserAnnotationTarget | null {
   const target = record(value) ?? {};
   const rect = validateRect(target.rect, viewport);
-  const { kind, id, selector, tag, role, name, textPreview } = target;
+  const { kind, id, selector, tag, role, name, textPreview, row } = target;
   if (!rect || !validId(id)) return null;
   if (kind === 'region') {
     const documentRect = validateRectCoordinates(
@@ -103,8 +103,10 @@ export function validateTarget(
     bounded(tag, LIMITS.tagChars) &&
     bounded(role, LIMITS.roleChars, true) &&
     bounded(name, LIMITS.nameChars, true) &&
-    bounded(textPreview, LIMITS.textChars, true);
-  return isElement ? { kind, id, rect, selector, tag, role, name, textPreview } : null;
+    bounded(textPreview, LIMITS.textChars, true) &&
+    (row === undefined || bounded(row, LIMITS.nameChars));
+  if (!isElement) return null;
+  return { kind, id, rect, selector, tag, role, name, textPreview, ...(row && { row }) };
 }
 
 /** All or nothing: one bad entry, or two for one target, refuse the list. */

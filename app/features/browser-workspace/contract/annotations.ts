@@ -49,6 +49,8 @@ export interface BrowserAnnotationElement {
   role: string;
   name: string;
   textPreview: string;
+  /** What the row is about in which it stands, where others say the same. */
+  row?: string;
 }
 
 export interface BrowserAnnotationRegion {

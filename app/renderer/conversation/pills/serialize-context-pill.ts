@@ -5,8 +5,8 @@ import { frameSelectedTextComment } from './selected-text-comment';
 function serializeAnnotationTarget(target: BrowserAnnotationTarget) {
   const { kind, id, rect } = target;
   if (target.kind === 'region') return { kind, id, rect, document_rect: target.documentRect };
-  const { selector, tag, role, name, textPreview } = target;
-  return { kind, id, rect, selector, tag, role, name, text_preview: textPreview };
+  const { selector, tag, role, name, textPreview: text_preview, row } = target;
+  return { kind, id, rect, selector, tag, role, name, text_preview, ...(row && { row }) };
 }
 
 const serializeAnnotation = (pill: BrowserAnnotationPill) => ({

@@ -7,6 +7,9 @@ import {
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
+import { ElementNames } from '../tools/named-elements';
+import { shortText as wordsOnPage } from '../tools/short-text';
+import { Visibility } from '../tools/visibility';
 import { findBySelector, selectorFor } from './element-selector';
 import { FrameShields } from './frame-shields';
 import { type AnnotationDrag, DRAG_THRESHOLD, dragRect, regionDocumentRect } from './gestures';
@@ -58,15 +61,19 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
   const name = ['aria-label', 'alt', 'title']
     .map((each) => element.getAttribute(each))
     .find(Boolean);
+  const field = element instanceof HTMLInputElement ? wordsOnPage(element, new Visibility()) : '';
+  const selector = selectorFor(element);
+  const row = shortText(new ElementNames().note({ selector }, element), LIMITS.nameChars);
   return {
     kind: 'element',
     id: makeId('element'),
     rect,
-    selector: selectorFor(element),
+    selector,
     tag: element.localName.slice(0, LIMITS.tagChars),
     role: shortText(element.getAttribute('role'), LIMITS.roleChars),
-    name: shortText(name ?? null, LIMITS.nameChars),
+    name: shortText(name ?? field, LIMITS.nameChars),
     textPreview: shortText(element.textContent, LIMITS.textChars),
+    ...(row && { row }),
   };
 }
 

@@ -14,7 +14,7 @@ import { wordsOf } from './written-words';
 
 interface Named {
   element?: WeakRef<Element>;
-  localName: string;
+  kind: string;
   /** What it says, without numbers. */
   words: string;
   /** Of its row, of the group in which that lies, and so on. */
@@ -23,8 +23,17 @@ interface Named {
   place: { index: number; count: number };
 }
 
-/** What agents have read of. Selectors count: when a banner or a row goes, they lead to a neighbour. */
-const named = new Map<string, Named>();
+declare global {
+  // Agents' tools share it with what lets the user mark things.
+  var __vostrelNamed: Map<string, Named> | undefined;
+}
+
+/**
+ * What agents have read of, and users have marked. Selectors count: when a banner or a row goes, they
+ * lead to a neighbour.
+ */
+const named = globalThis.__vostrelNamed ?? new Map<string, Named>();
+globalThis.__vostrelNamed = named;
 const MOST_NAMED = 1000;
 const MOST_ALIKE = 500;
 /** Comparing more of them would take longer than agents wait: their own words must do. */
@@ -41,6 +50,17 @@ const isId = (selector: string) => /^(css=)?(#|\[data-testid=)[^\s>]+$/.test(sel
 
 /** "Like (3)" is "Like (4)" when it was pressed. */
 const withoutNumbers = (words: string) => words.replace(/\s*\(?\d+\)?/g, '').trim();
+
+const CONTROLS = 'a,button,input,select,textarea';
+
+/** Pages have thousands of boxes, and only a few of them are used as something else. */
+const kindOf = (element: Element) =>
+  element.matches(CONTROLS)
+    ? element.localName
+    : [element.localName, element.role, element.hasAttribute('tabindex')].join(' ');
+
+const allOf = (kind: string) =>
+  allNamed(kind.split(' ')[0] as string).filter((each) => kindOf(each) === kind);
 
 const isShown = (element: Element) =>
   [element, ...labelsOf(element)].some((each) =>
@@ -67,22 +87,22 @@ export function recallNames(looks: readonly string[]): void {
 /** Notes what agents read of, for one look at the page. */
 export class ElementNames {
   private readonly noted = new Map<string, Named>();
-  /** By their names, then by what they say. */
+  /** By their kinds, then by what they say. */
   private readonly elements = new Map<string, Map<string, Element[]>>();
   private readonly rows = new Map<Element[], Row[]>();
 
   /** Answers how one would call its row, where others say the same. */
   note(query: ElementQuery, element: Element): string {
-    const { localName } = element;
+    const kind = kindOf(element);
     const said = wordsOf(element);
     const plain = withoutNumbers(said);
-    const { length } = this.saying(localName, plain);
+    const { length } = this.saying(kind, plain);
     const words = length > 0 && length <= MOST_ALIKE ? plain : said;
-    const rows = this.rowsOf(this.saying(localName, words));
+    const rows = this.rowsOf(this.saying(kind, words));
     const { words: rowWords, same } = wordsThatSetApart(element, rows);
     if (named.size >= MOST_NAMED) named.clear();
     const known = {
-      localName,
+      kind,
       words,
       rows: rows.length > 1 ? rowWords : wordsOfLoneRow(element),
       place: { index: Math.max(0, same.indexOf(element)), count: same.length || 1 },
@@ -97,13 +117,13 @@ export class ElementNames {
 
   write = (): string => JSON.stringify({ address: addressOf(location), names: [...this.noted] });
 
-  private saying(localName: string, words: string): Element[] {
-    if (document.getElementsByTagName(localName).length > MOST_COMPARED) return [];
-    let byWords = this.elements.get(localName);
+  private saying(kind: string, words: string): Element[] {
+    let byWords = this.elements.get(kind);
     if (!byWords) {
       byWords = new Map();
-      this.elements.set(localName, byWords);
-      for (const element of allNamed(localName)) {
+      this.elements.set(kind, byWords);
+      const all = allOf(kind);
+      for (const element of all.length > MOST_COMPARED ? [] : all) {
         const said = wordsOf(element);
         for (const each of new Set([said, withoutNumbers(said)])) {
           const others = byWords.get(each);
@@ -138,14 +158,14 @@ function explain({ element, words, rows }: Named, count: number): string {
 
 /** Wherever it stands by now, or else why that can't be told. */
 function findAgain(known: Named): Element | string {
-  const { localName, words, rows, place } = known;
+  const { kind, words, rows, place } = known;
   const former = known.element?.deref();
   const wasAlone = place.count === 1 && rows.length === 0;
   if (wasAlone && former?.isConnected && isSaying(former, words)) return former;
-  const saying = allNamed(localName).filter((each) => isSaying(each, words));
+  const saying = allOf(kind).filter((each) => isSaying(each, words));
   const shown = saying.filter(isShown);
   const twins = [...named.values()].filter(
-    (each) => each !== known && each.localName === localName && each.words === words,
+    (each) => each !== known && each.kind === kind && each.words === words,
   );
   let found = shown.length > 0 ? shown : saying;
   for (const [round, row] of rows.entries()) {
