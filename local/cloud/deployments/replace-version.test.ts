@@ -50,11 +50,11 @@ it('loses no request while a new version takes the place of one that answers slo
 
 it('ends the live version first where the new one needs its port or database, and brings it back if that was no help', async () => {
   const port = await freePort();
-  /** Its page asks a second server, which always has the same port. */
+  /** Its page asks a second server, which always has the same port, and gives up in silence without it. */
   const withApi = (words: string) =>
     app('node api.js & node server.js', {
       'api.js': `setTimeout(() => require('node:http').createServer((_, answer) =>
-        answer.end('${words}')).listen(${port}, '127.0.0.1'), 300);`,
+        answer.end('${words}')).on('error', () => {}).listen(${port}, '127.0.0.1'), 300);`,
       'server.js': `require('node:http').createServer(async (_, answer) => {
         for (;;) {
           const api = await fetch('http://127.0.0.1:${port}').catch(() => null);

@@ -16,7 +16,7 @@ interface NewVersion {
 }
 
 /** A second server of the app may be later than the one with its pages. */
-const LATE_MS = 10_000;
+const LATE_MS = 5000;
 const LOOK_EVERY_MS = 200;
 /** Visitors wait for it. */
 const IN_TURN_MS = 2 * 60_000;
@@ -24,28 +24,16 @@ const TOO_SLOW =
   'The new version did not answer within 2 minutes. The former one had to make way for it, and is back.';
 
 const MAKES_WAY =
-  'The live version holds what this one needs: it ends first, and this one starts again.\n';
+  'The live version seems to hold what this one needs: it ends first, and this one starts again.\n';
 
-/** Whether the new version says that it lacks what the former one holds. */
-async function isInTheWay(
-  former: Site,
-  next: Site | null,
-  taken: TakenPlace,
-  signal: AbortSignal,
-): Promise<boolean> {
-  const ports = await former.otherPorts();
+/** Whether it comes to listen on as many ports as the version before. */
+async function opensPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {
   const deadline = performance.now() + LATE_MS;
-  while (
-    next &&
-    ports.length > 0 &&
-    !taken.mayBeOf(ports) &&
-    performance.now() < deadline &&
-    !signal.aborted
-  ) {
-    if ((await next.otherPorts()).length >= ports.length) break;
+  while ((await site.otherPorts()).length < count) {
+    if (isOver() || performance.now() > deadline) return false;
     await wait(LOOK_EVERY_MS);
   }
-  return taken.mayBeOf(ports) && !signal.aborted;
+  return true;
 }
 
 /**
@@ -66,7 +54,12 @@ export async function replaceVersion(
       return null;
     });
     const running = await sites.running(former.id);
-    if (!running || !(await isInTheWay(running, next, taken, signal))) {
+    const ports = (await running?.otherPorts()) ?? [];
+    const saysSo = () => running !== null && taken.mayBeOf(ports);
+    const isOver = () => signal.aborted || saysSo();
+    // Some servers give up without a word when their port is taken.
+    const isWhole = !next || (await opensPorts(next, ports.length, isOver));
+    if (signal.aborted || (isWhole && !saysSo())) {
       if (!next) throw failure;
       return goLive(next);
     }
@@ -78,6 +71,7 @@ export async function replaceVersion(
     const site = await start(() => {}, AbortSignal.any([signal, limit])).catch((error) => {
       throw limit.aborted && !signal.aborted ? new Error(TOO_SLOW) : error;
     });
+    await opensPorts(site, ports.length, () => signal.aborted);
     await goLive(site);
   });
 }
