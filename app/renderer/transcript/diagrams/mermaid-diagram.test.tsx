@@ -1,6 +1,6 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { ThemeRoot } from '../../kit';
+import { ThemeRoot, useTheme } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { createDiagramCache } from './diagram-cache';
 import { readDiagramSvg } from './diagram-svg';
@@ -13,11 +13,11 @@ class StandInWorker {
   static asked: string[] = [];
   static ended = 0;
   onmessage?: (event: { data: DiagramAnswer }) => void;
-  postMessage({ text }: DiagramRequest) {
+  postMessage({ text, theme }: DiagramRequest) {
     StandInWorker.asked.push(text);
     queueMicrotask(() => this.onmessage?.({ data: { hasBegun: true } }));
     if (text === 'hang') return;
-    const svg = `<svg viewBox="0 0 10 10"><text>${text}</text></svg>`;
+    const svg = `<svg viewBox="0 0 10 10"><text fill="${theme}">${text}</text></svg>`;
     queueMicrotask(() => this.onmessage?.({ data: { svg } }));
   }
   terminate() {
@@ -38,12 +38,23 @@ const draw = (...codes: string[]) =>
     </ThemeRoot>,
   );
 
+function DarkButton() {
+  const { setThemeMode } = useTheme();
+  return (
+    <button type="button" onClick={() => setThemeMode('dark')}>
+      Dark
+    </button>
+  );
+}
+
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('Worker', StandInWorker);
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 afterEach(() => {
+  cleanup();
+  localStorage.clear();
   // What waits for an idle moment would wait for ever.
   vi.runOnlyPendingTimers();
   vi.useRealTimers();
@@ -63,6 +74,23 @@ it('ends a diagram that hangs, shows its source, and goes on with the next one',
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);
+});
+
+it('stays open in another theme, and takes its colours', async () => {
+  render(
+    <ThemeRoot>
+      <PlatformProvider>
+        <MermaidDiagram code="open">Source</MermaidDiagram>
+        <DarkButton />
+      </PlatformProvider>
+    </ThemeRoot>,
+  );
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  fireEvent.click(screen.getByRole('button', { name: 'Maximise' }));
+  fireEvent.click(screen.getByText('Dark'));
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  const text = screen.getByRole('dialog').querySelector('svg text');
+  expect(text?.getAttribute('fill')).toBe('dark');
 });
 
 it('shows its source until it is drawn, and nothing moves up then or after the next start', async () => {

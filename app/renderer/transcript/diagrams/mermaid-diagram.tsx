@@ -89,7 +89,7 @@ const Room = ({ width, height }: DiagramSize) => (
 );
 
 function Picture({ svg }: { svg: string }) {
-  const [opened, setOpened] = useState<string>();
+  const [isOpen, setOpen] = useState(false);
   return (
     <>
       <Viewport>
@@ -99,10 +99,9 @@ function Picture({ svg }: { svg: string }) {
         icon={Maximize2}
         title="Maximise"
         className="mermaid-diagram__expand"
-        onClick={() => setOpened(svg)}
+        onClick={() => setOpen(true)}
       />
-      {/* Another theme or text is another picture. */}
-      {opened === svg && <DiagramPreviewDialog svg={svg} onClose={() => setOpened(undefined)} />}
+      {isOpen && <DiagramPreviewDialog svg={svg} onClose={() => setOpen(false)} />}
     </>
   );
 }
