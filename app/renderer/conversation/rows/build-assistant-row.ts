@@ -1,4 +1,5 @@
 import type { ActorSnapshot } from '../../services/cloud/actors/actor-records';
+import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { autoModelSelectionOf, requestTurnIdOf } from '../actor/actor-command';
 import type { ActorCommandEntry, ActorCommandState } from '../actor/actor-state';
 import { epochOf } from './epoch-of';
@@ -126,6 +127,18 @@ const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscript
 export function noteQueuedRepeat(row: AssistantTranscriptRow): AssistantTranscriptRow {
   const noted = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
   withQueuedRepeat.set(row, noted);
+  return noted;
+}
+
+const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
+
+/** Its own command doesn't say that Auto chose the model. */
+export function noteAutoModel(
+  row: AssistantTranscriptRow,
+  autoModelSelection: ModelSelection,
+): AssistantTranscriptRow {
+  const noted = withAutoModel.get(row) ?? { ...row, autoModelSelection };
+  withAutoModel.set(row, noted);
   return noted;
 }
 

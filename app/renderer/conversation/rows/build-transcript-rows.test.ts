@@ -300,6 +300,29 @@ describe('the row of an answer', () => {
     expect(row).toMatchObject({ startedAt, completedAt: startedAt + 500 });
   });
 
+  it('names the model that Auto chose, also where a prompt has waited and kept it', () => {
+    const model_selection = { provider: 'anthropic', model_id: 'opus' } as const;
+    const chosen = { model_selection, routing_expected_funding_kind: 'wallet' };
+    const at = (minute: number, metadata: object) => ({
+      command: { created_at: `2026-01-01T00:0${minute}:00.000Z`, metadata },
+      turn_started_at: `2026-01-01T00:0${minute}:00.000Z`,
+      turn_elapsed_ms: 90_000,
+    });
+    const turns = [
+      turn('first', 1, at(1, chosen)),
+      turn('waited', 2, at(2, { model_selection })),
+      turn('waited longer', 3, at(3, { model_selection })),
+      turn('chosen by hand', 4, at(6, { model_selection })),
+    ];
+    const rows = buildTranscriptRows(stateAfter([projection(1, turns)]));
+    expect(rows.flatMap((row) => (row.type === 'ai' ? row.autoModelSelection : []))).toEqual([
+      model_selection,
+      model_selection,
+      model_selection,
+      null,
+    ]);
+  });
+
   it('is not there when a turn ended without a word', () => {
     expect(answerOf([projection(1, [turn('a', 1, { snapshot: null })])])).toBeUndefined();
   });

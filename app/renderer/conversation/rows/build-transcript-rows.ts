@@ -4,8 +4,9 @@ import { createConversationActorState } from '../actor/actor-projection-reducer'
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { queuedCommandIds } from '../actor/command-queue';
 import { mergeRecords } from '../actor/merge-command-record';
-import { buildAssistantRow, noteQueuedRepeat } from './build-assistant-row';
+import { buildAssistantRow, noteAutoModel, noteQueuedRepeat } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
+import { keptAutoModels } from './kept-auto-models';
 import { type RetryChains, retryChains } from './retry-chains';
 import type { TranscriptRow } from './transcript-row';
 
@@ -91,8 +92,11 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
           .sort(compareActorCommands)
           .map(buildUserRow);
 
+  const autoModels = keptAutoModels(ordered);
   const answerOf = (entry: ActorCommandEntry) => {
-    const row = buildAssistantRow(entry);
+    const built = buildAssistantRow(entry);
+    const model = autoModels.get(entry.command.command_id);
+    const row = built && model ? noteAutoModel(built, model) : built;
     return row && repeated.has(row.turnId) ? noteQueuedRepeat(row) : row;
   };
 
