@@ -39,7 +39,8 @@ export function resolveTurnStatus(
 
 const TEXTS: Readonly<Record<TurnStatus, { header: string; live: string }>> = {
   running: { header: 'Working for', live: 'Assistant is working' },
-  paused: { header: 'Paused after', live: 'Assistant paused' },
+  // It tries again by itself, and says so below.
+  paused: { header: 'Working for', live: 'Assistant waits to try again' },
   canceled: { header: 'Canceled after', live: 'Assistant work canceled' },
   steered: { header: 'Steered after', live: 'Assistant was steered' },
   failed: { header: 'Failed after', live: 'Assistant work failed' },
