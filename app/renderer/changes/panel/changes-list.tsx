@@ -10,7 +10,7 @@ import { PullRequestChangeRow } from '../pull-requests/pull-request-row';
 import { useVerticalOverflow } from '../pull-requests/use-vertical-overflow';
 import { ReadingFailures } from './changes-notices';
 import { LocalChangesSections, WorktreeChangesSection } from './checkout-section';
-import { type CheckoutState, pullRequestsOf } from './checkout-states';
+import { type CheckoutState, otherPullRequests, pullRequestsOf } from './checkout-states';
 
 interface ChangesListProps {
   states: readonly CheckoutState[];
@@ -38,10 +38,13 @@ export function ChangesList(props: ChangesListProps) {
       return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
     });
   const isSingle = states.every(({ label }) => label === null);
-  const others = found.filter(({ worktreeId }) => worktreeId === null);
+  const own = isSingle ? states.flatMap((state) => pullRequestsOf(state, found)) : [];
+  const others = otherPullRequests(states, found);
+  const isUnmerged = (entry: LinkedPullRequest) => !isMerged(entry);
   const sections: [string, LinkedPullRequest[]][] = [
-    ['Other pull requests', others.filter((entry) => !isMerged(entry))],
-    ['Merged pull requests', others.filter(isMerged)],
+    ['Pull requests', own.filter(isUnmerged)],
+    ['Other pull requests', others.filter(isUnmerged)],
+    ['Merged pull requests', [...own, ...others].filter(isMerged)],
   ];
   return (
     <>

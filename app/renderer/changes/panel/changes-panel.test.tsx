@@ -10,7 +10,13 @@ import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { linkedPullRequestKey, namedPullRequest } from '../pull-requests/linked-pull-requests';
 import { makeCheckout } from '../source/checkout-fixture';
 import { ChangesPanel, type ChangesPanelProps } from './changes-panel';
-import { autoSelectedChangeKey, type CheckoutState, chatCheckouts } from './checkout-states';
+import {
+  autoSelectedChangeKey,
+  type CheckoutState,
+  chatCheckouts,
+  otherPullRequests,
+  pullRequestsOf,
+} from './checkout-states';
 import { openChange } from './open-change';
 
 // Without a layout nothing would be in sight.
@@ -86,6 +92,14 @@ it('opens the only thing that can be opened', () => {
   expect(autoSelectedChangeKey([unchanged], [other])).toBeNull();
   expect(autoSelectedChangeKey([state('local', {})], [other])).toBe(linkedPullRequestKey(other));
   expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
+});
+
+it('has the pull request of a chat with the folder that the chat works in', () => {
+  const own = namedPullRequest('https://git.example/p/pulls/7', { isOwn: true });
+  const other = namedPullRequest('https://git.example/p/pulls/8');
+  const states = [state('worktree:a', {}), state('worktree:b', { isActive: false })];
+  expect(states.map((place) => pullRequestsOf(place, [own, other]))).toEqual([[own], []]);
+  expect(otherPullRequests(states, [own, other])).toEqual([other]);
 });
 
 it('keeps a change open until it has gone', () => {

@@ -113,11 +113,25 @@ export function errorsOf({ isTidiedUp, uncommitted, committed }: CheckoutState):
 export const isLoading = ({ uncommitted, committed }: CheckoutState): boolean =>
   uncommitted.status === 'loading' || committed.status === 'loading';
 
+const isOfCheckout = (
+  { id, isActive }: CheckoutState,
+  { worktreeId, isOwn }: LinkedPullRequest,
+): boolean => (worktreeId === null ? isOwn && isActive : id === `worktree:${worktreeId}`);
+
 /** Those that stand with the checkout in the list. */
 export const pullRequestsOf = (
-  { id }: CheckoutState,
+  state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
-): LinkedPullRequest[] => pullRequests.filter(({ worktreeId }) => id === `worktree:${worktreeId}`);
+): LinkedPullRequest[] => pullRequests.filter((entry) => isOfCheckout(state, entry));
+
+/** Those that came from none of the chat's checkouts. */
+export const otherPullRequests = (
+  states: readonly CheckoutState[],
+  pullRequests: readonly LinkedPullRequest[],
+): LinkedPullRequest[] =>
+  pullRequests.filter(
+    (entry) => entry.worktreeId === null && !states.some((state) => isOfCheckout(state, entry)),
+  );
 
 /** The keys of what can be opened, and how many rows the checkout has in the list. */
 function worktreeDetailKeys(
@@ -140,11 +154,12 @@ export function autoSelectedChangeKey(
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
 ): string | null {
-  const ofChat = pullRequests
-    .filter(({ worktreeId }) => worktreeId === null)
-    .map((entry) => ({ keys: [linkedPullRequestKey(entry)], rowCount: 1 }));
-  const all = [...states.map((state) => worktreeDetailKeys(state, pullRequests)), ...ofChat];
-  const [key = null, ...others] = all.flatMap(({ keys }) => keys);
+  const others = otherPullRequests(states, pullRequests).map((entry) => ({
+    keys: [linkedPullRequestKey(entry)],
+    rowCount: 1,
+  }));
+  const all = [...states.map((state) => worktreeDetailKeys(state, pullRequests)), ...others];
+  const [key = null, ...further] = all.flatMap(({ keys }) => keys);
   const rowCount = all.reduce((sum, state) => sum + state.rowCount, 0);
-  return others.length === 0 && rowCount === 1 ? key : null;
+  return further.length === 0 && rowCount === 1 ? key : null;
 }

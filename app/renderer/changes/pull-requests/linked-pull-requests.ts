@@ -15,6 +15,8 @@ export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'u
   urlAliases?: string[];
   /** The earlier checkout of the chat that it came from. */
   worktreeId: string | null;
+  /** It came from where the chat works now. */
+  isOwn: boolean;
   branch: string | null;
   /** Its host has said that it is there. */
   isConfirmed: boolean;
@@ -51,6 +53,7 @@ const entryOf = (
   avatarUrl: null,
   isConfirmed: false,
   worktreeId: place?.id ?? null,
+  isOwn: place === null,
   branch: place?.branch ?? null,
 });
 
@@ -80,6 +83,7 @@ export const namedPullRequest = (
   updatedAt: '',
   isConfirmed: false,
   worktreeId: null,
+  isOwn: false,
   branch: null,
   author: null,
   authorEmail: null,

@@ -44,7 +44,7 @@ export function usePanelPullRequests(
     managedProjectOf: (url: string): string | null =>
       isManagedPullRequestUrl(url, projectId, links?.managedBaseUrl ?? null) ? projectId : null,
     showCreated({ url, number, title, state }: PullRequestInfo) {
-      setNamed(namedPullRequest(url, { number, state, ...(title && { title }) }));
+      setNamed(namedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }));
       onRequest(url);
       // With its first one the project has got a home.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });

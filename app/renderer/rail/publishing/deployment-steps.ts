@@ -28,7 +28,7 @@ const STAGES = DEPLOYMENT_STATUSES.filter(
   (status) => !['reconciling', 'failed', 'cancelled'].includes(status),
 );
 
-export type RunProgress = Pick<
+type RunProgress = Pick<
   DeploymentRun,
   'status' | 'failureStage' | 'deployed' | 'platformUrlExpected' | 'productionUrl'
 >;

@@ -18,7 +18,7 @@ import {
   isDeploymentActive,
   isPublished,
 } from '../../services/cloud/deployments/deployment-run';
-import { buildDeploymentSteps, isProvisioningUrl, type RunProgress } from './deployment-steps';
+import { buildDeploymentSteps, type DeploymentStep, isProvisioningUrl } from './deployment-steps';
 import { PublishStepList } from './publish-step-list';
 import {
   deploymentStatusText,
@@ -37,8 +37,12 @@ export interface RunHandlers {
   onShowLogs(run: DeploymentRun): void;
 }
 
-/** Its stages have their place before it begins. */
-const ASKED_FOR = { status: 'queued', deployed: false, platformUrlExpected: false } as const;
+/** Of a version that was asked for: they have their place before the first one is reached. */
+const STAGES_AHEAD = buildDeploymentSteps({
+  status: 'queued',
+  deployed: false,
+  platformUrlExpected: false,
+}).map((step): DeploymentStep => ({ ...step, state: 'pending' }));
 
 interface HistoryProps extends RunHandlers {
   runs: readonly DeploymentRun[];
@@ -115,15 +119,15 @@ function RunMenu({
 
 interface StagesProps {
   version: string;
-  run: RunProgress;
+  steps: DeploymentStep[];
   hasLog: boolean;
   onShowLogs?(): void;
 }
 
-const Stages = ({ version, run, hasLog, onShowLogs }: StagesProps) => (
+const Stages = ({ version, steps, hasLog, onShowLogs }: StagesProps) => (
   <tr className="publish-history__stages">
     <td colSpan={4}>
-      <PublishStepList label={`Publish stages for ${version}`} steps={buildDeploymentSteps(run)} />
+      <PublishStepList label={`Publish stages for ${version}`} steps={steps} />
       <Button
         variant="link"
         size="xs"
@@ -187,7 +191,7 @@ function RunRows({
       {isOpen && (
         <Stages
           version={version}
-          run={run}
+          steps={buildDeploymentSteps(run)}
           hasLog={Boolean(run.runnerOutput)}
           onShowLogs={() => onShowLogs(run)}
         />
@@ -234,12 +238,12 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
               <td>
                 <span className="run-status" data-tone="running">
                   <BusyRing />
-                  Preparing
+                  Queuing…
                 </span>
               </td>
               <td />
             </tr>
-            <Stages version="New version" run={ASKED_FOR} hasLog={false} />
+            <Stages version="New version" steps={STAGES_AHEAD} hasLog={false} />
           </>
         )}
         {runs.map((run) => (
