@@ -1,5 +1,9 @@
 import { describe, expect, it } from 'vitest';
-import type { ActorCommandRecord, SnapshotUnit } from '../../services/cloud/actors/actor-records';
+import type {
+  ActorCommandMetadata,
+  ActorCommandRecord,
+  SnapshotUnit,
+} from '../../services/cloud/actors/actor-records';
 import type { ActorProjectionEvent } from '../actor/actor-projection-reducer';
 import {
   command,
@@ -303,7 +307,7 @@ describe('the row of an answer', () => {
   it('names the model that Auto chose, also where a prompt has waited and kept it', () => {
     const model_selection = { provider: 'anthropic', model_id: 'opus' } as const;
     const chosen = { model_selection, routing_expected_funding_kind: 'wallet' };
-    const at = (minute: number, metadata: object) => ({
+    const at = (minute: number, metadata: ActorCommandMetadata) => ({
       command: { created_at: `2026-01-01T00:0${minute}:00.000Z`, metadata },
       turn_started_at: `2026-01-01T00:0${minute}:00.000Z`,
       turn_elapsed_ms: 90_000,
