@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { projectWith } from './project-files-fixture';
+import { filesOf, projectWith } from './project-files-fixture';
 import { findApp, whatMakesApp } from './what-makes-app';
 
 const start = (script: string) => ({ scripts: { start: script } });
@@ -31,6 +31,16 @@ it.each([
     projectWith(manifest, ...written),
   );
   expect(found).toEqual(typeof app === 'string' ? { script: `node ${app}` } : app);
+});
+
+it('takes the page at the top as its build has made it, wherever that lies', async () => {
+  const page = (title: string) => `<title>${title}</title>`;
+  const source = { 'index.html': page('Shop') };
+  const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
+  const found = (written: Record<string, string>) =>
+    findApp(filesOf({ ...source, ...written }), filesOf(written));
+  expect(await found(built)).toEqual({ pages: 'web/docs' });
+  expect(await found({ 'style.css': '', 'docs/index.html': page('Docs') })).toEqual({ pages: '' });
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { recordOf } from '../../common/is-record';
+import { findServer } from './find-server';
 import { packagesOf, readPackageManifest } from './package-manager';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
@@ -38,13 +39,33 @@ export async function appAmong(
     if (isServer && (await files.has(file))) return { script: `node ${file}` };
   }
   for (const place of places) {
-    // Eleventy makes the page of it.
-    if (place === '' && packages.includes('@11ty/eleventy')) continue;
+    // Eleventy makes the page of it, or a server shows it.
+    const isPart = async () => packages.includes('@11ty/eleventy') || (await findServer(files));
+    if (place === '' && (await isPart())) continue;
     // With React Router the pages may be only a part of what its server answers.
     if (place === 'build/client' && (await files.has('build/server/index.js'))) continue;
     for (const pages of await foldersAt(files, place)) {
       if (await files.has(join(pages, 'index.html'))) return { pages };
     }
+  }
+  return null;
+}
+
+const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
+
+/** The page at the top as the build has made it, in a folder that only its own settings name. */
+async function finishedPage(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
+  const title = titleOf((await files.read('index.html')) ?? '');
+  if (!title) return null;
+  const isFolder = (name: string) => !name.includes('.') && name !== 'node_modules';
+  const outer = (await files.names('')).filter(isFolder);
+  const inner = outer.map(async (folder) =>
+    (await files.names(folder)).filter(isFolder).map((name) => join(folder, name)),
+  );
+  for (const pages of [...outer, ...(await Promise.all(inner)).flat()]) {
+    const path = join(pages, 'index.html');
+    if (!(await built.has(path))) continue;
+    if (titleOf((await files.read(path)) ?? '') === title) return { pages };
   }
   return null;
 }
@@ -55,7 +76,8 @@ export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise
   const own = start === null ? null : { script: start };
   const { scripts } = (await readPackageManifest(files)) ?? {};
   if (own && !showsBuild(own.script, recordOf(scripts))) return own;
-  return (await appAmong(built, BUILT)) ?? own ?? appAmong(files, COMMITTED);
+  const made = (await appAmong(built, BUILT)) ?? (await finishedPage(files, built));
+  return made ?? own ?? appAmong(files, COMMITTED);
 }
 
 /** SvelteKit's starter leaves the choice of a server to whoever publishes it. */

@@ -36,6 +36,11 @@ it.each([
     { 'apps/web/.output/server/index.mjs': '', ...web({}) },
     '"start": "node apps/web/.output/',
   ],
+  [
+    {},
+    { 'index.html': '', 'chat.js': "require('ws'); server.on('connection', greet).listen(80)" },
+    '"start": "node chat.js"',
+  ],
   [npm, {}, 'a "start" script in package.json that listens on PORT'],
 ])('for %j with %j: %s', async (manifest, others, advice) => {
   const files = Object.entries({ 'package.json': manifest, ...others }).map(([path, content]) => [

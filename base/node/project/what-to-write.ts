@@ -1,4 +1,5 @@
 import { recordOf } from '../../common/is-record';
+import { findServer } from './find-server';
 import { scriptsForRoot } from './monorepo-scripts';
 import { type PackageManifest, packagesOf, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
@@ -10,6 +11,9 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
 const NO_PAGES =
   'To make the pages of this project, write "build": "eleventy" into the scripts of package.json.';
+
+const tellServer = (file: string) =>
+  `This project has a server in ${file}. To make it the app, write "start": "node ${file}" into the scripts of package.json, and have it listen on the port that the variable PORT names.`;
 
 const tellApp = (scripts: Record<string, string>) => {
   const lines = Object.entries(scripts).map(([name, script]) => `"${name}": "${script}"`);
@@ -25,7 +29,8 @@ function tellAdapter({ dependencies, devDependencies }: PackageManifest): string
 
 /** For the author of a project that makes no app: what would make it one. */
 export async function whatToWrite(files: ProjectFiles): Promise<string> {
-  const manifest = await readPackageManifest(files);
+  const [manifest, server] = await Promise.all([readPackageManifest(files), findServer(files)]);
+  if (server) return tellServer(server);
   if (!manifest) return NO_APP;
   const packages = packagesOf(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return tellAdapter(manifest);

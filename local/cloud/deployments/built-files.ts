@@ -7,6 +7,8 @@ import { filesIn, type ProjectFiles } from '../../../base/node/project/project-f
 interface BuiltFile {
   size: number;
   modified: number;
+  /** It came from elsewhere, as submodules do, and not by the build. */
+  isBrought?: true;
 }
 
 /** By their paths in the version. */
@@ -18,7 +20,7 @@ const NOTE = '.git/built-files.json';
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
 
 /** Whatever copies say of their age. */
-async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
+export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   // Git writes it last.
   const checkout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
   const found: BuiltFiles = new Map();
@@ -43,9 +45,18 @@ async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
 const writeNote = (folder: string, built: BuiltFiles): Promise<void> =>
   writeFileAtomically(join(folder, NOTE), JSON.stringify([...built]), 0o600);
 
-/** Once, after the build: from then on the app itself writes, and copies of the version have other times. */
-export const noteBuiltFiles = async (folder: string): Promise<void> =>
-  writeNote(folder, await findBuiltFiles(folder));
+/**
+ * Once, after the build: from then on the app itself writes, and copies of the version have other times.
+ * `brought` is what was there before it.
+ */
+export async function noteBuiltFiles(folder: string, brought: BuiltFiles): Promise<void> {
+  const built = await findBuiltFiles(folder);
+  for (const [path, { size, modified }] of brought) {
+    const now = built.get(path);
+    if (now?.size === size && now.modified === modified) now.isBrought = true;
+  }
+  await writeNote(folder, built);
+}
 
 /** For a version that has none and went live then: what was written later counts as changed. */
 export async function noteFormerFiles(folder: string, liveSince: number): Promise<void> {
@@ -74,6 +85,9 @@ export async function builtPart(folder: string): Promise<ProjectFiles> {
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
   return {
     ...filesIn(folder),
-    has: async (path) => built.has(relative(root, await placeOf(path))),
+    async has(path) {
+      const file = built.get(relative(root, await placeOf(path)));
+      return file !== undefined && !file.isBrought;
+    },
   };
 }

@@ -3,7 +3,7 @@ import { filesIn } from '../../../base/node/project/project-files';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import { buildVersion } from './build-version';
-import { noteBuiltFiles } from './built-files';
+import { findBuiltFiles, noteBuiltFiles } from './built-files';
 import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
@@ -91,8 +91,9 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     const started = { folder: version, variables: environment.variables, startCommand };
 
     await enter('building');
+    const brought = await findBuiltFiles(version);
     await buildVersion({ ...started, log, signal });
-    await noteBuiltFiles(version);
+    await noteBuiltFiles(version, brought);
 
     await enter('deploying');
     // An app may take minutes to answer.
