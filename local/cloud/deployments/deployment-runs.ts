@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { SharedFlights } from '../../../base/common/single-flight';
 import { filesIn } from '../../../base/node/project/project-files';
 import { onceUnlocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
@@ -8,7 +9,7 @@ import type { createCommitSource } from './commit-source';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
 import { lookAtFirstPage } from './first-page';
-import type { LiveSites } from './live-sites';
+import { type LiveSites, LONG_ANSWERS_MS } from './live-sites';
 import { replaceVersion } from './replace-version';
 import { describeRunFailure } from './run-failure';
 import { RunLog } from './run-log';
@@ -61,6 +62,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
   const underWay = new Map<string, RunUnderWay>();
   /** Two builds at once would leave the user little of his computer. */
   let builder: RunUnderWay | null = null;
+  const leaving = new SharedFlights<void>();
   let isClosed = false;
 
   function letOthersBuild(started: RunUnderWay): void {
@@ -123,15 +125,16 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
           }),
         );
         sites.take(run.id, site);
-        if (former) void removeVersion(former.id);
+        if (former) void removeVersion(former.id, LONG_ANSWERS_MS);
       },
     });
   }
 
-  async function removeVersion(id: string): Promise<void> {
-    await sites.retire(id);
-    await folders.remove(id);
-  }
+  const removeVersion = (id: string, patienceMs?: number): Promise<void> =>
+    leaving.run(id, async () => {
+      await sites.retire(id, patienceMs);
+      await folders.remove(id);
+    });
 
   async function follow(run: Deployment, running: RunUnderWay): Promise<void> {
     const { log, controller } = running;
@@ -195,11 +198,12 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
   async function tidy(): Promise<void> {
     store.forgetAddresses();
     for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
-    for (const id of await folders.all()) {
+    const settle = async (id: string) => {
       const run = store.read(id);
       if (run?.is_deployed) await folders.completeNote(run);
       else if (!runningOf(id)) await removeVersion(id);
-    }
+    };
+    await Promise.all((await folders.all()).map(settle));
   }
 
   return {

@@ -31,10 +31,10 @@ interface Successor {
 }
 
 const IDLE_MS = 15 * 60_000;
-/** For answers that are under way while their version is replaced. */
-const LAST_ANSWERS_MS = 5 * 60_000;
-/** While nobody else gets an answer. */
-const LAST_ANSWERS_IN_TURN_MS = 5000;
+/** For answers that are under way while their version ends. */
+const LAST_ANSWERS_MS = 5000;
+/** Where another version answers already, nobody has to hurry. */
+export const LONG_ANSWERS_MS = 5 * 60_000;
 
 /** A page that listens for news never stops by itself, and comes back when it is cut off. */
 const isEndless = ({ method, headers }: IncomingMessage) =>
@@ -142,7 +142,7 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
     /** A version that was just started is the one to use. */
     take: (id: string, site: Site) => void keep(id, async () => site),
 
-    /** Ends a version that was replaced, once it has given its last answers. */
+    /** Ends a version once it has given its last answers. */
     retire,
 
     /** The program of a version; null while nobody uses that. */
@@ -160,7 +160,7 @@ export function createLiveSites({ store, start }: LiveSiteOptions) {
       const successor: Successor = { hasTurn: false, settled: Promise.resolve() };
       const coming = come(async () => {
         successor.hasTurn = true;
-        await retire(former.id, LAST_ANSWERS_IN_TURN_MS);
+        await retire(former.id);
       });
       successor.settled = coming.catch(() => {});
       successors.set(former.id, successor);

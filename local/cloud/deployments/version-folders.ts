@@ -1,6 +1,5 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { SharedFlights } from '../../../base/common/single-flight';
 import { isThere } from '../../../base/node/is-there';
 import { noteFormerFiles, readBuildNote } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
@@ -19,7 +18,6 @@ const DATE_LENGTH = '2000-01-01'.length;
 
 /** The folders in which versions run. What an app has saved there outlives its version. */
 export function createVersionFolders({ store, versions, savedFiles }: VersionFolderOptions) {
-  const leaving = new SharedFlights<void>();
   const folderOf = (id: string) => join(versions, id);
   /** Whoever looks for the newest sees it by its date. */
   const placeFor = ({ id, project_id, created_at }: Deployment) =>
@@ -51,15 +49,14 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     of: folderOf,
 
     /** Of a version whose program has ended. Where something can't be put aside, all of it stays. */
-    remove: (id: string): Promise<void> =>
-      leaving.run(id, async () => {
-        const isLeft = () => isThere(folderOf(id));
-        if (!(await isLeft())) return;
-        await leave(id).catch(async (error) => {
-          // A service that was just ending may have done it.
-          if (await isLeft()) console.error('[deployments] a version could not be removed', error);
-        });
-      }),
+    async remove(id: string): Promise<void> {
+      const isLeft = () => isThere(folderOf(id));
+      if (!(await isLeft())) return;
+      await leave(id).catch(async (error) => {
+        // A service that was just ending may have done it.
+        if (await isLeft()) console.error('[deployments] a version could not be removed', error);
+      });
+    },
 
     /** Versions of former services lack the note by which is known what their apps save. */
     async completeNote({ id, updated_at }: Deployment): Promise<void> {
