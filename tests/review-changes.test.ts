@@ -26,8 +26,15 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^one.txt Untracked/);
+  const diff = page.getByRole('region', { name: 'Diff for one.txt' });
+  await diff.waitFor(WAIT);
+  const place = await diff.boundingBox();
   await say('write [two] words.txt: second');
-  await press('[two] words.txt Untracked');
+  const second = page.getByRole('button', { name: '[two] words.txt Untracked' });
+  await second.waitFor(WAIT);
+  // Whoever reads it goes on reading.
+  expect(await diff.boundingBox()).toEqual(place);
+  await second.click(WAIT);
   await page.getByRole('group', { name: 'Changes: [two] words.txt' }).getByText('second').waitFor();
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
 
