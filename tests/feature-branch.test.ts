@@ -89,7 +89,9 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
 
   await beginChat('read todo.txt');
   await press('Sync GitHub');
-  await seen(/have changed in your project folder: index\.html, todo\.txt\.$/);
+  await seen(
+    /have changed in your project folder: index\.html, todo\.txt\. .* on spike and GitHub lacks: “cart\.html”\.$/,
+  );
   await press('Cancel');
   expect(await github.read(SHOP, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
 

@@ -111,6 +111,7 @@ function createServices(): HostOperationServices {
     authorizeProjectRoot: async () => true,
     getAllowedProjectRoots: () => [],
     registerProjectRoot: async () => {},
+    isSent: async () => false,
     folders: new ConversationFolders(),
     gitContextService: new GitContextService({ isProjectRootRegistered }),
     generateCommitDraft: async () => ({ message: 'Bench' }),

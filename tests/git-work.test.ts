@@ -66,9 +66,11 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
       expectedBranch: branch,
       ...more,
     });
-  const names = ['readme.md'];
-  expect(await push()).toMatchObject({ success: false, ownFiles: names });
-  expect(await push({ ownFiles: { names, takesAlong: true } })).toMatchObject({
+  // Nobody has the project's commits yet.
+  expect(await push()).toMatchObject({ success: false, code: 'OWN_COMMITS' });
+  const [names, sendsOwnCommits] = [['readme.md'], true];
+  expect(await push({ sendsOwnCommits })).toMatchObject({ success: false, ownFiles: names });
+  expect(await push({ sendsOwnCommits, ownFiles: { names, takesAlong: true } })).toMatchObject({
     message: 'Committed and pushed successfully.',
   });
   expect(await runGit(['--git-dir=.', 'log', '-1', '--format=%s', branch], remote)).toBe(

@@ -10,6 +10,7 @@ import {
 } from '../../features/project-source/main/host-actions/host-operation-router';
 import { followDueMerges } from '../../features/project-source/main/merged-work/follow-due-merges';
 import { renewCredentialHelper } from '../../features/project-source/main/publishing/managed-remote';
+import { leavesComputer } from '../../features/project-source/main/publishing/other-host';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -34,6 +35,7 @@ import type { Conversations } from './backend';
 import type { CodeBackups } from './custody';
 import { createCommitIdentity } from './git-identity';
 import type { GitHub } from './github';
+import type { ProjectCalls } from './project-calls';
 import type { Folders, ProjectAccess, Roots } from './projects';
 import type { RuntimeProjectRoots } from './runtime-project-roots';
 import type { Service } from './service';
@@ -84,12 +86,14 @@ export const gitWork: Service<
     gitContext: GitContextService;
     github: GitHub;
     projectAccess: ProjectAccess;
+    projectCalls: ProjectCalls;
     runtimeProjectRoots: RuntimeProjectRoots;
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
   create({ mainWindow }, services) {
-    const { backendLifecycle, conversations, gitContext, projectRoots } = services;
+    const { backendLifecycle, conversations, gitContext, projectCalls, projectRoots } = services;
+    const { calls } = conversations;
     const roots = services.runtimeProjectRoots;
     return {
       isProjectRootRegistered: projectRoots.isRegistered,
@@ -98,7 +102,12 @@ export const gitWork: Service<
       registerProjectRoot: (path) =>
         roots.registerProjectRootWithDesktopRuntimes(path, { requireSidecar: true }),
       unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
-      conversations: conversations.calls,
+      conversations: calls,
+      isSent: (checkout, conversationId) =>
+        leavesComputer(checkout, async () => {
+          const id = (await calls.fetchConversationForPromptContext(conversationId))?.project_id;
+          return id && (await projectCalls.readProjectSource(id))?.provider;
+        }),
       folders: new ConversationFolders((conversationId, folder) => {
         const { bindConversationProjectPath } = services.browserWorkspaces.conversations;
         bindConversationProjectPath(conversationId, folder).catch((error) => {

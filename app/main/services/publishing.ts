@@ -11,6 +11,7 @@ import {
   outlookOfPublish,
   publishCurrentWorkspace,
 } from '../../features/project-source/main/deployments/publish-current-workspace';
+import { publishesToGitHub } from '../../features/project-source/main/deployments/published-project';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
 import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
 import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
@@ -68,9 +69,12 @@ export const publishingRequests: Service<
       channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>
         publishCurrentWorkspace(request, publisherOptions),
       ),
-      channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch) =>
-        outlookOfPublish(path, baseBranch, publisherOptions),
-      ),
+      channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
+        // While nobody knows, what may be sent is named.
+        const isSent = (checkout: string) =>
+          publishesToGitHub(id, checkout, publisherOptions).catch(() => true);
+        return outlookOfPublish(path, baseBranch, { ...publisherOptions, isSent });
+      }),
       channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
         prepareGithubDeployment(request, publisherOptions),
       ),
@@ -89,6 +93,8 @@ export const deploymentTools: Service<
     const adapter = new DeploymentToolAdapter({
       getConversation: (id, signal) =>
         services.conversations.calls.fetchConversationForPromptContext(id, signal),
+      isSentToGitHub: (projectId, path) =>
+        publishesToGitHub(projectId, path, services.publisherOptions),
       publish: (request, signal) =>
         publishCurrentWorkspace(request, services.publisherOptions, signal),
     });

@@ -68,6 +68,8 @@ export interface OwnFilesAnswer {
 /** Goes with a failure: nothing is done before the user has said whether these files go along. */
 export interface OwnFilesQuestion {
   ownFiles?: string[];
+  /** Of these the ones that he has never committed, and that the chat has changed or moved. */
+  reworkedFiles?: string[];
 }
 
 export interface GitActionRequest extends GitActionViewRequest {
@@ -81,6 +83,8 @@ export interface GitActionRequest extends GitActionViewRequest {
   /** The user's own words for what is committed; a model finds some where there are none. */
   commitMessage?: string;
   ownFiles?: OwnFilesAnswer;
+  /** Also what the user has committed where the chat began, and not pushed. */
+  sendsOwnCommits?: boolean;
   defaultModelSelection?: ModelSelection | null;
 }
 

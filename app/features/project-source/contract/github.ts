@@ -120,6 +120,14 @@ export interface GitHubSyncRequest {
   modelSelection?: ModelSelection | null;
 }
 
+/** Goes with the question about the user's own files. */
+export interface FolderQuestion {
+  /** They are those of the project's own folder, which stay where they are. */
+  isProjectFolder?: boolean;
+  /** What he has committed there and GitHub lacks, by what it is called. It goes along with them. */
+  ownCommits?: { branch: string; subjects: string[] };
+}
+
 /** How a project's work came to GitHub. */
 export type GitHubSyncAnswer =
   | {
@@ -136,9 +144,8 @@ export type GitHubSyncAnswer =
       at?: number;
     }
   | (IpcFailure &
-      OwnFilesQuestion & {
-        /** The user's own files are those of the project's own folder, which stay where they are. */
-        isProjectFolder?: boolean;
+      OwnFilesQuestion &
+      FolderQuestion & {
         /** The wanted name is taken on GitHub; this one may not be. */
         otherName?: string;
         /** "origin/main": what could not be merged, and is fetched. */

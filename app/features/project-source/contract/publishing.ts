@@ -23,7 +23,7 @@ export interface PublishOutlook {
   changes: { names: string[]; count: number } | null;
   /** The branch into which the work goes from its own; null where it stands there. */
   mergesInto: string | null;
-  /** Commits that a branch of the user's has and that one lacks, by what they are called. */
+  /** Commits that a branch of the user's has and that one, or the host, lacks, by what they are called. */
   takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }
 
@@ -41,9 +41,9 @@ export const publishingChannels = {
   ),
   /** Refuses what is no app. */
   lookBeforePublish: request<
-    [projectPath: string, baseBranch: string | null],
+    [projectPath: string, baseBranch: string | null, projectId: string],
     IpcResult<PublishOutlook>
-  >('deployment:look-before-publish', 2),
+  >('deployment:look-before-publish', 3),
   prepareGitHubDeployment: request<[request: GitHubDeploymentRequest], IpcResult>(
     'deployment:prepare-github-installation',
     1,

@@ -131,7 +131,13 @@ it('makes a repository of another name where the first is taken', async () => {
 it("sends the user's own files only after his yes", async () => {
   const ownFiles = ['todo.txt'];
   const answers = [
-    { success: false as const, error: 'Ask first.', ownFiles, isProjectFolder: true },
+    {
+      success: false as const,
+      error: 'Ask first.',
+      ownFiles,
+      isProjectFolder: true,
+      ownCommits: { branch: 'main', subjects: ['Mine'] },
+    },
     { success: true as const, branch: 'work' },
   ];
   const { syncGitHubRepo, onNotice, click } = open(async () => answers.shift() as GitHubSyncAnswer);
@@ -139,7 +145,10 @@ it("sends the user's own files only after his yes", async () => {
   expect(isGitHubSyncInFlight('proj_1')).toBe(false);
   await act(async () => screen.getByRole('button', { name: 'Commit and sync' }).click());
   expect(syncGitHubRepo).toHaveBeenLastCalledWith(
-    expect.objectContaining({ ownFiles: { names: ownFiles, takesAlong: true } }),
+    expect.objectContaining({
+      ownFiles: { names: ownFiles, takesAlong: true },
+      sendsOwnCommits: true,
+    }),
   );
   expect(onNotice).toHaveBeenLastCalledWith(notice('Synced to GitHub on work.', 'info'));
 });

@@ -80,9 +80,10 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       if (!answer.success && answer.ownFiles) {
         // Turns may begin while the user thinks.
         release();
-        const { ownFiles: names, isProjectFolder } = answer;
-        const ownFiles = await askAboutOwnFiles({ ownFiles: names, isProjectFolder });
-        if (ownFiles && isCurrent()) await sync({ ...wish, ownFiles });
+        const { ownCommits } = answer;
+        const ownFiles = await askAboutOwnFiles({ ...answer, ownFiles: answer.ownFiles });
+        const said = { ...wish, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) };
+        if (ownFiles && isCurrent()) await sync({ ...said, ownFiles });
         return;
       }
       const notice = githubSyncNotice(answer, remedies());

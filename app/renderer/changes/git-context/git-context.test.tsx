@@ -298,6 +298,18 @@ describe('an action', () => {
     });
   });
 
+  it("says which action waits for a yes to the user's own commits, and hands it on", async () => {
+    const result = await renderActions(chat());
+    const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
+    runGitAction.mockResolvedValueOnce(refusal);
+    const { actions } = result.current;
+    const waiting = { ok: false, message: refusal.error, askedFor: 'push' };
+    expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
+    runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });
+    await act(() => result.current.actions.runGitAction('push', { sendsOwnCommits: true }));
+    expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
+  });
+
   it('is done where the chat works, and says why it could not be, beside what has changed there', async () => {
     const onHost = vi
       .spyOn(hostOperationClient, 'runGitAction')

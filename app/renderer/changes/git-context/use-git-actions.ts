@@ -25,9 +25,13 @@ export interface GitActionOutcome {
   message: string;
   /** Something is left to the user. */
   hasMoreToDo?: boolean;
+  /** Waits for the user's yes: his own commits would go along. */
+  askedFor?: GitOperation;
   /** The one that the action was about, as it is now. */
   pullRequest?: PullRequestInfo;
 }
+
+type ActionWish = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage' | 'sendsOwnCommits'>;
 
 interface GitActionInputs {
   conversation: Conversation | null;
@@ -57,7 +61,7 @@ export function useGitActions(inputs: GitActionInputs) {
   /** Null when nothing was done: another action is running, or the user has thought better of it. */
   async function runGitAction(
     operation: GitOperation,
-    { prHeadSha, commitMessage }: Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> = {},
+    { prHeadSha, commitMessage, sendsOwnCommits }: ActionWish = {},
   ): Promise<GitActionOutcome | null> {
     if (isRunning.current || !source) return null;
     const prNumber = actionView.scopedPrInfo?.number;
@@ -72,6 +76,7 @@ export function useGitActions(inputs: GitActionInputs) {
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
         ...(commitMessage && { commitMessage }),
         ...(ownFiles && { ownFiles }),
+        ...(sendsOwnCommits && { sendsOwnCommits }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
         latestUserText: latestUserText()?.trim().slice(0, LONGEST_USER_TEXT) || undefined,
@@ -85,7 +90,7 @@ export function useGitActions(inputs: GitActionInputs) {
     try {
       let answer = await run();
       while (!answer.success && answer.ownFiles) {
-        const said = await ask({ ownFiles: answer.ownFiles });
+        const said = await ask({ ...answer, ownFiles: answer.ownFiles });
         if (!said) return null;
         answer = await run(said);
       }
@@ -95,7 +100,9 @@ export function useGitActions(inputs: GitActionInputs) {
           void context.refreshGitContext();
           void relist?.();
         }
-        return { ok: false, message: rewordGitError(answer.error ?? '', FAILED) };
+        const message = rewordGitError(answer.error ?? '', FAILED);
+        const askedFor = answer.code === 'OWN_COMMITS' ? operation : undefined;
+        return { ok: false, message, ...(askedFor && { askedFor }) };
       }
       // Also brings the chat's record as it is now.
       void context.refreshGitContext();

@@ -6,9 +6,11 @@ afterEach(cleanup);
 
 const names = ['logo.png', 'notes-mine.md'];
 
-function Asking({ isProjectFolder, heard }: { isProjectFolder: boolean; heard: () => void }) {
+type More = Partial<Parameters<ReturnType<typeof useOwnFilesQuestion>['ask']>[0]>;
+
+function Asking({ more, heard }: { more: More; heard: () => void }) {
   const { ask: askUser, dialog } = useOwnFilesQuestion();
-  const begin = () => void askUser({ ownFiles: names, isProjectFolder }).then(heard);
+  const begin = () => void askUser({ ownFiles: names, ...more }).then(heard);
   return (
     <>
       <button type="button" onClick={begin}>
@@ -19,9 +21,9 @@ function Asking({ isProjectFolder, heard }: { isProjectFolder: boolean; heard: (
   );
 }
 
-function ask(isProjectFolder = false) {
+function ask(more: More = {}) {
   const heard = vi.fn();
-  const { unmount } = render(<Asking {...{ isProjectFolder, heard }} />);
+  const { unmount } = render(<Asking {...{ more, heard }} />);
   fireEvent.click(screen.getByText('Begin'));
   return { heard, unmount };
 }
@@ -38,9 +40,19 @@ it.each([
 });
 
 it("leaves nothing out of the project's own folder, and ends with its place", async () => {
-  const { heard, unmount } = ask(true);
+  const { heard, unmount } = ask({ isProjectFolder: true });
   screen.getByText(/in your project folder: logo\.png, notes-mine\.md\.$/);
   expect(screen.queryByRole('button', { name: 'Leave out' })).toBeNull();
   unmount();
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(null));
+});
+
+it('says what the chat has made of files, and which commits go along', () => {
+  ask({ reworkedFiles: ['notes-mine.md'] });
+  screen.getByText(
+    /hasn't changed them: logo\.png\. You have never committed these, and .* moved them: notes-mine\.md\.$/,
+  );
+  cleanup();
+  ask({ isProjectFolder: true, ownCommits: { branch: 'main', subjects: ['Try a cart'] } });
+  screen.getByText(/what you have committed on main and GitHub lacks: “Try a cart”\.$/);
 });

@@ -1,26 +1,49 @@
 import { useEffect, useRef, useState } from 'react';
-import type { OwnFilesAnswer } from '../../../features/project-source/contract/git-actions';
+import type {
+  OwnFilesAnswer,
+  OwnFilesQuestion,
+} from '../../../features/project-source/contract/git-actions';
+import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
 
 /** So many names can be read; git itself has taken more along than anybody reads. */
 const MOST_NAMES = 60;
 
-interface AskedFiles {
-  ownFiles: string[];
-  /** They lie in the project's own folder, and stay there. */
-  isProjectFolder?: boolean;
-}
+type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
 
-interface Question extends AskedFiles {
+type Question = AskedFiles & {
   /** Null when the user wants nothing to happen. */
   answer(said: OwnFilesAnswer | null): void;
-}
+};
 
 function listNames(names: readonly string[]): string {
   const others = names.length - MOST_NAMES;
   const shown = names.slice(0, MOST_NAMES).join(', ');
   return others > 0 ? `${shown} and ${others} more` : shown;
+}
+
+/** In the project's own folder all is his. */
+function tellOfFolder({ ownFiles, ownCommits }: AskedFiles): string {
+  const files = `This chat has changed nothing yet. Syncing commits and sends what you have changed in your project folder: ${listNames(ownFiles)}.`;
+  if (!ownCommits) return files;
+  const { branch, subjects } = ownCommits;
+  const named = listNames(subjects.map((subject) => `“${subject}”`));
+  return `${files} It also sends what you have committed on ${branch} and GitHub lacks: ${named}.`;
+}
+
+/** With a chat's work come files from there. */
+function tellOfFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
+  const isReworked = new Set(reworkedFiles);
+  const untouched = ownFiles.filter((name) => !isReworked.has(name));
+  return [
+    untouched.length > 0 &&
+      `They came from your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
+    reworkedFiles.length > 0 &&
+      `You have never committed these, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 /** Asks before files that the user himself has begun are committed for others. */
@@ -45,14 +68,16 @@ export function useOwnFilesQuestion() {
       setQuestion(asked);
     });
 
-  const { ownFiles: names = [], isProjectFolder, answer } = shown ?? {};
+  const asked: AskedFiles = shown ?? { ownFiles: [] };
+  const { ownFiles: names } = asked;
+  const answer = shown?.answer;
   const say = (takesAlong: boolean) => () => answer?.({ names, takesAlong });
   const common = { open: question !== null, intent: 'primary' as const };
-  const dialog = isProjectFolder ? (
+  const dialog = asked.isProjectFolder ? (
     <ConfirmDialog
       {...common}
       title="Commit your project folder first?"
-      description={`This chat has changed nothing yet. Syncing commits and sends what you have changed in your project folder: ${listNames(names)}.`}
+      description={tellOfFolder(asked)}
       confirmLabel="Commit and sync"
       onCancel={() => answer?.(null)}
       onConfirm={say(true)}
@@ -61,7 +86,7 @@ export function useOwnFilesQuestion() {
     <ConfirmDialog
       {...common}
       title="Take your own files along?"
-      description={`They came from your project folder, and this chat hasn't changed them: ${listNames(names)}.`}
+      description={tellOfFiles(asked)}
       secondaryActionLabel="Leave out"
       onSecondaryAction={say(false)}
       confirmLabel="Take along"

@@ -108,9 +108,10 @@ function OpenChangesPanel(props: ChangesPanelProps) {
     setOutcome(null);
     setOpened(key);
   }
-  async function run(operation: GitOperation) {
+  async function run(operation: GitOperation, sendsOwnCommits = false) {
     setOutcome(null);
-    const next = await runGitAction(operation, { commitMessage: message.trim() });
+    const wish = { commitMessage: message.trim(), ...(sendsOwnCommits && { sendsOwnCommits }) };
+    const next = await runGitAction(operation, wish);
     if (next?.ok && operation !== 'push-base') setMessage('');
     const created = next?.ok && operation === 'create-pr' && next.pullRequest;
     if (created) linked.showCreated(created);
@@ -140,7 +141,13 @@ function OpenChangesPanel(props: ChangesPanelProps) {
   const result = (
     <>
       {git.dialog}
-      {outcome && <GitActionResult outcome={outcome} onDismiss={() => setOutcome(null)} />}
+      {outcome && (
+        <GitActionResult
+          outcome={outcome}
+          onSendCommits={(operation) => void run(operation, true)}
+          onDismiss={() => setOutcome(null)}
+        />
+      )}
       {offersCreation && (
         <PushFirstNotices
           view={actionView}

@@ -119,7 +119,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   // Whatever has failed is of no more use to one that is merged.
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
-  async function run(...operations: GitOperation[]): Promise<void> {
+  async function run(operations: GitOperation[], sendsOwnCommits = false): Promise<void> {
     // What went well stays until there is more to say: else the page would jump up, and back.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let last: GitActionOutcome | null = null;
@@ -127,6 +127,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       const isCommit = operation === 'commit';
       const next = await runGitAction(operation, {
         prHeadSha: details?.headSha,
+        ...(sendsOwnCommits && { sendsOwnCommits }),
         ...(isCommit && { commitMessage: message.trim() }),
       });
       if (!next) break;
@@ -149,7 +150,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       size="sm"
       disabled={isRunning || reason !== undefined}
       disabledReason={reason}
-      onClick={() => void run(...operations)}
+      onClick={() => void run(operations)}
     >
       <Icon icon={GitCommitHorizontal} size={14} />
       {activeAction && operations.includes(activeAction) ? running : label}
@@ -161,7 +162,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
         className="merge-box__commit"
         onSubmit={(event) => {
           event.preventDefault();
-          if (!isRunning && !commitBlock) void run(...COMMIT);
+          if (!isRunning && !commitBlock) void run(COMMIT);
         }}
       >
         <CommitMessageField {...{ message, setMessage }} disabled={isRunning} />
@@ -192,7 +193,11 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
               />
             )}
             {shownOutcome && (
-              <GitActionResult outcome={shownOutcome} onDismiss={() => setOutcome(null)} />
+              <GitActionResult
+                outcome={shownOutcome}
+                onSendCommits={(operation) => void run([operation], true)}
+                onDismiss={() => setOutcome(null)}
+              />
             )}
           </>
         )
@@ -207,7 +212,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
             (isFresh && isOfCheckout && !missing && !needsSync && !view.mergePrDisabled)),
         running: isMerging || activeAction === 'commit',
         disabled: isRunning,
-        run: () => void run('merge-pr'),
+        run: () => void run(['merge-pr']),
       }}
     />
   );

@@ -11,6 +11,7 @@ import type {
 import type {
   GitActionRequest,
   GitActionView,
+  OwnFilesQuestion,
 } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import type { IpcResult } from '../../../shared/ipc-result';
@@ -45,14 +46,15 @@ type ActionRequest = Omit<
   'conversationId' | 'projectPath' | 'remoteConversationId'
 > & { conversationTitle: string | null };
 
-type ActionAnswer = ActionViewNews & {
-  success: boolean;
-  message?: string;
-  hasMoreToDo?: boolean;
-  error?: string;
-  ownFiles?: string[];
-  pr?: PullRequestInfo;
-};
+type ActionAnswer = ActionViewNews &
+  OwnFilesQuestion & {
+    success: boolean;
+    message?: string;
+    hasMoreToDo?: boolean;
+    error?: string;
+    code?: string;
+    pr?: PullRequestInfo;
+  };
 
 type Unsubscribe = () => void;
 

@@ -75,6 +75,16 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   );
   expect(question).toContain('Committed first: a.ts, b.ts and 3 more.');
   expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/m);
+
+  const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };
+  for (const [mergesInto, told] of [
+    ['main', 'merged into main, with a commit that GitHub lacks: “Try a cart”.'],
+    [null, 'It also sends a commit that GitHub lacks: “Try a cart”.'],
+  ] as const) {
+    look.mockResolvedValueOnce({ isApp: true, changes: null, mergesInto, takesAlong: own });
+    await flow.publish();
+    expect(confirm.mock.lastCall).toEqual([expect.stringContaining(told), 'Publish', 'primary']);
+  }
 });
 
 it('says why it publishes nothing when the chat gets its own folder during the question', async () => {

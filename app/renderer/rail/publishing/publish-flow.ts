@@ -83,14 +83,16 @@ function tellOfDoubt({ mergesInto }: PublishPlace, { changes }: PublishOutlook):
   return `\n\nOnly its build can tell whether this project is an app. If it is none, nothing goes online${rest}.`;
 }
 
-/** Whoever has begun something on a branch of his own may not know that this goes along. */
-function tellOfMerge(into: string, takesAlong?: PublishOutlook['takesAlong']): string {
-  if (!takesAlong) return ` Its work is merged into ${into}.`;
+/** Whoever has committed something of his own may not know that this goes along. */
+function tellOfMerge(into: string | null, takesAlong?: PublishOutlook['takesAlong']): string {
+  const merge = into ? ` Its work is merged into ${into}` : '';
+  if (!takesAlong) return merge && `${merge}.`;
   const { branch, subjects, count } = takesAlong;
   const commits = count === 1 ? 'a commit' : `${count} commits`;
   const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
-  const named = subjects.map((subject) => `“${subject}”`).join(', ');
-  return ` Its work is merged into ${into}, with ${commits} of ${branch}: ${named}${others}.`;
+  const named = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
+  if (!into) return ` It also sends ${commits} that GitHub lacks: ${named}`;
+  return `${merge}, with ${commits} ${branch === into ? 'that GitHub lacks' : `of ${branch}`}: ${named}`;
 }
 
 function questionFor(
@@ -102,7 +104,7 @@ function questionFor(
   const { projectName, mergesInto } = place;
   const effect =
     'This saves and publishes the current workspace to its address on this computer, which works while Vostrel runs.';
-  const merge = mergesInto ? tellOfMerge(mergesInto, outlook?.takesAlong) : '';
+  const merge = tellOfMerge(mergesInto, outlook?.takesAlong);
   const changes = outlook ? tellOfChanges(outlook) : '';
   const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';
   const saved = savedNames.length > 0 ? `\n\n${tellOfSaved(savedNames)}` : '';

@@ -36,8 +36,9 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
 
 /** What a publish would do with a folder of this computer. */
 export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlook | null> {
-  if (place.cloudConversationId || !place.projectPath) return null;
-  const answer = await platformService.lookBeforePublish(place.projectPath, place.baseBranch);
+  const { baseBranch, cloudConversationId, projectId, projectPath } = place;
+  if (cloudConversationId || !projectPath) return null;
+  const answer = await platformService.lookBeforePublish(projectPath, baseBranch, projectId);
   if (!answer.success) throw new Error(answer.error || 'Could not look at the project.');
   return answer;
 }

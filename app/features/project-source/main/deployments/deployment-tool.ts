@@ -4,14 +4,24 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
+import { messageOf } from '../../../../../base/common/message-of';
+import { hasGitEntry, isMadeForConversation } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
-import { listUnaskedFiles } from '../workspace/actions/settle-own-files';
-import { readablePath } from '../workspace/checkpoints/checkpoint-git';
+import { hasOtherHost } from '../publishing/other-host';
+import { readStateForCommit } from '../publishing/publish-state';
+import {
+  findUnaskedCommits,
+  listUnaskedFiles,
+  nameCommits,
+  refuseTakenBack,
+} from '../workspace/actions/settle-own-files';
 import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
   getConversation(conversationId: string, signal: AbortSignal): Promise<ConversationRecord | null>;
+  /** Whether a publish would bring the work there. */
+  isSentToGitHub(projectId: string, projectPath: string): Promise<boolean>;
   publish(
     request: { projectId: string; projectPath: string },
     signal: AbortSignal,
@@ -41,9 +51,39 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
   errorMessage,
 });
 
-/** Only the user himself is asked what he publishes. */
-const tellOfOwnFiles = (names: readonly string[]) =>
-  `Nothing was published. It would send files that the user has begun himself and this chat hasn't changed: ${names.join(', ')}. Ask the user about them. If they go along, commit them and publish again. If not, “Commit changes” in “Changes” lets the user leave them out.`;
+const MOST_NAMES = 8;
+const HE_CAN = 'The user can press “Publish” himself.';
+
+/** The user's own commits, and what lies open in his own folder, where nothing is a chat's. */
+async function tellOfSent(workspace: string): Promise<string> {
+  const { branch, commits } = await findUnaskedCommits(workspace, async () => true);
+  const refusal = refuseTakenBack(branch, commits);
+  if (refusal) return refusal.error;
+  if (commits.length > 0) {
+    return `Nothing was published. It would send commits of the user's own that GitHub lacks: ${nameCommits(commits)}. ${HE_CAN}`;
+  }
+  if (isMadeForConversation(workspace) || !hasGitEntry(workspace)) return '';
+  const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
+  if (changedFiles.length === 0) return '';
+  return `Nothing was published. It would send what the user has changed in the project's own folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${HE_CAN}`;
+}
+
+/** Only the user himself is asked what he publishes. Empty where nothing of his own would be sent. */
+async function tellOfOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
+  const told = isSentToGitHub ? await tellOfSent(workspace) : '';
+  if (told) return told;
+  const isSent = async () => isSentToGitHub || hasOtherHost(workspace);
+  const own = [...(await listUnaskedFiles(workspace, isSent))];
+  const namesOf = (isReworked: boolean) =>
+    own.flatMap(([name, file]) => (file.isReworked === isReworked ? [name] : [])).join(', ');
+  const [untouched, reworked] = [namesOf(false), namesOf(true)];
+  const parts = [
+    untouched && `files that the user has begun himself and this chat hasn't changed: ${untouched}`,
+    reworked && `files that the user has never committed: ${reworked}`,
+  ].filter(Boolean);
+  if (parts.length === 0) return '';
+  return `Nothing was published. It would send ${parts.join('; and ')}. Ask the user about them. If they go along, commit them and publish again. If not, “Commit changes” in “Changes” lets the user leave them out.`;
+}
 
 /** Publishes for agents, in the same way as for the user. */
 export class DeploymentToolAdapter {
@@ -64,7 +104,7 @@ export class DeploymentToolAdapter {
     conversationId,
     signal,
   }: ToolContext): Promise<PublishCurrentWorkspaceResult> {
-    const { getConversation, publish } = this.options;
+    const { getConversation, isSentToGitHub, publish } = this.options;
     if (!projectPath || !conversationId) {
       return refuse('Deployment requires a trusted local project chat.');
     }
@@ -73,8 +113,11 @@ export class DeploymentToolAdapter {
     const projectId = conversation?.project_id;
     if (!projectId) return refuse('The current chat is not attached to a project.');
     if (signal.aborted) return refuse(CANCELLED);
-    const own = [...(await listUnaskedFiles(projectPath)).keys()].map(readablePath);
-    if (own.length > 0) return refuse(tellOfOwnFiles(own));
+    const refusal = await isSentToGitHub(projectId, projectPath)
+      .then((isSent) => tellOfOwnWork(projectPath, isSent))
+      .catch(messageOf);
+    if (refusal) return refuse(refusal);
+    if (signal.aborted) return refuse(CANCELLED);
     const result = await publish({ projectId, projectPath }, signal);
     if (!result.success) return refuse(result.error);
     const { status } = result.deployment;

@@ -17,10 +17,15 @@ import { whatToWrite } from '../../../../../base/node/project/what-to-write';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
+import {
+  findUnaskedCommits,
+  type IsSent,
+  refuseTakenBack,
+} from '../workspace/actions/settle-own-files';
 import { checkedOutBranch } from '../workspace/branch-names';
 import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
-import { listOwnFiles } from '../workspace/worktrees/own-files';
+import { findOwnFiles } from '../workspace/worktrees/own-files';
 
 const MOST_NAMES = 8;
 
@@ -85,11 +90,15 @@ async function listOpenChanges(workspace: string): Promise<string[] | null> {
 
 /** Those that the user himself has begun come first: he may not want them there. */
 async function ownFilesFirst(workspace: string, changes: readonly string[]): Promise<string[]> {
-  const own = [...(await listOwnFiles(workspace)).keys()].map(readablePath);
+  const names = [...(await findOwnFiles(workspace)).keys()].map(readablePath);
+  const own = new Set(names);
   // A new folder counts as one change.
-  const isOwn = (path: string) =>
-    own.some((name) => (path.endsWith('/') ? name.startsWith(path) : name === path));
-  return [...changes.filter(isOwn), ...changes.filter((path) => !isOwn(path))];
+  for (const name of names) {
+    for (let end = name.indexOf('/'); end >= 0; end = name.indexOf('/', end + 1)) {
+      own.add(name.slice(0, end + 1));
+    }
+  }
+  return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
 }
 
 /** What a branch of the user's brings into the trunk along with the work that began there. */
@@ -125,22 +134,40 @@ async function lookAtMerge(
   return { mergesInto: trunk, takesAlong };
 }
 
+/** The user's own commits that the host gets with the work. Fails for those that he has taken back. */
+async function findSent(
+  workspace: string,
+  isSent: IsSent,
+): Promise<NonNullable<PublishOutlook['takesAlong']>> {
+  if (!hasGitEntry(workspace)) return { branch: '', subjects: [], count: 0 };
+  const { branch, commits } = await findUnaskedCommits(workspace, isSent);
+  const refusal = refuseTakenBack(branch, commits);
+  if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
+  const subjects = commits.slice(0, MOST_NAMES).map(({ subject }) => subject);
+  return { branch, subjects, count: commits.length };
+}
+
 /**
  * What the user has to know before he publishes work that began on the base branch. It changes nothing.
  */
 export async function lookBeforePublish(
   workspace: string,
   baseBranch: string | null,
+  isSent: IsSent,
 ): Promise<PublishOutlook> {
-  const [isApp, found, merge] = await Promise.all([
+  const [isApp, found, merge, sent] = await Promise.all([
     assertMakesApp(workspace),
     listOpenChanges(workspace),
     lookAtMerge(workspace, baseBranch),
+    findSent(workspace, isSent),
   ]);
+  // What the host lacks, the trunk there lacks as well.
+  const takesAlong = sent.count > (merge.takesAlong?.count ?? 0) ? sent : merge.takesAlong;
   const changes = found && (await ownFilesFirst(workspace, found));
   return {
     isApp,
     changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
     ...merge,
+    takesAlong,
   };
 }

@@ -240,8 +240,10 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   await mkdir(join(shop.folder, 'dist'));
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
   const before = [await shop.git('for-each-ref'), await shop.git('config', '--list')];
+  const outlook = (place: string) =>
+    outlookOfPublish(place, null, { ...shop.options, isSent: async () => false });
   const refusal = { success: false, code: 'NO_APP', error: expect.stringContaining('"start"') };
-  expect(await outlookOfPublish(shop.folder, null, shop.options)).toEqual(refusal);
+  expect(await outlook(shop.folder)).toEqual(refusal);
   expect(await shop.publish(shop.folder)).toEqual(refusal);
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
@@ -250,7 +252,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
-  expect(await outlookOfPublish(shop.folder, null, shop.options)).toEqual({
+  expect(await outlook(shop.folder)).toEqual({
     success: true,
     isApp: false,
     changes: { names: ['package.json', 'draft.md'], count: 2 },
@@ -258,7 +260,7 @@ it('looks for an app before it commits, merges or sends anything', async () => {
     takesAlong: null,
   });
   await shop.git('commit', '-qam', 'Build it');
-  expect(await outlookOfPublish(shop.chat, null, shop.options)).toMatchObject({ isApp: false });
+  expect(await outlook(shop.chat)).toMatchObject({ isApp: false });
 });
 
 it("says which files and commits of the user's own go along", async () => {
@@ -272,7 +274,7 @@ it("says which files and commits of the user's own go along", async () => {
   await shop.git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
   await takeOverState(shop.folder, chat);
   await writeFile(join(chat, 'a.html'), 'New');
-  const options = { isProjectRootRegistered: () => true };
+  const options = { isProjectRootRegistered: () => true, isSent: async () => false };
   expect(await outlookOfPublish(chat, 'spike', options)).toMatchObject({
     changes: { names: ['todo.txt', 'a.html'], count: 2 },
     mergesInto: 'main',
@@ -283,7 +285,11 @@ it("says which files and commits of the user's own go along", async () => {
   await shop.git('remote', 'add', 'origin', 'https://git.example/shop.git');
   const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
   const getConversation = async () => ({ id: 'c', project_id: shop.id });
-  const agent = new DeploymentToolAdapter({ getConversation, publish });
+  const agent = new DeploymentToolAdapter({
+    getConversation,
+    publish,
+    isSentToGitHub: async () => false,
+  });
   const params: ToolRequest['params'] = {
     $case: 'publishCurrentWorkspace',
     publishCurrentWorkspace: {},
@@ -428,6 +434,7 @@ it('publishes for an agent as for the user, and leaves nothing behind when the a
   let project_id: string | null = 'p';
   const { execute } = new DeploymentToolAdapter({
     getConversation: async () => ({ project_id }),
+    isSentToGitHub: async () => false,
     publish: ({ projectPath }, signal) => shop.publish(projectPath, signal),
   });
   const call = async (signal = new AbortController().signal, projectPath = shop.chat) => {

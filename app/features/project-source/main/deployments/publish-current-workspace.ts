@@ -9,6 +9,7 @@ import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publ
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
+import { type IsSent, settleOwnCommits } from '../workspace/actions/settle-own-files';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { assertMakesApp, lookBeforePublish } from './look-before-publish';
@@ -64,6 +65,10 @@ async function publish(
     await assertMakesApp(workspace);
     assertCurrent();
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
+    // The question before the publish has named his own.
+    const settling = { isSent: async () => !isManaged, sendsOwnCommits: true };
+    const refusal = await settleOwnCommits(workspace, settling);
+    if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const send = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
         method: 'POST',
@@ -123,11 +128,11 @@ function refuseFor(error: unknown) {
 export async function outlookOfPublish(
   projectPath: unknown,
   baseBranch: string | null,
-  options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
+  options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & { isSent: IsSent },
 ): Promise<IpcResult<PublishOutlook>> {
   const admission = await admitWorkspace(hasText(projectPath) ? projectPath : '', options);
   if (!admission.success) return admission;
-  return lookBeforePublish(admission.workspace, baseBranch).then(
+  return lookBeforePublish(admission.workspace, baseBranch, options.isSent).then(
     (outlook) => ({ success: true, ...outlook }),
     refuseFor,
   );

@@ -85,3 +85,15 @@ export async function chooseSourceProvider(
   if (isManaged) return 'vostrel';
   return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
 }
+
+/** Whether a publish sends the work to GitHub: Vostrel Git is on this computer. */
+export async function publishesToGitHub(
+  projectId: string,
+  workspace: string,
+  options: DeploymentPublisherOptions,
+): Promise<boolean> {
+  const accessToken = await options.getAccessToken();
+  if (!accessToken) throw new Error('Sign in before publishing.');
+  const project = await findPublishedProject(projectId, workspace, accessToken, options);
+  return (await chooseSourceProvider(project, options)) === 'github';
+}

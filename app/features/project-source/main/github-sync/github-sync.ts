@@ -125,10 +125,7 @@ async function syncProject(
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
-    if (error instanceof UnaskedFiles) {
-      const { ownFiles, isProjectFolder } = error;
-      return { ...failure, ownFiles, isProjectFolder };
-    }
+    if (error instanceof UnaskedFiles) return { ...failure, ...error.question };
     if (error instanceof UnmergedCommits) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
     return { ...failure, otherName: nextName(name) };

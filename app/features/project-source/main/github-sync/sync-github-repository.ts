@@ -12,7 +12,8 @@ import {
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import { refuse } from '../../../../shared/ipc-failure';
-import type { OwnFilesAnswer } from '../../contract/git-actions';
+import type { OwnFilesAnswer, OwnFilesQuestion } from '../../contract/git-actions';
+import type { FolderQuestion } from '../../contract/github';
 import type { GitPublishState } from '../../contract/publish-state';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
@@ -30,8 +31,13 @@ import { plainMessage } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
-import { askAboutOwnFiles, settleOwnFiles } from '../workspace/actions/settle-own-files';
-import { findUnsentBase } from '../workspace/branch-base';
+import {
+  agreeToSend,
+  askAboutOwnFiles,
+  findUnaskedCommits,
+  settleOwnCommits,
+  settleOwnFiles,
+} from '../workspace/actions/settle-own-files';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { mergeNewerCommits } from './merge-newer-commits';
@@ -86,13 +92,10 @@ export class UnmergedCommits extends GitHubSyncError {
   }
 }
 
-/** Nothing is committed before the user has said so of these files. */
+/** Nothing is committed before the user has said so of these files, and of what goes with them. */
 export class UnaskedFiles extends GitHubSyncError {
-  constructor(
-    readonly ownFiles: string[],
-    readonly isProjectFolder: boolean,
-  ) {
-    super('OWN_FILES', askAboutOwnFiles(ownFiles).error);
+  constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
+    super('OWN_FILES', askAboutOwnFiles(question).error);
   }
 }
 
@@ -111,17 +114,27 @@ export async function committerOf(root: string, { commands }: Pick<GitHubSyncOpt
   };
 }
 
+const isSent = async () => true;
+
 /**
- * Makes sure that the user knows which files of his own are about to be committed: in the project's folder
- * they all are. Answers what he has to know of those that he has left out.
+ * Makes sure that the user knows what of his own is about to be sent: in the project's folder all of it is.
+ * Answers what he has to know of the files that he has left out.
  */
-async function settleFiles(
+async function settleOwnWork(
   root: string,
-  { gitPath, ownFiles: answer }: GitHubSyncOptions,
+  { hasChanges }: GitPublishState,
+  { gitPath, ownFiles: answer, sendsOwnCommits }: GitHubSyncOptions,
 ): Promise<string> {
-  if (isMadeForConversation(root)) {
-    const { unasked, note } = await settleOwnFiles(root, answer, { isSent: async () => true });
-    if (unasked.length > 0) throw new UnaskedFiles(unasked, false);
+  const isOfChat = isMadeForConversation(root);
+  const settleCommits = async () => {
+    const refusal = await settleOwnCommits(root, { isSent, sendsOwnCommits });
+    if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
+  };
+  if (isOfChat || !hasChanges) await settleCommits();
+  if (!hasChanges) return '';
+  if (isOfChat) {
+    const { question, note } = await settleOwnFiles(root, answer, { isSent });
+    if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
     return note;
   }
   // Worktrees of the user's own don't go along, and another repository keeps all from going.
@@ -129,25 +142,19 @@ async function settleFiles(
   if (inner) throw new GitHubSyncError('COMMIT_REFUSED', inner);
   const read = { gitPath, withoutSubmoduleFiles: true };
   const { changedFiles } = await readStateForCommit(root, read);
-  const isAsked = changedFiles.every((name) => answer?.names.includes(name));
-  if (!isAsked) throw new UnaskedFiles(changedFiles, true);
+  const named = new Set(answer?.names);
+  const { branch, commits } = await findUnaskedCommits(root, isSent);
+  const isAsked = sendsOwnCommits || commits.length === 0;
+  if (!isAsked || !changedFiles.every((name) => named.has(name))) {
+    const subjects = commits.map(({ subject }) => subject);
+    throw new UnaskedFiles({
+      ownFiles: changedFiles,
+      isProjectFolder: true,
+      ...(subjects.length > 0 && { ownCommits: { branch, subjects } }),
+    });
+  }
+  await settleCommits();
   return '';
-}
-
-const MOST_SUBJECTS = 3;
-
-/** With a chat's branch goes all on which it began. */
-async function assertSendsOwnCommits(root: string, { branch }: GitPublishState): Promise<void> {
-  if (!isMadeForConversation(root)) return;
-  const { base, subjects } = await findUnsentBase(root, branch);
-  if (subjects.length === 0) return;
-  const commits = subjects.length === 1 ? 'a commit' : `${subjects.length} commits`;
-  const named = subjects.slice(0, MOST_SUBJECTS).map((subject) => `“${subject}”`);
-  const more = subjects.length > MOST_SUBJECTS ? ' and more' : '';
-  throw new GitHubSyncError(
-    'OWN_COMMITS',
-    `This chat began on your ${base}, which has ${commits} that GitHub lacks: ${named.join(', ')}${more}. Nothing was sent.`,
-  );
 }
 
 /** Commits all that has changed. Answers whether there was anything. */
@@ -269,9 +276,10 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
   const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
-  if (!options.sendsOwnCommits) await assertSendsOwnCommits(root, state);
-  const leftOut = state.hasChanges ? await settleFiles(root, options) : '';
+  const leftOut = await settleOwnWork(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
+  // Where it can't be sent now, the next press asks no more.
+  if (createdCommit) agreeToSend(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
     assertCurrent,

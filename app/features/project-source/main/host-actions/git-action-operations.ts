@@ -10,10 +10,11 @@ import {
 } from '../workspace/actions/run-git-action';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { type HostOperation, textOf } from './host-operation';
-import { mergeTargetOf } from './pull-request-operations';
+import { mergeTargetOf, type PullRequestOperationServices } from './pull-request-operations';
 
 export interface GitActionServices extends GitActionRunServices {
   conversations: ConversationGitCalls;
+  isSent: PullRequestOperationServices['isSent'];
 }
 
 const GIT_ACTIONS = [
@@ -74,6 +75,8 @@ export function createActionOperations(services: GitActionServices): Record<stri
           latestUserText: textOf(payload, 'latestUserText') || null,
           commitMessage: textOf(payload, 'commitMessage') || null,
           ownFiles: payload.ownFiles as OwnFilesAnswer | undefined,
+          sendsOwnCommits: payload.sendsOwnCommits === true,
+          isSent: (checkout) => services.isSent(checkout, request.conversationId),
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: textOf(payload, 'prHeadSha') || null,

@@ -1,3 +1,4 @@
+import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
   type GitRunOptions,
   leaveOutSecrets,
@@ -19,6 +20,7 @@ import { readGitPublishState, readStateForCommit } from '../publishing/publish-s
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
 import type { GitActionRunServices } from '../workspace/actions/run-git-action';
+import { assertNothingUnasked, type IsSent } from '../workspace/actions/settle-own-files';
 import { revertProjectFile, stageProjectFile } from '../workspace/diffs/file-actions';
 import {
   readGitDiff,
@@ -32,6 +34,7 @@ import {
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
 import { authorizedGitTarget } from './authorized-target';
+import type { GitActionServices } from './git-action-operations';
 import {
   choiceOf,
   filePathOf,
@@ -104,9 +107,14 @@ export function createGitOperations(
     GitActionRunServices,
     'getAllowedProjectRoots' | 'generateCommitDraft' | 'resolveIdentity'
   > &
+    Pick<GitActionServices, 'isSent'> &
     Pick<GitRunOptions, 'env'>,
 ): Record<string, HostOperation> {
   const { getAllowedProjectRoots: roots, resolveIdentity } = services;
+  const isSentFor =
+    ({ conversationId }: HostActionRequest): IsSent =>
+    (checkout) =>
+      services.isSent(checkout, conversationId);
 
   const inspectChanges = async ({ root, payload, guest }: HostOperationCall) => {
     if (diffMode(payload) !== 'unstaged') {
@@ -138,6 +146,11 @@ export function createGitOperations(
       }
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
+      // For a guest the host has been asked already.
+      if (!guest) {
+        const extent = { staged: changedFiles, isSent: isSentFor(request), isSending: false };
+        await assertNothingUnasked(root, extent);
+      }
 
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
@@ -192,8 +205,10 @@ export function createGitOperations(
       ...(await listGitBranchesForProject(root, trimmedText(payload, 'query'))),
     }),
     'git.commit': commit,
-    'git.push': async ({ root, payload }) => {
+    'git.push': async ({ root, payload, request, guest }) => {
       const state = await readExpectedState(root, trimmedText(payload, 'expectedBranch'));
+      const extent = { staged: [], isSent: isSentFor(request), isSending: true };
+      if (!guest) await assertNothingUnasked(root, extent);
       const target = await authorizedGitTarget(root, payload, state);
       const result = await pushGitBranch(root, target ? onlyTo(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');

@@ -55,6 +55,14 @@ export function commitOf({ operationName, payload = {} }: HostActionRequest): Co
   return ['commit', 'push', 'create-pr'].includes(action) ? 'all' : null;
 }
 
+/** Whether an operation sends the branch to where others have it. */
+export function isSending({ operationName, payload = {} }: HostActionRequest): boolean {
+  if (operationName === 'git.push' || operationName === 'github.pr.create') return true;
+  return (
+    operationName === 'git.action' && ['push', 'create-pr'].includes(textOf(payload, 'operation'))
+  );
+}
+
 /**
  * The guest for whom an operation is asked, or null for the host. The service says who asks. The agent
  * runtime asks in its host's name and adds whose turn it works on, which can only lower rights.

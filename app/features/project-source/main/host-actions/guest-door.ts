@@ -12,12 +12,17 @@ import {
 import { type CommitExtent, listFilesShownByCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';
-import { listUnaskedFiles } from '../workspace/actions/settle-own-files';
-import { readablePath } from '../workspace/checkpoints/checkpoint-git';
-import { commitOf, deedOf, guestOf } from './guest-deed';
+import {
+  findUnaskedCommits,
+  type IsSent,
+  listUnaskedFiles,
+  refuseTakenBack,
+} from '../workspace/actions/settle-own-files';
+import { commitOf, deedOf, guestOf, isSending } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
-import { type AskHost, describeOperation } from './guest-question';
+import { type AskHost, describeOperation, type ShownByGuest } from './guest-question';
 import { HostOperationError, staleState } from './host-operation';
+import type { PullRequestOperationServices } from './pull-request-operations';
 
 /** A little less than the service waits, so that whoever asked learns how it ended. */
 const ANSWER_WITHIN_MS = 175_000;
@@ -47,10 +52,25 @@ const hidingRuleFor =
     isHiddenFromGuest(path, place, isIgnored);
 
 /** What others could read only after a guest's commit: also the host's own files that came along from his folder. */
-async function listShown(root: string, extent: CommitExtent, hides: HidingRule): Promise<string[]> {
-  const own = new Set([...(await listUnaskedFiles(root)).keys()].map(readablePath));
+async function listShown(
+  root: string,
+  extent: CommitExtent,
+  hides: HidingRule,
+  isSent: IsSent,
+): Promise<string[]> {
+  const own = await listUnaskedFiles(root, isSent);
   return listFilesShownByCommit(root, extent, (path) => hides(path) || own.has(path));
 }
+
+/** The host's own commits that a guest would send. Fails for those that he has taken back. */
+async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
+  const { branch, commits } = await findUnaskedCommits(root, isSent);
+  const taken = refuseTakenBack(branch, commits);
+  if (taken) throw refusal(taken.error);
+  return commits.map(({ subject }) => subject);
+}
+
+type GuestDoorServices = GuestPlaceServices & Pick<PullRequestOperationServices, 'isSent'>;
 
 /** Lets guests' operations in as far as they have the right to, and asks the host where he decides. */
 export class GuestDoor {
@@ -58,7 +78,7 @@ export class GuestDoor {
   private readonly allowed = new WeakMap<HostActionRequest, ReadonlySet<string>>();
 
   constructor(
-    private readonly services: GuestPlaceServices,
+    private readonly services: GuestDoorServices,
     private readonly askHost: AskHost = async () => false,
   ) {}
 
@@ -84,14 +104,18 @@ export class GuestDoor {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
     const extent = commitOf(request);
-    const findShown = async () => (extent ? listShown(root, extent, hidingRuleFor(place)) : []);
-    const shown = await findShown();
-    if (ruling !== 'ask' && shown.length === 0) return;
     const { conversationId, deadline, operationName } = request;
+    const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
+    const findShown = async (): Promise<ShownByGuest> => ({
+      files: extent ? await listShown(root, extent, hidingRuleFor(place), isSent) : [],
+      commits: isSending(request) ? await listSentCommits(root, isSent) : [],
+    });
+    const shown = await findShown();
+    if (ruling !== 'ask' && shown.files.length + shown.commits.length === 0) return;
     const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
     const late = AbortSignal.timeout(Math.max(0, Math.min(left, ANSWER_WITHIN_MS)));
-    const describe = (files: readonly string[]) =>
-      describeOperation(request, root, this.services.getAllowedProjectRoots(), files);
+    const describe = (found: ShownByGuest) =>
+      describeOperation(request, root, this.services.getAllowedProjectRoots(), found);
     const words = await describe(shown);
     const question = {
       conversationId,
@@ -114,7 +138,7 @@ export class GuestDoor {
     if (!isDeepStrictEqual(await describe(await findShown()), words)) {
       throw staleState('The files have changed since the host was asked. Try again.');
     }
-    this.allowed.set(request, new Set(shown));
+    this.allowed.set(request, new Set(shown.files));
   }
 
   private async judge(request: HostActionRequest) {

@@ -184,19 +184,29 @@ async function describeDeed(
   }
 }
 
-/** An operation in the host's words, with the files that it shows to those from whom they were hidden. */
+/** What others could read only after a guest's operation. */
+export interface ShownByGuest {
+  files: readonly string[];
+  /** Of the host's own, by what they are called. */
+  commits: readonly string[];
+}
+
+/** An operation in the host's words, with what it shows to those from whom it was hidden. */
 export async function describeOperation(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  shown: readonly string[],
+  { files, commits }: ShownByGuest,
 ): Promise<Words> {
   const words = await describeDeed(request, root, roots);
-  if (shown.length === 0) return words;
+  const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
+  if (kinds.length === 0) return words;
+  const what = kinds.join(' and ');
+  const subjects = commits.map((subject) => `“${subject}”`);
   return {
     ...words,
-    description: `${words.description}, with files of your own`,
-    target: [words.target, ...shown].filter(Boolean).join('\n'),
-    reason: 'Whoever gets this work can then read these files.',
+    description: `${words.description}, with ${what} of your own`,
+    target: [words.target, ...files, ...subjects].filter(Boolean).join('\n'),
+    reason: `Whoever gets this work can then read these ${what}.`,
   };
 }

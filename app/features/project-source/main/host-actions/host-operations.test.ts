@@ -332,9 +332,16 @@ describe('a conversation that is about to change something', () => {
     await git('init', '-q', '-b', 'main');
     await setGitIdentity(project);
     await write('.env');
+    const ofUser = join(folder, 'settings');
+    vi.stubEnv('XDG_CONFIG_HOME', ofUser);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await mkdir(join(ofUser, 'git'), { recursive: true });
+    await writeFile(join(ofUser, 'git/ignore'), 'private-*\n');
+    await write('private-notes.md');
     const { git: place } = await ensure();
     expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
-    // All of it is in the first commit but the secrets, and that commit is none of the user's own.
+    // All of it is in the first commit but the secrets and what the user ignores everywhere, and that
+    // commit is none of his own.
     expect(await git('ls-tree', '-r', '--name-only', 'main')).toBe('readme.md');
     expect(await git('status', '--porcelain')).toBe('?? .env');
     expect(await git('config', 'vostrel.starterBaseline')).toBe(await git('rev-parse', 'main'));
@@ -455,7 +462,7 @@ describe('a conversation that is about to change something', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await removeOwnFiles(path, await listOwnFiles(path))).toEqual([]);
+    expect(await removeOwnFiles(path, await listOwnFiles(path))).toBeNull();
   });
 
   it('gets a new worktree where the project was deleted and came back from a backup', async () => {

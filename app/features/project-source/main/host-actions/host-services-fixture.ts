@@ -1,5 +1,6 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { readProjectRoot } from '../files/trusted-project-root';
+import { hasOtherHost } from '../publishing/other-host';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { GitContextService } from '../workspace/observation/git-context-service';
@@ -32,6 +33,7 @@ export function createHostServices({
     unregisterProjectRoot: async (path) => registered.delete(path),
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
     generateCommitDraft,
+    isSent: hasOtherHost,
     folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: async () => read(),

@@ -2,6 +2,7 @@ import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/
 import { isRecord } from '../../../../../base/common/is-record';
 import type { ModelSelection } from '../../../../shared/model-selection';
 import type { ConversationRecord } from '../../contract/conversation-record';
+import { assertNothingUnasked } from '../workspace/actions/settle-own-files';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
@@ -10,6 +11,8 @@ import { type HostOperation, type HostPayload, invalidArgument, textOf } from '.
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
   gitContextService: Pick<GitContextService, 'pullRequests' | 'invalidate'>;
+  /** Whether the conversation's work can get to another host than Vostrel Git. */
+  isSent: (checkout: string, conversationId: string) => Promise<boolean>;
 }
 
 const MOST_NUMBERS = 64;
@@ -66,6 +69,7 @@ export function creationOf(
 export function createPullRequestOperations({
   conversations,
   gitContextService,
+  isSent,
 }: PullRequestOperationServices): Record<string, HostOperation> {
   const { pullRequests } = gitContextService;
   if (!pullRequests) return {};
@@ -94,6 +98,12 @@ export function createPullRequestOperations({
         request.conversationId,
       );
       const wanted = creationOf(payload, request, conversation);
+      if (!guest) {
+        await assertNothingUnasked(root, {
+          isSent: (checkout) => isSent(checkout, request.conversationId),
+          isSending: true,
+        });
+      }
       const created = await pullRequests.create(root, { ...wanted, guest });
       gitContextService.invalidate(root);
       return created;

@@ -98,6 +98,7 @@ const action =
         operation,
         projectPath: folder,
         expectedBranch: 'idea',
+        isSent: async () => true,
         baseBranch: 'main',
         conversationId: null,
         conversationTitle: null,
@@ -130,11 +131,12 @@ const ROADS: Record<string, Road> = {
         assertCurrent() {},
         draftMessage: async () => 'Drafted',
         ownFiles,
+        sendsOwnCommits: true,
       });
     return press()
       .catch((error) => {
         if (!(error instanceof UnaskedFiles)) throw error;
-        return press({ names: error.ownFiles, takesAlong: true });
+        return press({ names: error.question.ownFiles ?? [], takesAlong: true });
       })
       .then(
         ({ notice = '' }) => ({ isDone: true, said: notice }),

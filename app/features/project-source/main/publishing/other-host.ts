@@ -11,3 +11,9 @@ export async function hasOtherHost(root: string): Promise<boolean> {
     ({ key, value }) => /^remote\..+\.(?:push)?url$/.test(key) && !sameRemote(value, own),
   );
 }
+
+/** A project that is to be kept on GitHub may get its repository there only later. */
+export const leavesComputer = async (
+  root: string,
+  readProvider: () => Promise<string | null | undefined>,
+): Promise<boolean> => (await hasOtherHost(root)) || (await readProvider()) === 'github';

@@ -267,6 +267,7 @@ describe('creating', () => {
         {
           operation: 'create-pr',
           projectPath: project.work,
+          isSent: async () => false,
           expectedBranch: branch,
           conversationId: null,
           conversationTitle: null,

@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
-import { hasGitEntry, ifNothing } from '../../../../../base/node/git';
+import { hasGitEntry, ifNothing, runGit } from '../../../../../base/node/git';
 import { statusOf } from '../../../../../base/node/status-of';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
@@ -117,4 +117,13 @@ const baselines = new SharedFlights<string | null>();
 export async function ensureStarterBaseline(folder: string): Promise<string | null> {
   const path = await realpath(folder);
   return baselines.run(path, () => finishStarterBaseline(path));
+}
+
+/** The first commit that Vostrel has made of a starter: nothing in it is the user's own. Empty for none. */
+export async function findStarterCommit(folder: string): Promise<string> {
+  const ask = (...args: string[]) => runGit(args, folder).catch(ifNothing(''));
+  const noted = await ask('config', '--get', BASELINE_KEY);
+  if (!noted) return '';
+  // So is that of a folder whose files the user had there already.
+  return (await ask('log', '-1', '--format=%s', noted, '--')) === FIRST_MESSAGE ? noted : '';
 }

@@ -82,7 +82,8 @@ export const gitChanges = {
     }),
 
   async runGitAction(conversationId: string, request: HostGitAction) {
-    const { operation, commitMessage, expectedBranch, latestUserText, ownFiles } = request;
+    const { operation, commitMessage, expectedBranch, latestUserText } = request;
+    const { ownFiles, sendsOwnCommits } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.action',
       payload: {
@@ -96,6 +97,7 @@ export const gitChanges = {
         ...(latestUserText !== undefined && { latestUserText }),
         ...(commitMessage && { commitMessage }),
         ...(ownFiles && { ownFiles }),
+        ...(sendsOwnCommits && { sendsOwnCommits }),
         modelSelection: request.defaultModelSelection ?? null,
       },
       actionPrefix: `git-action-${operation}`,

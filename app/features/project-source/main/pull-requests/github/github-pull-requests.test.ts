@@ -215,6 +215,7 @@ it("says what of the user's own would go along, until it is pushed", async () =>
       {
         operation: 'push-base',
         projectPath: folder,
+        isSent: async () => false,
         expectedBranch: null,
         conversationId: null,
         conversationTitle: null,

@@ -16,7 +16,7 @@ import type {
 } from '../../../contract/git-actions';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { Subscriptions } from '../../files/subscriptions';
-import { hasOtherHost } from '../../publishing/other-host';
+import { leavesComputer } from '../../publishing/other-host';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
@@ -44,6 +44,7 @@ interface GitActionServiceOptions extends GitActionRunServices {
 }
 
 const SERVICE_TIMEOUT_MS = 3000;
+const IS_QUESTION = ['OWN_FILES', 'OWN_COMMITS'];
 const DISPOSED = { success: false as const, error: 'Git action service has been disposed.' };
 
 /** The work lies on another computer, which answers through the cloud service. */
@@ -122,13 +123,14 @@ export class GitActionService {
         latestUserText: request.latestUserText ?? null,
         commitMessage: request.commitMessage ?? null,
         ownFiles: request.ownFiles,
+        sendsOwnCommits: request.sendsOwnCommits === true,
         isSent: (checkout) => this.isSent(checkout, before),
         modelSelection: before?.model_selection ?? request.defaultModelSelection ?? null,
       },
       this.options,
     );
     // The user is about to be asked, and nothing has changed.
-    if (result.ownFiles) return result;
+    if (!result.success && IS_QUESTION.includes(result.code ?? '')) return result;
     const rebuilt = await this.buildView(request, {
       persist: !isMerge,
       forceRefresh: result.success,
@@ -218,12 +220,11 @@ export class GitActionService {
     return look.filesOnly ? { ...built, conversation: null } : built;
   }
 
-  /** A project that is to be kept on GitHub may get its repository there only later. */
-  private async isSent(checkout: string, conversation: ConversationRecord | null) {
-    if (await hasOtherHost(checkout)) return true;
-    const id = conversation?.project_id;
-    return Boolean(id) && (await this.options.readProjectSource(id ?? ''))?.provider === 'github';
-  }
+  private isSent = (checkout: string, conversation: ConversationRecord | null) =>
+    leavesComputer(checkout, async () => {
+      const id = conversation?.project_id;
+      return id && (await this.options.readProjectSource(id))?.provider;
+    });
 
   /** The one repository in which the conversation's project may merge; null for none. */
   private async findMergeTarget(

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
+  isMadeForConversation,
   leaveOutSecrets,
   listWithGit,
   lossOfCheckout,
@@ -35,7 +36,12 @@ import type { MergePullRequest, PullRequests } from '../observation/pull-request
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
 import { assertBranchStillMatches } from './git-action-view';
 import { validPrNumber } from './pull-request-metadata';
-import { askAboutOwnFiles, settleOwnFiles } from './settle-own-files';
+import {
+  askAboutOwnFiles,
+  type IsSent,
+  settleOwnCommits,
+  settleOwnFiles,
+} from './settle-own-files';
 
 export interface GitActionRunRequest {
   operation: GitOperation;
@@ -48,8 +54,8 @@ export interface GitActionRunRequest {
   modelSelection: ModelSelection | null;
   commitMessage?: string | null;
   ownFiles?: OwnFilesAnswer;
-  /** Whether a commit can leave this computer; absent: the checkout's own remotes say it. */
-  isSent?: (checkout: string) => Promise<boolean>;
+  sendsOwnCommits?: boolean;
+  isSent: IsSent;
   projectId?: string | null;
   /** Into which the conversation's branch is to go; absent: the repository's own choice. */
   baseBranch?: string | null;
@@ -140,7 +146,7 @@ class GitActionRun {
       return withProjectGitLock(this.checkout, async () => {
         await leaveOutSecrets(this.checkout);
         const state = await this.ready();
-        const question = await this.settleOwnFiles();
+        const question = await this.settleOwnWork();
         return question ?? this.commitOrPush(this.leftOut ? await this.ready() : state);
       });
     }
@@ -149,25 +155,30 @@ class GitActionRun {
     if (operation === 'create-pr' && pullRequests) {
       const question = await withProjectGitLock(this.checkout, async () => {
         await leaveOutSecrets(this.checkout);
-        return this.settleOwnFiles();
+        return this.settleOwnWork();
       });
       return question ?? this.createPr(pullRequests, this.leftOut ? await this.ready() : state);
     }
     return refuse('Unsupported Git action.');
   }
 
-  /** The question that the user has to answer before his own files are committed; null for none. */
-  private async settleOwnFiles(): Promise<GitActionResult | null> {
-    const { guest, isSent, operation, ownFiles } = this.request;
+  /** The question that the user has to answer before his own work is committed or sent; null for none. */
+  private async settleOwnWork(): Promise<GitActionResult | null> {
+    const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     // For a guest the host has been asked already.
     if (guest) return null;
+    // In his own folder the user sends his own branch.
+    const isSending = !operation.startsWith('commit') && isMadeForConversation(this.checkout);
+    const refusal =
+      isSending && (await settleOwnCommits(this.checkout, { isSent, sendsOwnCommits }));
+    if (refusal) return refusal;
     const list = ['diff', '--cached', '--no-renames', '--name-only', '-z'];
     const staged =
       operation === 'commit-staged' ? await listWithGit(list, this.checkout) : undefined;
     const extent = { staged, isSent };
-    const { unasked, hasLeftOut, note } = await settleOwnFiles(this.checkout, ownFiles, extent);
+    const { question, hasLeftOut, note } = await settleOwnFiles(this.checkout, ownFiles, extent);
     if (hasLeftOut) this.leftOut = { note };
-    return unasked.length > 0 ? askAboutOwnFiles(unasked) : null;
+    return question && askAboutOwnFiles(question);
   }
 
   /** Who finds nothing to be done may wonder about a file that never counts. */

@@ -5,6 +5,7 @@ import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import { readProjectRoot } from '../../files/trusted-project-root';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { hasOtherHost } from '../../publishing/other-host';
 import { GitContextService } from '../observation/git-context-service';
 import { takeOverState } from '../worktrees/take-over-state';
 import { runGitActionForProject } from './run-git-action';
@@ -42,6 +43,7 @@ function act(operation: GitOperation, ownFiles?: OwnFilesAnswer) {
       expectedBranch: 'chat',
       commitMessage: 'Work',
       ownFiles,
+      isSent: hasOtherHost,
       conversationId: null,
       conversationTitle: null,
       latestUserText: null,

@@ -1,28 +1,44 @@
-import { refuse } from '../../../../../shared/ipc-failure';
-import type { OwnFilesAnswer } from '../../../contract/git-actions';
+import { isMadeForConversation } from '../../../../../../base/node/git';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
+import { type IpcFailure, refuse } from '../../../../../shared/ipc-failure';
+import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
-import { listOwnFiles, removeOwnFiles } from '../worktrees/own-files';
+import { findOwnCommits, type OwnCommit } from '../own-commits';
+import { findOwnFiles, removeOwnFiles } from '../worktrees/own-files';
 
-/** What a hook refuses is committed with the next press, of which the user has been asked already. */
+/** Whether what is committed in the checkout can get to another host than Vostrel Git. */
+export type IsSent = (checkout: string) => Promise<boolean>;
+
+/** What a hook refuses is sent with the next press, of which the user has been asked already. */
 const taken = new Map<string, ReadonlySet<string>>();
+const agree = (checkout: string, what: readonly string[]) =>
+  taken.set(checkout, new Set([...(taken.get(checkout) ?? []), ...what]));
 
-const keyOf = (name: string, version: string): string => `${name}\n${version}`;
-
-/** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
-export async function listUnaskedFiles(
-  checkout: string,
-  isSent = hasOtherHost,
-): Promise<ReadonlyMap<string, string>> {
-  const own = await listOwnFiles(checkout);
-  if (own.size === 0 || !(await isSent(checkout))) return new Map();
-  const agreed = taken.get(checkout);
-  return new Map([...own].filter(([name, version]) => !agreed?.has(keyOf(name, version))));
+interface UnaskedFile {
+  /** As it lies in the worktree. */
+  version: string;
+  /** He has never committed it, and the agent has changed or moved it. */
+  isReworked: boolean;
 }
 
+const findUnasked = async (checkout: string, isSent: IsSent) => {
+  const own = await findOwnFiles(checkout);
+  if (own.size === 0 || !(await isSent(checkout))) return [];
+  const agreed = taken.get(checkout);
+  return [...own].filter(([, { origin }]) => !agreed?.has(origin));
+};
+
+/** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
+export const listUnaskedFiles = async (
+  checkout: string,
+  isSent: IsSent,
+): Promise<ReadonlyMap<string, UnaskedFile>> =>
+  new Map((await findUnasked(checkout, isSent)).map(([name, file]) => [readablePath(name), file]));
+
 interface Settled {
-  /** About which the user has to be asked first. */
-  unasked: string[];
+  /** What the user has to be asked first; null for nothing. */
+  question: OwnFilesQuestion | null;
   /** Whether the user's own files were taken out of the worktree. */
   hasLeftOut: boolean;
   /** A sentence for the user; empty where all originals are still there. */
@@ -32,8 +48,7 @@ interface Settled {
 interface CommitExtent {
   /** Only these are committed. */
   staged?: readonly string[];
-  /** Whether the commit can get to another host than Vostrel Git. */
-  isSent?: typeof hasOtherHost;
+  isSent: IsSent;
 }
 
 /**
@@ -42,35 +57,126 @@ interface CommitExtent {
 export async function settleOwnFiles(
   checkout: string,
   answer: OwnFilesAnswer | undefined,
-  { staged, isSent }: CommitExtent = {},
+  { staged, isSent }: CommitExtent,
 ): Promise<Settled> {
-  const settled: Settled = { unasked: [], hasLeftOut: false, note: '' };
-  const found = [...(await listUnaskedFiles(checkout, isSent))].filter(
-    ([name]) => !staged || staged.includes(readablePath(name)),
+  const settled: Settled = { question: null, hasLeftOut: false, note: '' };
+  const committed = staged && new Set(staged);
+  const found = (await findUnasked(checkout, isSent)).filter(
+    ([name]) => !committed || committed.has(readablePath(name)),
   );
-  const names = found.map(([name]) => readablePath(name));
-  if (names.length === 0) return settled;
-  if (!answer || names.some((name) => !answer.names.includes(name))) {
-    return { ...settled, unasked: names };
+  if (found.length === 0) return settled;
+  const ownFiles = found.map(([name]) => readablePath(name));
+  const named = new Set(answer?.names);
+  if (!answer || ownFiles.some((name) => !named.has(name))) {
+    const reworkedFiles = ownFiles.filter((_, place) => found[place]?.[1].isReworked);
+    return {
+      ...settled,
+      question: { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) },
+    };
   }
   if (answer.takesAlong) {
-    const agreed = found.map(([name, version]) => keyOf(name, version));
-    taken.set(checkout, new Set([...(taken.get(checkout) ?? []), ...agreed]));
+    agree(
+      checkout,
+      found.map(([, { origin }]) => origin),
+    );
     return settled;
   }
-  const lost = (await removeOwnFiles(checkout, new Map(found))).map(readablePath);
-  const note =
-    lost.length > 0
-      ? `Your project folder no longer has the same ${lost.join(', ')}: git stash list has what was left out.`
-      : '';
+  const versions = new Map(found.map(([name, { version }]) => [name, version]));
+  const kept = await removeOwnFiles(checkout, versions);
+  if (!kept) return { ...settled, hasLeftOut: true };
+  const [first = '', ...others] = kept.names.map(readablePath);
+  const note = `Your project folder doesn't have the same ${[first, ...others].join(', ')}. What was left out is kept: git show ${kept.commit.slice(0, 10)}:${first}`;
   return { ...settled, hasLeftOut: true, note };
 }
 
 /** How a commit is put off that the user has to be asked about. */
-export const askAboutOwnFiles = (ownFiles: string[]) => ({
-  ...refuse(
-    `These files came from your project folder, and this chat hasn't changed them: ${ownFiles.join(', ')}. Say first whether they go along.`,
-    'OWN_FILES',
-  ),
-  ownFiles,
-});
+export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
+  const { ownFiles = [], reworkedFiles = [] } = question;
+  const isReworked = new Set(reworkedFiles);
+  const untouched = ownFiles.filter((name) => !isReworked.has(name));
+  const sentences = [
+    untouched.length > 0 &&
+      `These files came from your project folder, and this chat hasn't changed them: ${untouched.join(', ')}.`,
+    reworkedFiles.length > 0 &&
+      `You have never committed these, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
+    'Say first whether they go along.',
+  ];
+  return { ...refuse(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
+}
+
+/** What he has agreed to send, by the ids of the commits. */
+const agreedCommits = new Set<string>();
+export const agreeToSend = (...commits: string[]) => {
+  for (const commit of commits) agreedCommits.add(commit);
+};
+
+const MOST_SUBJECTS = 3;
+
+export function nameCommits(commits: readonly OwnCommit[]): string {
+  const named = commits.slice(0, MOST_SUBJECTS).map(({ subject }) => `“${subject}”`);
+  return `${named.join(', ')}${commits.length > MOST_SUBJECTS ? ' and more' : ''}`;
+}
+
+/** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
+export async function findUnaskedCommits(checkout: string, isSent: IsSent) {
+  const { branch, commits } = await findOwnCommits(checkout);
+  const isOpen = ({ id, isTakenBack }: OwnCommit) => isTakenBack || !agreedCommits.has(id);
+  const unasked = commits.filter(isOpen);
+  return { branch, commits: unasked.length > 0 && (await isSent(checkout)) ? unasked : [] };
+}
+
+/** Why work must stay here as long as it has commits that the user has taken back; null for none. */
+export function refuseTakenBack(branch: string, commits: readonly OwnCommit[]): IpcFailure | null {
+  const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
+  const [newest] = takenBack;
+  if (!newest) return null;
+  const rebase = `git rebase --onto ${branch} ${newest.id.slice(0, 10)} --autostash`;
+  return refuse(
+    `This chat still has what you have taken back on your ${branch}: ${nameCommits(takenBack)}. Nothing was sent. Its agent can go on without it: ${rebase}`,
+    'TAKEN_BACK',
+  );
+}
+
+interface CommitsSettling {
+  isSent: IsSent;
+  /** He has said yes to those that he was told of. */
+  sendsOwnCommits?: boolean;
+}
+
+/** Before work is sent: why the user's own commits keep it here; null where they may go along, or none do. */
+export async function settleOwnCommits(
+  checkout: string,
+  { isSent, sendsOwnCommits }: CommitsSettling,
+): Promise<IpcFailure | null> {
+  const { branch, commits } = await findUnaskedCommits(checkout, isSent);
+  const refusal = refuseTakenBack(branch, commits);
+  if (refusal) return refusal;
+  if (sendsOwnCommits) agreeToSend(...commits.map(({ id }) => id));
+  if (sendsOwnCommits || commits.length === 0) return null;
+  const { repository } = await readGitHubOrigin(checkout);
+  const host = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
+  const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
+  const has = `has ${count} that ${host} lacks: ${nameCommits(commits)}. Nothing was sent.`;
+  const isOfChat = isMadeForConversation(checkout);
+  const whose = branch ? `your ${branch}` : 'work of yours';
+  return refuse(
+    isOfChat ? `This chat began on ${whose}, which ${has}` : `Your ${branch} ${has}`,
+    'OWN_COMMITS',
+  );
+}
+
+/**
+ * For whoever can't be asked while he waits, such as another device: fails where anything of the user's own would
+ * go along with a chat's work. In his own folder he sends his own branch.
+ */
+export async function assertNothingUnasked(
+  checkout: string,
+  { isSending, ...extent }: CommitExtent & { isSending: boolean },
+): Promise<void> {
+  if (!isMadeForConversation(checkout)) return;
+  const { question } = await settleOwnFiles(checkout, undefined, extent);
+  const refusal = question
+    ? askAboutOwnFiles(question)
+    : isSending && (await settleOwnCommits(checkout, extent));
+  if (refusal) throw new Error(refusal.error);
+}

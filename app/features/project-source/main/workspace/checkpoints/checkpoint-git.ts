@@ -12,6 +12,8 @@ export interface CheckpointGitOptions {
   env?: NodeJS.ProcessEnv;
   stdin?: string | Uint8Array;
   timeoutMs?: number;
+  /** What the user ignores everywhere is overlooked here, too. */
+  ignoresAsUser?: boolean;
 }
 
 /** Runs git to its end; the answer's code says how it went. Names of files are bytes, not text. */
@@ -31,7 +33,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 export const runCheckpointGit: CheckpointGit = (
   args,
   folder,
-  { env = isolatedFromInheritedRepository(), stdin, timeoutMs = TIMEOUT_MS } = {},
+  { env = isolatedFromInheritedRepository(), stdin, timeoutMs = TIMEOUT_MS, ignoresAsUser } = {},
 ) =>
   withoutGitHooks(() =>
     runGitCommand(args, folder, {
@@ -40,7 +42,7 @@ export const runCheckpointGit: CheckpointGit = (
       encoding: 'latin1',
       stdin,
       env: withGitSettings(env, [
-        { key: 'core.excludesFile', value: '' },
+        ...(ignoresAsUser ? [] : [{ key: 'core.excludesFile', value: '' }]),
         { key: 'core.safecrlf', value: 'false' },
       ]),
     }),

@@ -1,13 +1,32 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
-import { gitFolderOf } from '../../../../../../base/node/git';
+import { gitFolderOf, hasGitEntry } from '../../../../../../base/node/git';
+import { readablePath } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 import { readVersionsAtSource } from './versions-at-source';
 
 /** In no ref: those would be pushed with all others. */
 const fileIn = (worktree: string): string =>
   join(gitFolderOf(worktree) ?? join(worktree, '.git'), 'carried-changes');
+
+/** What a fresh worktree has taken along, by its names. */
+interface Carried {
+  files: readonly string[];
+  submodules: readonly string[];
+}
+
+/** Only those that are at another commit than the project names. */
+async function readMovedSubmodules(
+  worktree: string,
+  names: readonly string[],
+  arrival: Arrival,
+): Promise<FileVersions> {
+  if (names.length === 0) return new Map();
+  await arrival.whenThere;
+  const isThere = (name: string) => hasGitEntry(join(worktree, readablePath(name)));
+  return readOpenVersions(worktree, names.filter(isThere), arrival);
+}
 
 /**
  * Notes in which versions a fresh worktree has taken files along that lie open elsewhere: once its work
@@ -16,13 +35,17 @@ const fileIn = (worktree: string): string =>
 export async function noteCarriedChanges(
   source: string,
   worktree: string,
-  names: readonly string[],
+  { files, submodules }: Carried,
   arrival: Arrival,
 ): Promise<void> {
-  const versions =
-    (await readVersionsAtSource(source, names, arrival)) ??
-    (await readOpenVersions(worktree, names, arrival));
-  await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions]), 0o600);
+  const readFiles = async () =>
+    (await readVersionsAtSource(source, files, arrival)) ??
+    readOpenVersions(worktree, files, arrival);
+  const [versions, moved] = await Promise.all([
+    files.length > 0 ? readFiles() : [],
+    readMovedSubmodules(worktree, submodules, arrival),
+  ]);
+  await writeFileAtomically(fileIn(worktree), JSON.stringify([...versions, ...moved]), 0o600);
 }
 
 export const forgetCarriedChanges = (worktree: string): Promise<void> =>

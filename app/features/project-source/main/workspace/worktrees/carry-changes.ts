@@ -17,6 +17,7 @@ import { isNothingThere, statusAtOnce } from '../../../../../../base/node/status
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
 import { run } from '../run';
+import { hasCommit } from './submodule-at-commit';
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
@@ -167,15 +168,25 @@ export async function rejoinSubmodules(source: string, worktree: string): Promis
   }
 }
 
+/** Whether an earlier commit of the project has named the one at which its submodule is. */
+async function wasNamed(project: string, { name }: IndexEntry, folder: string): Promise<boolean> {
+  const commit = await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => '');
+  const find = ['log', '--max-count=1', '--format=%H', `--find-object=${commit}`, 'HEAD', '--'];
+  return Boolean(commit && (await run('git', [...find, readablePath(name)], project)));
+}
+
 /**
  * Whether a submodule only lacks newer commits, as after a `git pull`: git brings none there. As a change
- * of the user's own it would take them back.
+ * of the user's own it would take them back. They may lie where nobody can reach them now.
  */
-const isOnlyBehind = (folder: string, commit: string): Promise<boolean> =>
-  run('git', ['merge-base', '--is-ancestor', 'HEAD', commit], folder).then(
-    async () => (await listOf(folder, 'status', '--porcelain', '-z')).length === 0,
-    () => false,
-  );
+async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
+  if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
+  const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
+  if (await hasCommit(folder, entry.commit)) {
+    if (await succeeds(run('git', isAncestor, folder))) return true;
+  }
+  return wasNamed(project, entry, folder);
+}
 
 /** How the files of a checkout differ from its commit. */
 export interface OpenFiles {
@@ -226,6 +237,16 @@ const STATUS = [
   '--ignore-submodules=all',
 ];
 
+/** The files that the checkout's commit doesn't have, whether or not they are staged. */
+export async function listNewFiles(folder: string): Promise<string[]> {
+  const staged = ['diff', '--cached', '--diff-filter=A', '--no-renames', '--name-only', '-z'];
+  const lists = await Promise.all([
+    listOf(folder, 'ls-files', '--others', '--exclude-standard', '-z'),
+    listOf(folder, ...staged),
+  ]);
+  return lists.flat().filter((name) => !name.endsWith('/'));
+}
+
 /** Leaves out what git ignores, repositories that it does not know, conflicts, and what is unfinished. */
 export async function listOpenFiles(source: string): Promise<OpenFiles> {
   const [status, index, unfinished] = await Promise.all([
@@ -260,9 +281,10 @@ export async function copyOpenFiles(
   await someAtOnce(FILES_AT_ONCE, toCopy, (path) =>
     copyEntry(pathIn(source, path), pathIn(worktree, path)),
   );
-  for (const { name, commit } of submodules) {
+  for (const entry of submodules) {
+    const { name, commit } = entry;
     const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
-    if (hasGitEntry(from) && (await isOnlyBehind(from, commit))) {
+    if (hasGitEntry(from) && (await isOnlyBehind(source, entry, from))) {
       if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
     } else if (hasGitEntry(from)) {
       const open = await listOpenFiles(from);

@@ -7,12 +7,13 @@ import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { stageProject } from '../checkpoints/stage-project';
 
 /**
- * Makes the first commit of a repository that has none, of all that backups take: else a chat's branch
- * would have nothing in common with the one into which its work is to go. The caller holds the
- * project's git lock.
+ * Makes the first commit of a repository that has none, of all that backups take but for what its user
+ * ignores everywhere: else a chat's branch would have nothing in common with the one into which its work is
+ * to go. The caller holds the project's git lock.
  */
 export async function makeFirstCommit(project: string): Promise<void> {
-  const git = (args: readonly string[], options = {}) => runCheckpointGit(args, project, options);
+  const git = (args: readonly string[], options = {}) =>
+    runCheckpointGit(args, project, { ...options, ignoresAsUser: true });
   const ask = async (...args: string[]) => (await answerOf(git(args))).trim();
   const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
   if (isBegun) return;

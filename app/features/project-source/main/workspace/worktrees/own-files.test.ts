@@ -4,7 +4,7 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { excludeFromGit } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { listOwnFiles, removeOwnFiles } from './own-files';
+import { findOwnFiles, listOwnFiles, removeOwnFiles } from './own-files';
 import { takeOverState } from './take-over-state';
 
 let project: string;
@@ -12,7 +12,11 @@ let chat: string;
 const write = (folder: string, name: string, text: string) => writeFile(join(folder, name), text);
 const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
 const namesOf = async () => [...(await listOwnFiles(chat)).keys()].sort();
-const remove = async () => removeOwnFiles(chat, await listOwnFiles(chat));
+/** All that is his, as it lies there now. */
+async function remove() {
+  const own = await findOwnFiles(chat);
+  return removeOwnFiles(chat, new Map([...own].map(([name, { version }]) => [name, version])));
+}
 
 beforeEach(async () => {
   project = join(await makeFolder(onTestFinished), 'shop');
@@ -51,23 +55,58 @@ it('leave the chat without a trace, and its own work as it is', async () => {
   await write(chat, 'new.ts', 'new');
   await runGit(['add', 'new.ts', 'notes'], chat);
   const before = await statusOf(project);
-  expect(await remove()).toEqual([]);
+  expect(await remove()).toBeNull();
   expect(await statusOf(chat)).toBe('A  new.ts\n M page.ts');
   expect(await readdir(chat)).not.toContain('notes');
   expect(await readFile(join(chat, '.env'), 'utf8')).toBe('KEY=1');
   expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
 });
 
-it('go into the stash where the project has them no more', async () => {
+it('are put aside where the project has them no more, and not in its stash', async () => {
   await write(project, 'begun.ts', 'more');
   await rm(join(project, 'notes/mine.md'));
   const before = await statusOf(project);
-  expect((await remove()).sort()).toEqual(['begun.ts', 'notes/mine.md']);
+  const kept = await remove();
+  expect(kept?.names.sort()).toEqual(['begun.ts', 'notes/mine.md']);
   expect(await statusOf(chat)).toBe('');
-  expect(await statusOf(project)).toBe(before);
-  const kept = await runGit(['diff', '--name-only', 'stash^', 'stash'], project);
-  expect(kept).toBe('begun.ts\nnotes/mine.md');
-  expect(await runGit(['show', 'stash:begun.ts'], project)).toBe('half done');
+  expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
+  await runGit(['stash', 'apply', '-q', kept?.commit ?? ''], chat);
+  expect(await statusOf(chat)).toBe('M begun.ts\nA  notes/mine.md');
+  expect(await readFile(join(chat, 'begun.ts'), 'utf8')).toBe('half done');
+});
+
+const LINES = Array.from({ length: 20 }, (_, place) => `Thought ${place}`);
+
+it('are also what he has never committed, wherever and however the agent has left it', async () => {
+  await write(project, 'notes/long.md', LINES.join('\n'));
+  await write(project, 'empty.md', '');
+  await runGit(['worktree', 'remove', '--force', chat], project);
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
+  await takeOverState(project, chat);
+  await write(chat, 'page.ts', 'formatted');
+  await write(chat, 'new.ts', 'new');
+  await write(chat, 'also-empty.ts', '');
+  await write(chat, 'notes/mine.md', '# private');
+  await write(chat, 'copy.md', 'private');
+  await mkdir(join(chat, 'docs'));
+  await rm(join(chat, 'notes/long.md'));
+  await write(chat, 'docs/long.md', ['# Thoughts', ...LINES.slice(2)].join('\n'));
+  await runGit(['add', 'docs'], chat);
+  const own = await findOwnFiles(chat);
+  const reworked = [...own].filter(([, { isReworked }]) => isReworked).map(([name]) => name);
+  expect(reworked.sort()).toEqual(['copy.md', 'docs/long.md', 'notes/mine.md']);
+  expect(await namesOf()).toEqual(['begun.ts', 'empty.md', 'gone.ts']);
+
+  expect((await remove())?.names.sort()).toEqual(reworked);
+  expect(await statusOf(chat)).toBe('M page.ts\n?? also-empty.ts\n?? new.ts');
+  expect(await readFile(join(project, 'notes/mine.md'), 'utf8')).toBe('private');
+
+  // What went along with his yes is the chat's from then on.
+  await write(chat, 'empty.md', '');
+  await runGit(['add', 'empty.md'], chat);
+  await runGit(['commit', '-qm', 'Yes'], chat);
+  await write(chat, 'empty.md', 'by the agent');
+  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
 });
 
 it('stay where somebody changes them just now', async () => {

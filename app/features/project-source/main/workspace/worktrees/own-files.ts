@@ -10,21 +10,16 @@ import {
   readOpenVersions,
   storeOpenVersions,
 } from './file-versions';
-import { keepInStash } from './keep-in-stash';
+import { putAside } from './keep-in-stash';
+import { findReworkedFiles } from './reworked-files';
+import { isSubmodule, putSubmoduleBack } from './submodule-at-commit';
 
-const KEPT = 'Your files that were left out of a chat’s work';
+const KEPT = 'Files that were left out of a chat’s work';
 
 const NOTHING: FileVersions = new Map();
 const isGone = (version = '') => /^0+ /.test(version);
 
-/**
- * The user's own files in a worktree: they came along from the project's folder, lie open, and nobody has
- * changed them here.
- */
-export async function listOwnFiles(worktree: string): Promise<FileVersions> {
-  if (!isMadeForConversation(worktree)) return NOTHING;
-  const carried = await readCarriedChanges(worktree);
-  if (carried.size === 0) return NOTHING;
+async function listUntouched(worktree: string, carried: FileVersions): Promise<FileVersions> {
   const names = [...carried.keys()];
   const git = gitIn(worktree);
   const [open, staged, ignored] = await Promise.all([
@@ -39,6 +34,51 @@ export async function listOwnFiles(worktree: string): Promise<FileVersions> {
   return new Map([...open].filter((file) => isOwn(file) && !hidden.has(file[0])));
 }
 
+/**
+ * The user's own files in a worktree: they came along from the project's folder, lie open, and nobody has
+ * changed them here. So do submodules that he has moved to another commit.
+ */
+export async function listOwnFiles(worktree: string): Promise<FileVersions> {
+  if (!isMadeForConversation(worktree)) return NOTHING;
+  const carried = await readCarriedChanges(worktree);
+  return carried.size === 0 ? NOTHING : listUntouched(worktree, carried);
+}
+
+interface OwnFile {
+  /** As it lies in the worktree. */
+  version: string;
+  /** Its name and version when it came along. */
+  origin: string;
+  /** He has never committed it, and the agent has changed or moved it. */
+  isReworked: boolean;
+}
+
+/** All that would go to others with a commit of the worktree and is the user's own, by its names. */
+export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
+  if (!isMadeForConversation(worktree)) return new Map();
+  const carried = await readCarriedChanges(worktree);
+  if (carried.size === 0) return new Map();
+  const [untouched, reworked] = await Promise.all([
+    listUntouched(worktree, carried),
+    findReworkedFiles(worktree, carried),
+  ]);
+  const others = [...reworked].filter(([name]) => !untouched.has(name));
+  const versions = await readOpenVersions(
+    worktree,
+    others.map(([name]) => name),
+  );
+  const originOf = (name: string) => `${name}\n${carried.get(name)}`;
+  const found = new Map<string, OwnFile>();
+  for (const [name, version] of untouched) {
+    found.set(name, { version, origin: originOf(name), isReworked: false });
+  }
+  for (const [name, from] of others) {
+    const version = versions.get(name);
+    if (version) found.set(name, { version, origin: originOf(from), isReworked: true });
+  }
+  return found;
+}
+
 /** Those of which the project's folder no longer has the same. */
 async function listLost(worktree: string, head: string, own: FileVersions): Promise<string[]> {
   const names = [...own.keys()];
@@ -48,11 +88,24 @@ async function listLost(worktree: string, head: string, own: FileVersions): Prom
   return names.filter((name) => !isGone(own.get(name)) && originals.get(name) !== own.get(name));
 }
 
+/** What the project's folder doesn't have, and the commit in which git keeps it. */
+export interface LeftOut {
+  names: string[];
+  commit: string;
+}
+
 /**
- * Takes the user's own files out of a worktree, as `listOwnFiles` has found them, so that nothing stays
- * open of them there. What has no original any more goes into git's stash; answers the names of that.
+ * Takes the user's own files out of a worktree, as they were found there, so that nothing stays open of them.
+ * What has no original any more is put aside; null for nothing.
  */
-export async function removeOwnFiles(worktree: string, own: FileVersions): Promise<string[]> {
+export async function removeOwnFiles(worktree: string, own: FileVersions): Promise<LeftOut | null> {
+  const submodules = [...own].filter(([, version]) => isSubmodule(version));
+  for (const [name] of submodules) await putSubmoduleBack(worktree, name);
+  const files = new Map([...own].filter(([, version]) => !isSubmodule(version)));
+  return files.size > 0 ? removeFiles(worktree, files) : null;
+}
+
+async function removeFiles(worktree: string, own: FileVersions): Promise<LeftOut | null> {
   const names = [...own.keys()];
   const git = gitIn(worktree);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
@@ -62,19 +115,19 @@ export async function removeOwnFiles(worktree: string, own: FileVersions): Promi
     throw new Error('The chat’s files have changed meanwhile. Try again.');
   }
   const lost = await listLost(worktree, head, own);
-  let takeBack = async () => {};
-  if (lost.length > 0) {
+  const keep = async () => {
     const { tree } = await storeOpenVersions(worktree, lost);
-    takeBack = await keepInStash(git, { head, files: tree, staged: `${head}^{tree}` }, KEPT);
-  }
+    return putAside(git, { head, files: tree, staged: `${head}^{tree}` }, KEPT);
+  };
+  const kept = lost.length > 0 ? await keep() : null;
   try {
     await listAsFound(git, worktree, names);
     // Git itself refuses to touch a file that somebody changes just now.
     await git(['read-tree', '-m', '-u', files, head]);
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});
-    await takeBack().catch(() => {});
+    await kept?.takeBack().catch(() => {});
     throw error;
   }
-  return lost;
+  return kept && { names: lost, commit: kept.commit };
 }

@@ -97,11 +97,12 @@ async function copyState(
     const files = await open;
     const whenThere = Promise.resolve(checkout).then(() => copyOpenFiles(source, worktree, files));
     const names = [...new Set([...files.gone, ...files.toCopy])];
-    if (!commit || names.length === 0) return whenThere;
+    const submodules = files.submodules.map(({ name }) => name);
+    if (!commit || names.length + submodules.length === 0) return whenThere;
     // The chat itself does without the note.
     const note = isMadeForConversation(source)
       ? passOnCarriedChanges(source, worktree)
-      : noteCarriedChanges(source, worktree, names, { commit, whenThere });
+      : noteCarriedChanges(source, worktree, { files: names, submodules }, { commit, whenThere });
     const noted = note.catch((error) =>
       console.warn(`What was taken along to ${worktree} could not be noted:`, error),
     );

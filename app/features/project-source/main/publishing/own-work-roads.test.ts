@@ -1,0 +1,339 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
+import {
+  HostActionActorRole,
+  HostActionRequest,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { installNetworkEnvironment, runGitCommand } from '../../../../../base/node/git';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { isFolder } from '../../../../../base/node/is-folder';
+import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import {
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../../../../../local/cloud/test-service';
+import { GitHub, hasGh } from '../../../../../tests/github/github';
+import type { ConversationRecord } from '../../contract/conversation-record';
+import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
+import { createGitHubCommands } from '../custody/github/github-commands';
+import { DeploymentToolAdapter } from '../deployments/deployment-tool';
+import {
+  outlookOfPublish,
+  publishCurrentWorkspace,
+} from '../deployments/publish-current-workspace';
+import { publishesToGitHub } from '../deployments/published-project';
+import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
+import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
+import { HostOperationRouter } from '../host-actions/host-operation-router';
+import { createHostServices } from '../host-actions/host-services-fixture';
+import { commitFile, makeRepository } from '../project-fixture';
+import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
+import { createPullRequests } from '../pull-requests/pull-requests';
+import { runGitActionForProject } from '../workspace/actions/run-git-action';
+import { openGitHubHome } from './github-home-fixture';
+
+const it = test.runIf(hasGh);
+
+let github: GitHub;
+let service: TestService;
+let owner: TestCaller;
+let home: string;
+let uninstall: () => void;
+let count = 0;
+const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
+
+beforeAll(async () => {
+  github = await GitHub.start();
+  service = await startTestService();
+  owner = await service.signIn('host');
+  home = await openGitHubHome(github);
+  await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
+  await mkdir(join(home, '.config/git'), { recursive: true });
+  await writeFile(join(home, '.config/git/ignore'), 'ignored.md\n');
+  vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file:https');
+  uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  for (const method of ['error', 'info', 'warn'] as const)
+    vi.spyOn(console, method).mockReturnValue();
+});
+afterAll(async () => {
+  uninstall();
+  await service.close();
+  await github.stop();
+  vi.unstubAllEnvs();
+  await removeFolder(home);
+});
+
+/** What he has said. Whoever was told of his commits and files may agree to both. */
+interface Yes {
+  sendsOwnCommits?: boolean;
+  ownFiles?: OwnFilesAnswer;
+}
+
+interface Outcome {
+  isDone: boolean;
+  said: string;
+  asked?: string[];
+}
+
+type HostKind = 'GitHub' | 'GitHub without the repository' | 'another host';
+
+/** A project with a chat that has done some work, while its user has private things in all places. */
+async function openChat(kind: HostKind) {
+  count += 1;
+  const name = `shop-${count}`;
+  const [project, library] = [join(home, name), join(home, `${name}-library`)];
+  const git = (...args: string[]) => runGit(args, project);
+  for (const folder of [project, library]) {
+    await mkdir(folder);
+    await makeRepository(folder);
+  }
+  await commitFile(project, 'index.html', 'Shop');
+  await git('submodule', '--quiet', 'add', library, 'lib');
+  await git('commit', '-qm', 'Library');
+  const elsewhere = join(home, `${name}.git`);
+  if (kind === 'another host') await runGit(['init', '-q', '--bare', elsewhere], home);
+  if (kind === 'GitHub') await github.createRepository(`ada/${name}`);
+  const isOnGitHub = kind !== 'another host';
+  if (kind !== 'GitHub without the repository') {
+    const url = isOnGitHub ? `https://github.com/ada/${name}.git` : elsewhere;
+    await git('remote', 'add', 'origin', url);
+    await git('push', '-q', 'origin', 'main');
+  }
+  const write = (thing: string) => writeFile(join(project, `${thing}.md`), `private-${thing}`);
+  for (const thing of ['committed', 'key'])
+    await commitFile(project, `${thing}.md`, `private-${thing}`);
+  for (const thing of ['ignored', 'untracked', 'staged', 'reworked']) await write(thing);
+  await git('add', 'staged.md');
+  await commitFile(join(project, 'lib'), 'own.md', 'Own');
+  const ofSubmodule = await git('-C', 'lib', 'rev-parse', 'HEAD');
+
+  const { id } = await owner.json<{ id: string }>('POST', '/projects', {
+    name,
+    ...(isOnGitHub && { source_provider: 'github' }),
+    checkout: {
+      device_id: 'desk',
+      local_path: project,
+      realpath_key: `path:${project}`,
+      git_remote_fingerprint: 'r',
+      git_root_fingerprint: project,
+      checkout_kind: 'primary',
+    },
+  });
+  let stored: ConversationRecord = {
+    id: 'c',
+    project_id: id,
+    host_runtime: { workspace_path: project },
+    metadata: {},
+  };
+  const registered = new Set([project]);
+  const writing = {
+    getAllowedProjectRoots: () => [...registered],
+    generateCommitDraft: async () => ({ message: 'Drafted' }),
+    generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+  };
+  const onGitHub = createGitHubPullRequests({ commands, writing });
+  const services = createHostServices({
+    registered,
+    read: () => stored,
+    write: (next) => {
+      stored = next;
+    },
+    pullRequests: createPullRequests({ vostrel: onGitHub, github: onGitHub }),
+  });
+  services.isSent = async () => true;
+  const askHost = vi.fn(async (_question: { target: string }) => false);
+  const router = new HostOperationRouter(services, askHost);
+  const run = async (operationName: string, payload = {}, isMember = false) => {
+    const role = isMember ? HostActionActorRole.COLLABORATOR : HostActionActorRole.HOST;
+    const request = {
+      ...HostActionRequest.fromPartial({ actionId: 'a', conversationId: 'c', operationName }),
+      payload,
+      actorUserId: isMember ? 'colin' : 'ada',
+      actorRole: role,
+    };
+    const refusal = await router.admit(request, new AbortController().signal);
+    const { outcome } = refusal ?? (await router.execute(request));
+    const failure = outcome?.$case === 'error' ? outcome.error.message : '';
+    const result = outcome?.$case === 'result' ? (outcome.result as Record<string, unknown>) : {};
+    return { ...result, ...(failure && { success: false, error: failure }) };
+  };
+  await run('project.ensure_coding_worktree');
+  const chat = stored.metadata?.git?.resolved_project_path ?? '';
+  await git('reset', '-q', '--soft', 'HEAD^');
+  await git('rm', '-q', '-f', 'key.md');
+  await writeFile(join(chat, 'work.txt'), 'done');
+  await writeFile(join(chat, 'reworked.md'), '# private-reworked');
+
+  const repository = isOnGitHub ? github.pathOf(`ada/${name}`) : elsewhere;
+  return {
+    name,
+    id,
+    project,
+    chat,
+    run,
+    askHost,
+    services,
+    /** Of his things those that the host has, in whatever object. */
+    async listLeaked(): Promise<string[]> {
+      if (!isFolder(repository)) return [];
+      const everything = ['--git-dir=.', 'cat-file', '--batch-all-objects', '--batch'];
+      const { code, stdout } = await runGitCommand(everything, repository, { encoding: 'latin1' });
+      expect(code).toBe(0);
+      const found = [...stdout.matchAll(/private-(\w+)/g)].map(([, thing]) => thing ?? '');
+      const pointer = Buffer.from(ofSubmodule, 'hex').toString('latin1');
+      return [...new Set([...found, ...(stdout.includes(pointer) ? ['submodule'] : [])])].sort();
+    },
+  };
+}
+
+type Chat = Awaited<ReturnType<typeof openChat>>;
+type Road = (chat: Chat, yes: Yes) => Promise<Outcome>;
+
+const action =
+  (operation: GitOperation): Road =>
+  async ({ chat, services }, yes) => {
+    const result = await runGitActionForProject(
+      {
+        operation,
+        projectPath: chat,
+        expectedBranch: null,
+        baseBranch: 'main',
+        conversationId: null,
+        conversationTitle: null,
+        latestUserText: null,
+        modelSelection: null,
+        isSent: async () => true,
+        ...yes,
+      },
+      services,
+    );
+    return result.success
+      ? { isDone: true, said: result.message }
+      : { isDone: false, said: result.error, asked: result.ownFiles };
+  };
+
+/** The owner of the chat is asked, and answers for all of it. */
+const byMember =
+  (operation: GitOperation): Road =>
+  async ({ askHost, name, run }, yes) => {
+    askHost.mockResolvedValue(Boolean(yes.ownFiles));
+    const bound = { sourceStorageProvider: 'github', authorizedRepository: `ada/${name}` };
+    const result: Record<string, unknown> = await run('git.action', { operation, ...bound }, true);
+    const named = askHost.mock.lastCall?.[0].target.split('\n');
+    const asked = named?.filter((line) => /^[\w.]+$/.test(line));
+    return { isDone: result.success === true, said: String(result.error ?? ''), asked };
+  };
+
+const optionsFor = ({ chat, project }: Chat): DeploymentPublisherOptions => ({
+  apiBaseUrl: service.address,
+  isProjectRootRegistered: (path) => [chat, project].includes(path),
+  getAccessToken: async () => owner.token,
+  getDeviceId: () => 'desk',
+  getSourceStorageProvider: async () => 'github',
+  openExternal: async () => {},
+  registerRepository: async () => {},
+  commands,
+  pullRequests: { findMerged: async () => null },
+  getManagedGitConnection: async () => {
+    throw new Error('This project is on GitHub.');
+  },
+});
+
+const ROADS: Record<string, Road> = {
+  'Commit and push': action('push'),
+  'Create pull request': action('create-pr'),
+  "a member's “Commit and push”": byMember('push'),
+  "a member's “Create pull request”": byMember('create-pr'),
+  'Sync GitHub': ({ chat, name }, yes) =>
+    syncGithubRepository(chat, {
+      commands,
+      knownRepository: null,
+      repositoryName: name,
+      assertCurrent() {},
+      draftMessage: async () => 'Drafted',
+      ...yes,
+    }).then(
+      () => ({ isDone: true, said: '' }),
+      (error) => ({
+        isDone: false,
+        said: error.message,
+        asked: error instanceof UnaskedFiles ? error.question.ownFiles : undefined,
+      }),
+    ),
+  /** The question before it names all of his, and “Publish” is his yes. */
+  async Publish(place, yes) {
+    const options = optionsFor(place);
+    if (!yes.ownFiles) {
+      const isSent = (path: string) => publishesToGitHub(place.id, path, options);
+      const outlook = await outlookOfPublish(place.chat, 'main', { ...options, isSent });
+      if (!outlook.success) return { isDone: false, said: outlook.error };
+      const { changes, takesAlong } = outlook;
+      const said = takesAlong?.subjects.join(', ') ?? '';
+      return { isDone: false, said, asked: changes?.names.filter((name) => name !== 'work.txt') };
+    }
+    const request = { projectId: place.id, projectPath: place.chat };
+    const result = await publishCurrentWorkspace(request, options);
+    return { isDone: result.success, said: result.success ? '' : result.error };
+  },
+  async "the agent's publish"(place) {
+    const options = optionsFor(place);
+    const agent = new DeploymentToolAdapter({
+      getConversation: async () => ({ id: 'c', project_id: place.id }),
+      isSentToGitHub: (projectId, path) => publishesToGitHub(projectId, path, options),
+      publish: (request, signal) => publishCurrentWorkspace(request, options, signal),
+    });
+    const params = { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} };
+    const { signal } = new AbortController();
+    const context = { projectPath: place.chat, conversationId: 'c', signal } as never;
+    const result = await agent.execute({ toolCallId: 't', params } as never, context);
+    const { success, errorMessage } = Object(result?.outcome).publishCurrentWorkspace;
+    return { isDone: success, said: errorMessage };
+  },
+};
+
+const BY_AGENT = "the agent's publish";
+const PUSHES = ['Commit and push', "a member's “Commit and push”"];
+const WITHOUT_REMOTE = ['Sync GitHub', 'Publish', BY_AGENT];
+const ALL: [HostKind, string, Road][] = Object.entries(ROADS).flatMap(([name, road]) => [
+  ['GitHub', name, road] as [HostKind, string, Road],
+  ...(WITHOUT_REMOTE.includes(name)
+    ? [['GitHub without the repository', name, road] as [HostKind, string, Road]]
+    : []),
+  ...(PUSHES.includes(name) ? [['another host', name, road] as [HostKind, string, Road]] : []),
+]);
+
+const OWN = ['lib', 'reworked.md', 'staged.md', 'untracked.md'];
+
+describe.concurrent('what is only its user’s', () => {
+  it.each(ALL)('gets to %s by “%s” only with his yes', async (kind, name, take) => {
+    const place = await openChat(kind);
+    const takesAll = { sendsOwnCommits: true, ownFiles: { names: OWN, takesAlong: true } };
+    let rebase = '';
+    for (const yes of [{}, takesAll]) {
+      const { isDone, said } = await take(place, yes);
+      const [, ...found] =
+        /taken back on your main: “(.+?)”.* (git rebase --onto .+)$/.exec(said) ?? [];
+      expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);
+      rebase = found[1] ?? '';
+    }
+    expect(await place.listLeaked()).toEqual([]);
+
+    // The chat goes on without it, as it was told.
+    await runGit(rebase.split(' ').slice(1), place.chat);
+    const first = await take(place, {});
+    expect(first).toMatchObject({ isDone: false, said: expect.stringMatching(/committed|host/) });
+    if (name === BY_AGENT) {
+      expect(await place.listLeaked()).toEqual([]);
+      return;
+    }
+    const { asked = [] } = await take(place, { sendsOwnCommits: true });
+    expect(asked.sort()).toEqual(OWN);
+    expect(await place.listLeaked()).toEqual([]);
+
+    expect(await take(place, takesAll)).toMatchObject({ isDone: true });
+    const sent = ['committed', 'reworked', 'staged', 'submodule', 'untracked'];
+    expect(await place.listLeaked()).toEqual(sent);
+  });
+});

@@ -1,0 +1,99 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { noteBranchBase } from './branch-base';
+import { findOwnCommits } from './own-commits';
+
+const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
+
+let project: string;
+let colleague: string;
+let chat: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const inChat = (...args: string[]) => runGit(args, chat);
+/** What the user is asked about; with an x what he has taken back. */
+const find = async () => {
+  const { commits } = await findOwnCommits(chat);
+  return commits.map(({ subject, isTakenBack }) => `${subject}${isTakenBack ? ' x' : ''}`);
+};
+
+/** The user has committed something, and then a chat has worked. */
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  [project, colleague] = [join(folder, 'shop'), join(folder, 'colleague')];
+  await mkdir(project);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  await commitFile(project, 'lines.txt', LINES.join(''));
+  await runGit(['clone', '-q', '--bare', project, 'origin.git'], folder);
+  await inProject('remote', 'add', 'origin', join(folder, 'origin.git'));
+  await inProject('fetch', '-q');
+  await runGit(['clone', '-q', join(folder, 'origin.git'), colleague], folder);
+  await commitFile(project, 'mine.txt', 'mine');
+  await appendFile(join(project, 'lines.txt'), 'Mine\n');
+  await inProject('commit', '-qam', 'lines');
+  chat = join(`${project}-vostrel-worktrees`, 'chat');
+  await inProject('worktree', 'add', '-q', '-b', 'vostrel/chat', chat);
+  await noteBranchBase(project, 'vostrel/chat', 'main');
+  await commitFile(chat, 'work.txt', 'done');
+});
+
+it('are those on which the chat began, until the host has them by whatever id', async () => {
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  // Beside the user's own line, which changes what git goes by.
+  const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
+  await commitFile(colleague, 'lines.txt', changed.join(''));
+  await runGit(['push', '-q'], colleague);
+  await inProject('pull', '-q', '--rebase', 'origin', 'main');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('push', '-q', 'origin', 'main');
+  expect(await find()).toEqual([]);
+});
+
+it('are asked about once: the host has them with the chat’s own branch', async () => {
+  await inChat('push', '-q', 'origin', 'vostrel/chat');
+  await commitFile(chat, 'more.txt', 'more');
+  expect(await find()).toEqual([]);
+  await commitFile(project, 'later.txt', 'later');
+  expect(await find()).toEqual([]);
+  await inChat('merge', '-q', '--no-edit', 'main');
+  expect(await find()).toEqual(['later.txt']);
+});
+
+it('stay here once he has taken them back, also where the agent has made them anew', async () => {
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  await writeFile(join(project, 'mine.txt'), 'mine, without the key');
+  await inProject('commit', '-qa', '--amend', '--no-edit');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+  // So is what the agent has put into the user's own commit.
+  await inChat('branch', 'before');
+  await inChat('reset', '-q', '--hard', 'HEAD^');
+  await inChat('commit', '-q', '--amend', '--allow-empty', '-m', 'lines, mended');
+  expect(await find()).toEqual(['lines, mended x', 'mine.txt x']);
+  await inChat('reset', '-q', '--hard', 'before');
+  // A new branch of the agent's changes nothing of that.
+  await inChat('switch', '-qc', 'feature');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  await commitFile(project, 'other.txt', 'other');
+  await inChat('rebase', '-q', 'main');
+  expect((await find()).sort()).toEqual(['lines x', 'mine.txt x', 'other.txt']);
+  const last = await inChat('rev-parse', 'HEAD^');
+  await inChat('rebase', '-q', '--onto', 'main', last);
+  expect(await find()).toEqual(['other.txt']);
+});
+
+it('are none that the chat has made, though the user has tried them on his own branch', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('merge', '-q', 'vostrel/chat');
+  expect(await find()).toEqual([]);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual([]);
+  // What he takes back after the agent has merged it is his all the same.
+  await commitFile(project, 'key.txt', 'secret');
+  await inChat('merge', '-q', '--no-edit', 'main');
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['key.txt x']);
+});

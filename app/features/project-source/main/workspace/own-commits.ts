@@ -1,0 +1,228 @@
+import {
+  ifNothing,
+  isAgreed,
+  isMadeForConversation,
+  splitList,
+} from '../../../../../base/node/git';
+import { findStarterCommit } from '../starters/starter-baseline';
+import { BASE_SETTINGS, readBranchBases } from './branch-base';
+import { checkedOutBranch } from './branch-names';
+import { run } from './run';
+
+export interface OwnCommit {
+  id: string;
+  /** What it is called. */
+  subject: string;
+  /** Neither his branch nor the host has its change: he wants it nowhere any more. */
+  isTakenBack: boolean;
+}
+
+export interface OwnCommits {
+  /** The user's branch on which the work began, or his own that is checked out; empty where nobody knows. */
+  branch: string;
+  /** The newest first. */
+  commits: OwnCommit[];
+}
+
+/** Nobody reads the names of more. */
+const MOST_COMMITS = 1000;
+const TRUNKS = ['main', 'master', 'develop', 'trunk'];
+const ON_HOST = 'refs/remotes/origin';
+const HOST_ALONE = ['--not', '--remotes=origin', '--'];
+
+const linesOf = (text: string): string[] => text.split('\n').filter(Boolean);
+
+/** What follows the first blank may have more of them. */
+function cut(line: string): [first: string, rest: string] {
+  const blank = line.indexOf(' ');
+  return blank < 0 ? [line, ''] : [line.slice(0, blank), line.slice(blank + 1)];
+}
+
+/** One step of a branch, or of all that was checked out in a folder. */
+interface Step {
+  id: string;
+  /** What git has noted of it. */
+  words: string;
+}
+
+interface Beginning {
+  /** The user's own. */
+  branch: string;
+  /** All states in which his branch was, and the one with which the chat began. */
+  states: string[];
+  /** Those that were made in the chat, wherever they are by now. */
+  made: ReadonlySet<string>;
+  /** His that the chat has made anew. */
+  copies: ReadonlySet<string>;
+}
+
+/** Tells what was committed in a chat from the user's own that was only amended there. */
+function sortCommits(steps: readonly Step[], made: Set<string>, amended: Map<string, string>) {
+  let before = '';
+  for (const { id, words } of [...steps].reverse()) {
+    if (words.startsWith('commit (amend)') && before && !made.has(before)) {
+      amended.set(id, amended.get(before) ?? before);
+    } else if (words.startsWith('commit')) made.add(id);
+    before = id;
+  }
+}
+
+/** The commits of one checkout, as far as they tell whose they are. */
+class CommitHistory {
+  /** By their ids: what the user's commits were before the chat has amended them. */
+  private readonly amended = new Map<string, string>();
+
+  constructor(private readonly checkout: string) {}
+
+  git = (...args: string[]) => run('git', args, this.checkout);
+  ask = (...args: string[]) => this.git(...args).catch(ifNothing(''));
+
+  /** The last step comes first. */
+  private async readLog(ref: string): Promise<Step[]> {
+    const log = await this.ask('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
+    return linesOf(log).map((line) => {
+      const [id, words] = cut(line);
+      return { id, words };
+    });
+  }
+
+  /**
+   * Where the chat's own work begins. Its branch may have become another one since, and the user's may have
+   * moved: git's log of both knows how they were.
+   */
+  async findBeginning(current: string): Promise<Beginning> {
+    const bases = readBranchBases(
+      await this.ask('config', '--null', '--get-regexp', BASE_SETTINGS),
+    );
+    const steps = await this.readLog('HEAD');
+    const former = steps.flatMap(
+      ({ words }) => /^checkout: moving from (\S+)/.exec(words)?.[1] ?? [],
+    );
+    const first = [current, ...former].find((name) => bases.of(name)) ?? current;
+    const branch = bases.of(first) ?? '';
+    const [ofChat, ofUser] = await Promise.all(
+      [first, branch].map((name) => (name ? this.readLog(`refs/heads/${name}`) : [])),
+    );
+    const created = ofChat?.at(-1);
+    const begun = created?.words.startsWith('branch: Created from') ? created.id : '';
+    const made = new Set<string>();
+    for (const log of [ofChat ?? [], steps]) sortCommits(log, made, this.amended);
+    const states = [begun, ...(ofUser ?? []).map(({ id }) => id)].filter(Boolean);
+    return {
+      branch,
+      states: [...new Set(states)].slice(0, MOST_COMMITS),
+      made,
+      copies: new Set([...this.amended.keys(), ...(begun ? await this.listCopies(begun) : [])]),
+    };
+  }
+
+  /** A rebase makes commits anew. */
+  private async listCopies(begun: string): Promise<string[]> {
+    const range = ['--cherry-mark', '--right-only', '--no-merges', `${begun}...HEAD`];
+    const marked = linesOf(await this.git('rev-list', ...range, ...HOST_ALONE));
+    return marked.flatMap((line) => (line.startsWith('=') ? [line.slice(1)] : []));
+  }
+
+  /** Those that the host lacks, the newest first. */
+  async listUnsent(...tips: string[]): Promise<OwnCommit[]> {
+    const list = ['log', '--no-merges', '--topo-order', '--format=%H %s', '-z'];
+    const range = [`--max-count=${MOST_COMMITS}`, ...tips, ...HOST_ALONE];
+    return splitList(await this.git(...list, ...range)).map((line) => {
+      const [id, subject] = cut(line);
+      return { id, subject, isTakenBack: false };
+    });
+  }
+
+  /** Of the commits that the host lacks, those that were once the user's own. */
+  async listFrom(states: readonly string[]): Promise<ReadonlySet<string>> {
+    if (states.length === 0) return new Set();
+    const range = ['--no-merges', '--ignore-missing', ...states, ...HOST_ALONE];
+    return new Set(linesOf(await this.git('rev-list', ...range)));
+  }
+
+  /** The commits here whose change is not there, by whatever id. */
+  async listMissing(there: string): Promise<(id: string) => Promise<boolean>> {
+    const range = ['--cherry-pick', '--right-only', '--no-merges', `${there}...HEAD`];
+    const missing = new Set(linesOf(await this.git('rev-list', ...range)));
+    return async (id) => {
+      const before = this.amended.get(id);
+      if (!before) return missing.has(id) && !(await this.wasRebased(id, there));
+      const isThere = isAgreed(this.git('merge-base', '--is-ancestor', before, there));
+      return !(await isThere) && !(await this.wasRebased(before, there));
+    };
+  }
+
+  /** Beside what others have changed a commit looks new to git, though it adds the same. */
+  private async wasRebased(id: string, there: string): Promise<boolean> {
+    const authored = '--format=%H %at %ae';
+    const [, author] = cut(await this.git('log', '-1', authored, id, '--'));
+    const range = ['--no-merges', authored, `${id}..${there}`, '--'];
+    const twins = linesOf(await this.git('log', ...range)).map(cut);
+    const same = twins.filter(([, other]) => other === author);
+    const linesBy = async (commit: string) => {
+      const show = ['diff-tree', '-p', '-U0', '--root', '--no-commit-id', '--no-renames', commit];
+      return linesOf(await this.git(...show));
+    };
+    if (same.length === 0) return false;
+    const added = await linesBy(id);
+    if (added.some((line) => line.startsWith('Binary files '))) return false;
+    for (const [twin] of same) {
+      const known = new Set(await linesBy(twin));
+      if (added.every((line) => !line.startsWith('+') || known.has(line))) return true;
+    }
+    return false;
+  }
+
+  /** Of these refs, those that there are. */
+  async listRefs(...refs: string[]): Promise<string[]> {
+    return refs.length > 0
+      ? linesOf(await this.git('for-each-ref', '--format=%(refname)', ...refs))
+      : [];
+  }
+}
+
+/**
+ * The user's own commits that would go to the origin with a checkout's branch, and that nobody has sent there
+ * yet. In his own folder they all are his; with a chat's branch goes all on which it began.
+ */
+export async function findOwnCommits(checkout: string): Promise<OwnCommits> {
+  const history = new CommitHistory(checkout);
+  const current = (await checkedOutBranch(checkout)) ?? '';
+  const isOfChat = isMadeForConversation(checkout);
+  if (!(await history.ask('rev-parse', '--verify', '--quiet', 'HEAD'))) {
+    return { branch: current, commits: [] };
+  }
+  const onHost = (name: string) => `${ON_HOST}/${name}`;
+  const isKnown = (await history.ask('for-each-ref', '--count=1', ON_HOST)) !== '';
+  // An empty repository gets the trunk first.
+  const [trunk] = isKnown ? [] : await history.listRefs('refs/heads/main', 'refs/heads/master');
+  let commits = await history.listUnsent('HEAD', ...(trunk ? [trunk] : []));
+  let branch = current;
+  if (isOfChat && commits.length > 0) {
+    const beginning = await history.findBeginning(current);
+    const { made, copies } = beginning;
+    branch = beginning.branch;
+    const his = await history.listFrom([...beginning.states, ...(trunk ? [trunk] : [])]);
+    commits = commits.filter(({ id }) => copies.has(id) || (his.has(id) && !made.has(id)));
+  }
+  if (commits.length > 0 && !isKnown) {
+    const starter = await findStarterCommit(checkout);
+    commits = commits.filter(({ id }) => id !== starter);
+  }
+  const nothing = { branch, commits: [] };
+  if (commits.length === 0) return nothing;
+
+  const names = ['HEAD', ...new Set([branch, ...TRUNKS].filter(Boolean))];
+  const withoutSame = async (ref: string) => {
+    const isMissing = await history.listMissing(ref);
+    const kept = await Promise.all(commits.map(({ id }) => isMissing(id)));
+    return commits.filter((_, place) => kept[place]);
+  };
+  for (const ref of isKnown ? await history.listRefs(...names.map(onHost)) : []) {
+    if (commits.length > 0) commits = await withoutSame(ref);
+  }
+  if (commits.length === 0) return nothing;
+  const [own] = isOfChat && branch ? await history.listRefs(`refs/heads/${branch}`) : [];
+  const lost = new Set(own ? (await withoutSame(own)).map(({ id }) => id) : []);
+  return { branch, commits: commits.map((one) => ({ ...one, isTakenBack: lost.has(one.id) })) };
+}

@@ -1,0 +1,88 @@
+import { runGit } from '../../../../../../base/node/git';
+import { statusAtOnce } from '../../../../../../base/node/status-of';
+import { answerOf, pathIn, readablePath, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import { listNewFiles } from './carry-changes';
+import { findCheckout } from './checkout';
+import { type FileVersions, type Git, gitIn, readOpenVersions } from './file-versions';
+import { isSubmodule } from './submodule-at-commit';
+
+/** Nobody formats or writes longer ones by hand. */
+const LARGEST_COMPARED = 1024 * 1024;
+const MOST_COMPARED = 1000;
+const LEAST_IN_COMMON = '40%';
+
+/** Of what came along, the files that no commit has. */
+async function listNeverCommitted(worktree: string, carried: FileVersions): Promise<string[]> {
+  const names = [...carried]
+    .filter(([, version]) => !/^0+ /.test(version) && !isSubmodule(version))
+    .map(([name]) => name);
+  if (names.length === 0) return [];
+  const plain = names.filter((name) => !name.includes('\n'));
+  const stdin = Buffer.from(plain.map((name) => `HEAD:${name}\n`).join(''), 'latin1');
+  const asked = runCheckpointGit(['cat-file', '--batch-check=%(objectname)'], worktree, { stdin });
+  const answers = (await answerOf(asked)).split('\n');
+  const committed = new Set(plain.filter((_, place) => /^[0-9a-f]+$/.test(answers[place] ?? '')));
+  return names.filter((name) => !committed.has(name));
+}
+
+/** The files as a tree in which they are called by a letter and their place in the list. */
+async function treeOf(git: Git, folder: string, letter: string, names: readonly string[]) {
+  const input = names.map((name) => `${readablePath(name)}\n`).join('');
+  const written = await runGit(['hash-object', '-w', '--stdin-paths'], folder, { input });
+  const entries = written.split('\n').map((id, place) => `100644 blob ${id}\t${letter}${place}`);
+  return git(['mktree', '-z'], entries);
+}
+
+/** Of the new files those that git takes for ones that are gone, though they were changed as well. */
+async function findSimilar(
+  worktree: string,
+  gone: readonly string[],
+  added: readonly string[],
+): Promise<Map<string, string>> {
+  if (gone.length === 0 || added.length === 0) return new Map();
+  const { repoRoot: project } = await findCheckout(worktree, worktree);
+  const comparable = (folder: string, names: readonly string[]) => {
+    const isText = (name: string) => {
+      const status = name.includes('\n') ? undefined : statusAtOnce(pathIn(folder, name));
+      return status?.isFile() && status.size > 0 && status.size <= LARGEST_COMPARED;
+    };
+    return names.filter(isText).slice(0, MOST_COMPARED);
+  };
+  const [before, after] = [comparable(project, gone), comparable(worktree, added)];
+  if (before.length === 0 || after.length === 0) return new Map();
+  const git = gitIn(worktree);
+  const sides = [await treeOf(git, project, 'a', before), await treeOf(git, worktree, 'b', after)];
+  const pairs = [`--find-copies=${LEAST_IN_COMMON}`, '--diff-filter=CR', '--name-status'];
+  const found = (await git(['diff-tree', ...pairs, ...sides])).matchAll(/\ta(\d+)\tb(\d+)$/gm);
+  return new Map(
+    [...found].map(([, from, to]) => [after[Number(to)] ?? '', before[Number(from)] ?? '']),
+  );
+}
+
+/**
+ * The new files that hold what the user has never committed, after the agent has changed, moved or copied it:
+ * by their names now, each with the name under which it came along.
+ */
+export async function findReworkedFiles(
+  worktree: string,
+  carried: FileVersions,
+): Promise<ReadonlyMap<string, string>> {
+  const own = await listNeverCommitted(worktree, carried);
+  if (own.length === 0) return new Map();
+  const isOwn = new Set(own);
+  const present = await listNewFiles(worktree);
+  const found = new Map(present.filter((name) => isOwn.has(name)).map((name) => [name, name]));
+  const added = present.filter((name) => !isOwn.has(name));
+  if (added.length === 0) return found;
+  const versions = await readOpenVersions(worktree, added);
+  const byContent = new Map(own.map((name) => [carried.get(name)?.split(' ')[1], name]));
+  for (const [name, version] of versions) {
+    const origin = byContent.get(version.split(' ')[1]);
+    // Many files begin empty.
+    if (origin && statusAtOnce(pathIn(worktree, name))?.size) found.set(name, origin);
+  }
+  const isSeen = new Set(found.values());
+  const gone = own.filter((name) => !isSeen.has(name));
+  const others = added.filter((name) => !found.has(name));
+  return new Map([...found, ...(await findSimilar(worktree, gone, others))]);
+}

@@ -1,0 +1,90 @@
+import { mkdir, readdir, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { findOwnFiles, removeOwnFiles } from './own-files';
+import { takeOverState } from './take-over-state';
+
+let source: string;
+let project: string;
+let chat: string;
+const inProject = (...args: string[]) => runGit(args, project);
+const statusOf = (folder: string) => runGit(['status', '--porcelain'], folder);
+const filesOf = async () => (await readdir(join(chat, 'lib'))).filter((name) => name !== '.git');
+
+/** The chat begins with what the project's folder has now. */
+async function begin(): Promise<void> {
+  await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
+  await takeOverState(project, chat);
+}
+
+async function remove(): Promise<void> {
+  const own = await findOwnFiles(chat);
+  expect([...own.keys()]).toEqual(['lib']);
+  await removeOwnFiles(chat, new Map([...own].map(([name, { version }]) => [name, version])));
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const folder = await makeFolder(onTestFinished);
+  [source, project] = [join(folder, 'library'), join(folder, 'shop')];
+  chat = join(`${project}-vostrel-worktrees`, 'chat');
+  for (const repository of [source, project]) {
+    await mkdir(repository);
+    await makeRepository(repository);
+    await setGitIdentity(repository);
+  }
+  await inProject('submodule', '--quiet', 'add', source, 'lib');
+  await setGitIdentity(join(project, 'lib'));
+  await inProject('commit', '-qm', 'Library');
+});
+
+/** A colleague's merge names a newer commit, which nobody has fetched here yet. */
+async function moveForward(): Promise<void> {
+  await commitFile(source, 'newer.txt', 'newer');
+  const newer = await runGit(['rev-parse', 'HEAD'], source);
+  await inProject('update-index', '--cacheinfo', `160000,${newer},lib`);
+  await inProject('commit', '-qm', 'Newer library');
+}
+
+it('is the one that the project names, though nobody has run git submodule update', async () => {
+  await moveForward();
+  await begin();
+  expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
+  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+});
+
+it('stays open where that one is out of reach, and is not moved back', async () => {
+  await moveForward();
+  await rename(source, `${source}-away`);
+  await begin();
+  expect([await statusOf(chat), await filesOf()]).toEqual(['', []]);
+  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+});
+
+it("is the user's own where he has work there, and leaves the chat when he says so", async () => {
+  await commitFile(join(project, 'lib'), 'mine.txt', 'private');
+  await begin();
+  expect([await statusOf(chat), await filesOf()]).toEqual(['M lib', ['mine.txt', 'readme.md']]);
+  await runGit(['add', 'lib'], chat);
+  await remove();
+  expect([await statusOf(chat), await filesOf()]).toEqual(['', ['readme.md']]);
+  expect(await statusOf(project)).toBe('M lib');
+});
+
+it('is fetched where it is missing, or the user hears what to run', async () => {
+  await commitFile(join(project, 'lib'), 'mine.txt', 'private');
+  await moveForward();
+  await begin();
+  await rename(source, `${source}-away`);
+  await inProject('-C', 'lib', 'update-ref', '-d', 'refs/remotes/origin/main');
+  await inProject('-C', 'lib', 'reflog', 'expire', '--expire=now', '--all');
+  await inProject('-C', 'lib', 'prune', '--expire=now');
+  await expect(remove()).rejects.toThrow(/lib can't be put back.* Run git -C \S+lib' fetch/);
+  await rename(`${source}-away`, source);
+  await remove();
+  expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
+});
