@@ -64,6 +64,45 @@ it('tells the model of a page only what has changed, and none of the desktop’s
   expect(await read()).toEqual({ success: true, clicked: true, page: { ...page, title: 'Cart' } });
 });
 
+it('names the row in a question that the agent was told of, and none where it now has no other', async () => {
+  const button = { tag: 'button', description: 'Delete', locator_value: 'button' };
+  const read = (elements: object[]) => ({
+    $case: 'browserSnapshot',
+    browserSnapshot: {
+      state: { tabId: 't' },
+      snapshotJson: JSON.stringify({ url: '', title: '', visible_text: '', elements }),
+    },
+  });
+  const subject = {
+    $case: 'browserSubject',
+    browserSubject: { site: 'http://a.test', tabId: 't' },
+  };
+  const outcomes = [read([{ ...button, index: 1, row: 'Ann\nSmith' }]), subject, subject];
+  outcomes.push(read([{ ...button, index: 1 }]), subject);
+  const request = ({ requestId }: { requestId: string }) =>
+    tools.complete(requestId, ToolResult.fromPartial({ outcome: outcomes.shift() as never }));
+  const tools = new DesktopTools({ request } as unknown as EventStream);
+  const [look, click] = ['browser_snapshot', 'browser_click'];
+  const input_schema = { properties: { locator_kind: {}, locator_value: {}, index: {} } };
+  tools.replace(
+    [look, click].map((name) => ({
+      name,
+      description: '',
+      capability: { type: 'browser' },
+      input_schema,
+    })),
+  );
+  const use = { callId: 'c', signal: new AbortController().signal } as ToolUse;
+  const ask = async (input: object) =>
+    (await tools.offered[1]?.askFor?.({ ...input }, use))?.details;
+  await tools.offered[0]?.run({}, use);
+  const locator = { locator_kind: 'playwright', locator_value: 'button >> nth=1' };
+  expect(await ask(locator)).toEqual(['element: “Delete” of “Ann Smith”', 'on http://a.test']);
+  expect(await ask({ locator_kind: 'role', locator_value: 'button', index: 1 })).toHaveLength(1);
+  await tools.offered[0]?.run({}, use);
+  expect(await ask(locator)).toEqual(['on http://a.test']);
+});
+
 it('tells the user why a call failed in words, and the model all that is known', async () => {
   const state = { phase: 'failed', logsTail: ['Port 4300 is taken.'] };
   const error = { code: 'preview_exited', message: 'The server ended.' };

@@ -10,6 +10,7 @@ import { browserCallWords, IN_WORDS } from './browser-call-words';
 import { isInside, ToolRefusal } from './contained-path';
 import { answerOfDesktop, type ToldPages } from './desktop-answer';
 import { desktopToolArguments } from './desktop-tool-arguments';
+import { ToldElements } from './told-elements';
 
 const TIMEOUT_MS = 300_000;
 
@@ -111,6 +112,7 @@ export class DesktopTools {
   readonly #open = new Map<string, (result: ToolResult | undefined) => void>();
   /** By conversation. */
   readonly #told = new Map<string, ToldPages>();
+  readonly #elements = new Map<string, ToldElements>();
   #tools: AgentTool[] = [];
 
   constructor(events: EventStream) {
@@ -172,11 +174,16 @@ export class DesktopTools {
     const outcome = result?.outcome;
     if (outcome?.$case !== 'browserSubject')
       throw new ToolRefusal('The desktop does not say what this is about. Try again.');
-    const { site, isLocal, previewCommand } = outcome.browserSubject;
+    const { site, isLocal, previewCommand, tabId } = outcome.browserSubject;
     if (name === 'preview_run') return { details, view: programView(name, previewCommand) };
     const isOnPage = site && !url;
+    const element = this.#elements.get(use.conversationId)?.find(tabId, input);
     return {
-      details: [...(isOnPage ? [`on ${site}`] : []), ...details],
+      details: [
+        ...(element ? [`element: ${element}`] : []),
+        ...(isOnPage ? [`on ${site}`] : []),
+        ...details,
+      ],
       view: { reach: reachOfDesktopTool(name, type, input, isLocal) },
       site,
     };
@@ -187,7 +194,13 @@ export class DesktopTools {
     const args = desktopToolArguments(toolName, input, use);
     const told = this.#told.get(use.conversationId) ?? new Map();
     this.#told.set(use.conversationId, told);
-    return answerOfDesktop(await this.call(toolName, args, callId, signal), told);
+    const result = await this.call(toolName, args, callId, signal);
+    if (result?.outcome?.$case === 'browserSnapshot') {
+      const elements = this.#elements.get(use.conversationId) ?? new ToldElements();
+      this.#elements.set(use.conversationId, elements);
+      elements.note(result.outcome.browserSnapshot);
+    }
+    return answerOfDesktop(result, told);
   }
 
   /** Has the desktop run one of its tools, also one that no model is told of. */

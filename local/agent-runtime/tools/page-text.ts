@@ -28,10 +28,18 @@ const STATES = ['required', 'aria-required', 'aria-invalid', 'aria-expanded', 'a
 
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
 
+const locatorOf = ({ locator_value, index }: PageElement): string =>
+  locator_value + (index === undefined ? '' : ` >> nth=${index}`);
+
+function wordsOf({ attributes, labels, labelled_by, description, row }: PageElement): string[] {
+  const words = [...labels, ...labelled_by, description, attributes.alt ?? ''].map(plain);
+  const quoted = words.filter(Boolean).map((text) => `“${text}”`);
+  return [...new Set(quoted), ...(row ? [`of “${plain(row)}”`] : [])];
+}
+
 function elementLine(shown: PageElement): string {
-  const { attributes, labels, labelled_by, tag, description, row, enabled, index } = shown;
-  const { role, type, alt = '' } = attributes;
-  const words = [...labels, ...labelled_by, description, alt].map(plain).filter(Boolean);
+  const { attributes, tag, enabled } = shown;
+  const { role, type } = attributes;
   const states = STATES.flatMap((name) => {
     const value = attributes[name];
     if (value === undefined || value === 'false')
@@ -39,27 +47,35 @@ function elementLine(shown: PageElement): string {
     return name === 'aria-expanded' ? ['open'] : [name.replace('aria-', '')];
   });
   return [
-    shown.locator_value + (index === undefined ? '' : ` >> nth=${index}`),
+    locatorOf(shown),
     '|',
     role ?? tag,
     ...(type && type !== 'text' && type !== role && type !== 'submit' ? [type] : []),
-    ...[...new Set(words)].map((text) => `“${text}”`),
-    ...(row ? [`of “${plain(row)}”`] : []),
+    ...wordsOf(shown),
     ...new Set(states),
     ...(enabled ? [] : ['disabled']),
   ].join(' ');
 }
 
+function readPage(json: string): z.output<typeof seenPage> | undefined {
+  try {
+    return seenPage.safeParse(JSON.parse(json)).data;
+  } catch {
+    return undefined;
+  }
+}
+
+/** By locators, what a model is told of elements whose row alone tells them from others, as “Delete” of “Ann”. */
+export const toldRows = (json: string): [string, string][] =>
+  (readPage(json)?.elements ?? []).map((shown) => [
+    locatorOf(shown),
+    shown.row && wordsOf(shown).join(' '),
+  ]);
+
 /** A page as the desktop has read it, for a model: its text, and a line for each element. */
 export function pageText(json: string): string | null {
-  let record: unknown;
-  try {
-    record = JSON.parse(json);
-  } catch {
-    return null;
-  }
-  const { success, data: page } = seenPage.safeParse(record);
-  if (!success) return null;
+  const page = readPage(json);
+  if (!page) return null;
   return [
     `${page.url} “${plain(page.title)}”${page.loading ? ', still loading' : ''}`,
     ...page.diagnostics,

@@ -30,5 +30,6 @@ export function subjectOfCall(
     site,
     isLocal: site === '' || isLoopbackUrl(site),
     previewCommand: recipeLine(workspace),
+    tabId: tab?.tabId ?? '',
   };
 }
