@@ -8,6 +8,8 @@ const LONGEST_ATTRIBUTE = 120;
 const LONGEST_SELECTOR = 1024;
 const MOST_LABELS = 5;
 
+const USED = 'a,button,input,select,textarea,summary,[tabindex]';
+
 const ATTRIBUTES = [
   'role',
   'type',
@@ -63,14 +65,15 @@ export function elementEntry(
   const isVisible = (each: Element) => visibility.visibleElement(each);
   const labels = labelsOf(element).slice(0, MOST_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
-  const isSaid = [...labels, description].some((text) => text.includes(row));
+  const isUseless =
+    !element.matches(USED) || [...labels, description].some((text) => text.includes(row));
   return {
     attributes: attributesOf(element),
     labels,
     labelled_by: namingElements(element).filter(isVisible).map(textOf),
     tag: element.localName,
     description,
-    ...(!isSaid && { row }),
+    ...(!isUseless && { row }),
     enabled: engine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: located.selector,

@@ -11,9 +11,22 @@ const OPENER = '[aria-expanded=true]:is([aria-haspopup],[role=combobox])';
 
 /** Along an edge of the window, where it always stands while the page runs on below. */
 function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
-  const isLong = width >= innerWidth - STEP || height >= innerHeight - STEP;
+  const isLong = width > 0.8 * innerWidth || height > 0.8 * innerHeight;
   const [x, y] = [innerWidth / 2, innerHeight / 2];
   return isLong && (left > x || right < x || top > y || bottom < y);
+}
+
+/** What libraries open hangs out of its place in the page, or stands behind all of it in the source. */
+function isOpened(box: Element, rect: DOMRect): boolean {
+  if (!(Number(getComputedStyle(box).zIndex) > 0)) return false;
+  let outer = box;
+  while (outer.parentElement && outer.parentElement !== document.body) outer = outer.parentElement;
+  if (outer === box || outer.getBoundingClientRect().height === 0) return true;
+  const place = (box as HTMLElement).offsetParent?.getBoundingClientRect();
+  return (
+    place !== undefined &&
+    (rect.top >= place.top ? rect.bottom - place.bottom : place.top - rect.top) > LOWEST / 2
+  );
 }
 
 /** "perhaps" for what lies on top if there is anything below it. */
@@ -24,6 +37,7 @@ function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   // Buttons in a field or on a card are lower than any menu.
   const isTooSmall = rect.height < LOWEST || box.querySelectorAll(CONTROLS).length < 2;
   if (isTooSmall || isBar(rect)) return 'none';
+  if (isOpened(box, rect)) return 'layer';
   const isPart = rect.width * rect.height < (innerWidth * innerHeight) / 2;
   const isMenu = isPart && (box.matches(MENUS) || box.querySelector(MENUS));
   const opener = isMenu && document.querySelector(OPENER);
