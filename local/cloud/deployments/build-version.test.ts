@@ -33,3 +33,14 @@ it('hides a secret also when a warning comes in the middle of it', async () => {
   await build('printf open; sleep 0.2; echo Careful >&2; sleep 0.2; echo " sesame"', log);
   expect(log.text).toMatch(/^\[REDACTED\]$/m);
 });
+
+it('installs what a build needs that has packages in a folder of its own', async () => {
+  const log = new RunLog();
+  const steps = [
+    'mkdir -p web/tool',
+    `echo '{"name":"tool","version":"1.0.0"}' > web/tool/package.json`,
+    `echo '{"devDependencies":{"tool":"file:tool"}}' > web/package.json`,
+    'cd web && npm install && test -e node_modules/tool',
+  ];
+  await expect(build(steps.join(' && '), log)).resolves.toBeUndefined();
+});

@@ -10,6 +10,7 @@ import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { fetchVersion } from './fetch-version';
 import { lookAtFirstPage } from './first-page';
 import { type LiveSites, LONG_ANSWERS_MS } from './live-sites';
+import { lostSessions } from './lost-sessions';
 import { replaceVersion } from './replace-version';
 import { describeRunFailure } from './run-failure';
 import { RunLog } from './run-log';
@@ -114,7 +115,11 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         return orEnd(site, async () => {
           await enter('verifying');
           const host = options.hostOf(run.project_id);
-          missing = await lookAtFirstPage(site, host, filesIn(version), limit);
+          const found = [
+            await lookAtFirstPage(site, host, filesIn(version), limit),
+            await lostSessions(version),
+          ];
+          missing = found.filter(Boolean).join(' ') || null;
         });
       },
       async goLive(site) {

@@ -19,7 +19,7 @@ export interface Deployment {
   failure_stage: Stage | null;
   /** A sentence for the user. */
   error: string | null;
-  /** Of a live version: what its first page lacks, for the user. */
+  /** Of a live version: what does not work all the same, for the user. */
   missing: string | null;
   /** What the run printed, once it has ended. */
   log: string;

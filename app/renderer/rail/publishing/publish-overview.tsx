@@ -107,7 +107,7 @@ export function PublishOverview({
       {live?.stageDetail && (
         <ErrorBanner
           tone="warning"
-          title="Live, but something is missing"
+          title="Live, but not all of it works"
           description={live.stageDetail}
         />
       )}
