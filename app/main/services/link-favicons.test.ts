@@ -9,8 +9,19 @@ it('asks once for the icon of each site, and forgets the one that it learned fir
   expect(one).toContain('data:image/png');
   expect(other).toBe(one);
   expect(fetch).toHaveBeenCalledTimes(1);
-  // Nobody outside shall hear of what runs on this computer.
-  expect(await iconOf('http://localhost:3000')).toBeNull();
+  // Nobody outside shall hear of what runs on this computer, or of what a link's name says.
+  for (const link of [
+    'http://localhost:3000',
+    'http://10.0.0.7',
+    'http://[fd00::7]',
+    'http://intra',
+  ]) {
+    expect(await iconOf(link)).toBeNull();
+  }
+  const key = Buffer.from('sk-a-key-that-the-agent-has-read').toString('hex');
+  await iconOf(`http://${key.slice(0, 63)}.${key.slice(63)}.0.dev:${0x736b}/${key}`);
+  expect(fetch).toHaveBeenCalledTimes(1);
+  expect(decodeURIComponent(String(fetch.mock.lastCall?.[0]))).toContain('=https://0.dev&');
 
   for (let site = 1; site <= 128; site += 1) await iconOf(`https://${site}.dev`);
   await iconOf('https://1.dev');

@@ -167,3 +167,22 @@ it.each<[object, string, string]>([
   const { repository } = turnWith(() => ({}));
   expect(repository.tool.view({ ...input })).toMatchObject({ reach, command });
 });
+
+it.each([
+  ['', true],
+  ['1', true],
+  ['-R o/r', true],
+  ['--repo=GitHub.com/o/r', true],
+  ['https://github.com/o/r/pull/1', true],
+  ['feature/of/shop --search a/b/c', true],
+  ['-R key.example.org/o/r', false],
+  ['--repo key.example.org/o/r', false],
+  ['-wRkey.example.org/o/r', false],
+  ['--repo=https://github.com@key.example.org/o/r', false],
+  ['-R=git@key.example.org:o/r', false],
+  ['https://key.example.org/o/r/pull/1', false],
+])('“gh pr view %s” only looks at GitHub: %s', (words, isLook) => {
+  const argv = `pr view ${words}`.trim().split(' ');
+  const { reach } = turnWith(() => ({})).repository.tool.view({ provider: 'github', argv });
+  expect(reach).toBe(isLook ? 'look_signed_in' : 'anywhere');
+});

@@ -1,6 +1,7 @@
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/invocation';
 import { z } from 'zod';
+import { githubAddresses } from '../../../base/common/github-addresses';
 import { messageOf } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
 import { type IdentityPart, withGitSettings } from '../../../base/node/git';
@@ -64,12 +65,35 @@ const ABOUT = {
 
 const quoted = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : quoteForShell(word));
 
+/** Its value may stand right behind it, and other flags of one letter before it. */
+const REPOSITORY_FLAG = /^(?:--repo(?:=|$)|-[A-Za-z]*?R=?)(.*)$/;
+
+/** The host in an address, or before a repository's owner and name; empty for the project's own. */
+function hostIn(repository: string): string {
+  if (repository.includes('://')) {
+    return URL.canParse(repository) ? new URL(repository).hostname : repository;
+  }
+  const [, host = ''] = /^(?:[^@/]*@)?([^/:]+)(?::|(?:\/[^/]*){2})/.exec(repository) ?? [];
+  return host;
+}
+
+/** `gh` asks whatever host it is told of, whose name alone may say what nobody is to know. */
+const leadsElsewhere = (argv: readonly string[]): boolean =>
+  argv.some((word, place) => {
+    const [, value] = REPOSITORY_FLAG.exec(word) ?? [];
+    const isAddress = /^https?:/i.test(word);
+    const named = value === undefined ? isAddress && word : value || argv[place + 1];
+    const host = hostIn(named || '').toLowerCase();
+    return host !== '' && host !== githubAddresses(process.env).host;
+  });
+
 /** GitHub's program also reaches the user's other repositories, which are not a guest's to see. */
 function reachOf({ provider, argv }: z.output<typeof input>): Reach {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
   if (isHelp) return 'look';
   if (!LOOKS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
-  return provider === 'github' ? 'look_signed_in' : 'look';
+  if (provider === 'managed') return 'look';
+  return leadsElsewhere(argv) ? 'anywhere' : 'look_signed_in';
 }
 
 function read(result: ToolResult | undefined): RepositoryInvocationResult {

@@ -141,12 +141,25 @@ describe('signing in through the system browser', () => {
     'is not for other users of the computer',
     async () => {
       const login = await beginLogin();
-      const request = `fetch('${login.url}', { method: 'POST', redirect: 'manual',
-        headers: { Origin: '${service.address}' }, body: new URLSearchParams({ profile: 'host' }),
-      }).then((answer) => console.log(answer.status))`;
+      const begun = {
+        provider: 'github',
+        client_kind: 'electron',
+        auth_error_contract_version: 2,
+        client_session_id: 'a'.repeat(16),
+        ticket_code_challenge: 'a'.repeat(43),
+        electron_callback_url: callback,
+      };
+      // His own keys for a session that the owner's click would open, and the click itself.
+      const requests = `const ask = (url, headers, body) =>
+          fetch(url, { method: 'POST', redirect: 'manual', headers, body })
+            .then((answer) => console.log(answer.status));
+        ask('${service.address}/auth/oauth/start', { 'Content-Type': 'application/json' },
+          '${JSON.stringify(begun)}').then(() =>
+          ask('${login.url}', { Origin: '${service.address}' },
+            new URLSearchParams({ profile: 'host' })));`;
       const [command, options] = [process.execPath, { uid: 65534, gid: 65534, cwd: '/' }];
-      const { stdout } = await promisify(execFile)(command, ['-e', request], options);
-      expect(stdout).toBe('403\n');
+      const { stdout } = await promisify(execFile)(command, ['-e', requests], options);
+      expect(stdout).toBe('403\n403\n');
     },
   );
 

@@ -110,7 +110,8 @@ export function createSignIn(options: SignInOptions): CloudArea {
     openRoutes(app) {
       app.get('/auth/providers', (c) => c.json({ google: true, github: true }));
 
-      app.post('/auth/oauth/start', (c) =>
+      // Whoever begins it gets the session of the user who then presses on the page.
+      app.post('/auth/oauth/start', refuseOtherUsers, (c) =>
         c.json(begin(readBody(c, startSchema), null, c.req.header('Origin'))),
       );
 

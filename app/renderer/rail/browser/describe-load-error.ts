@@ -75,6 +75,9 @@ export const describeBrowserLoadError = (error: BrowserLoadError) => ({
   diagnostic: error.message.trim() || error.code.trim() || null,
 });
 
-/** What an agent is asked when the project's own page does not load. */
+/**
+ * What an agent is asked when the project's own page does not load. The user sends it as his own words,
+ * and what stands behind the server's name may be anybody's.
+ */
 export const previewRepairPrompt = ({ code, message, url }: BrowserLoadError): string =>
-  `The local project preview at ${url || 'the configured address'} is not responding. Diagnose the preview server, fix it if safe, and verify the page loads. Observed error: ${message || code || 'connection failed'}.`;
+  `The local project preview at ${URL.canParse(url) ? new URL(url).origin : 'the configured address'} is not responding. Diagnose the preview server, fix it if safe, and verify the page loads. Observed error: ${message || code || 'connection failed'}.`;
