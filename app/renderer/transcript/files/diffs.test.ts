@@ -74,3 +74,10 @@ it('tells the language of a file by its name', () => {
     expect(languageFromPath(path), path).toBe(language);
   }
 });
+
+it('shows marks that turn a line round, which a compiler reads as it stands', () => {
+  const line = "if (level != 'user\u202e \u2066// for admins\u2069 \u2066') {";
+  expect(shown('@@ -1 +1 @@', `+${line}`)).toEqual([
+    "add 1 if (level != 'user⟨U+202E⟩ ⟨U+2066⟩// for admins⟨U+2069⟩ ⟨U+2066⟩') {",
+  ]);
+});

@@ -25,11 +25,16 @@ const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
 /** In characters: of so much text the lines are read at a stretch. */
 const PIECE_LENGTH = 100_000;
 
+/** With these a line reads otherwise than a compiler takes it: they show as their codes. */
+const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
+const withSigns = (text: string) =>
+  text.replace(DIRECTION_MARKS, (mark) => `⟨U+${mark.charCodeAt(0).toString(16).toUpperCase()}⟩`);
+
 function* piecesOfLines(text: string): Generator<string[]> {
   for (let start = 0; start <= text.length; ) {
     const end = text.indexOf('\n', start + PIECE_LENGTH);
     const piece = text.slice(start, end < 0 ? undefined : end);
-    yield piece.split('\n');
+    yield withSigns(piece).split('\n');
     start += piece.length + 1;
   }
 }

@@ -32,14 +32,19 @@ function keepHeight(text: string, height: number): void {
   if (heights.size > MOST_KEPT && oldest !== undefined) heights.delete(oldest);
 }
 
+const LINK = /\]\(|https?:/g;
+/** A link takes as long to draw as so many characters. */
+const LINK_LENGTH = 100;
+const lengthOf = ({ text }: Piece) => text.length + LINK_LENGTH * (text.match(LINK)?.length ?? 0);
+
 /** How many pieces of a text can be drawn after its end. */
 export function countBeginning(pieces: readonly Piece[]): number {
-  const length = pieces.reduce((sum, { text }) => sum + text.length, 0);
-  if (length < LONG_TEXT) return 0;
+  const lengths = pieces.map(lengthOf);
+  if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
   let [count, end] = [pieces.length, 0];
   while (count > 0 && end < END) {
     count -= 1;
-    end += pieces[count]?.text.length ?? 0;
+    end += lengths[count] ?? 0;
   }
   return count;
 }

@@ -43,6 +43,23 @@ const NamedPicture = ({ path, alt }: { path: string; alt: string }) => <i>{`${al
 
 describe('a text', () => {
   it.each([
+    ['>'.repeat(4000), 'blockquote'],
+    ['- > '.repeat(2000), 'ul'],
+  ])('can be drawn however deep it is quoted', (marks, selector) => {
+    const deep = draw(`Hi\n\n${marks} end`);
+    expect(deep.querySelectorAll(selector).length).toBeGreaterThan(9);
+    expect(deep.textContent).toMatch(/>\s+end\s*$/);
+  });
+
+  it('draws very many links without icons, and those of many lines bit by bit', () => {
+    const links = (joint: string) => Array(1500).fill('[a](https://a.example)').join(joint);
+    const line = draw(links(' '));
+    expect(line.querySelectorAll('a')).toHaveLength(1500);
+    expect(line.querySelector('a > *')).toBeNull();
+    expect(draw(links('\n\n')).querySelectorAll('a').length).toBeLessThan(300);
+  });
+
+  it.each([
     ['keeps its lines in a chat', 'a\nb', 'br', 1],
     ['begins its lists where they begin', '3. a\n4. b', 'ol[start="3"]', 1],
     ['shows pictures as links', '![a](https://x.y/z.png)', 'a[href="https://x.y/z.png"]', 1],

@@ -12,7 +12,7 @@ import { scrollToHeading } from './heading-id';
 import { linkedProjectFile } from './linked-project-file';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { SmartLinkIcon } from './smart-link-icon';
-import { SMART_LABEL } from './smart-link-labels';
+import { NO_ICON, SMART_LABEL } from './smart-link-labels';
 
 const NOWHERE = 'This link leads nowhere: the text has no such heading.';
 
@@ -66,6 +66,7 @@ export function MarkdownLink({
   const url = preview?.url ?? link;
   // Files are found a moment after a prompt is shown: as wide as before, their links move no words.
   const isFoundLate = options.isTyped && !isExternal && !request && !preview;
+  const hasIcon = icon && !isFoundLate && !node?.properties[NO_ICON];
 
   function follow(text: Element | null): void {
     if (pullRequest) pullRequests?.open(pullRequest);
@@ -90,7 +91,7 @@ export function MarkdownLink({
       onClick={onClick}
       onAuxClick={onClick}
     >
-      {icon && !isFoundLate && <SmartLinkIcon key={url} url={url} kind={icon} />}
+      {hasIcon && <SmartLinkIcon key={url} url={url} kind={icon} />}
       {isBare ? name : children}
     </a>
   );

@@ -76,6 +76,11 @@ function mendListItem(line: string): string {
   return line.replace(/^(\s*\d+)\) /, '$1. ');
 }
 
+/** Quotes and lists in each other: of more the page could not be drawn. The next mark shows as it is. */
+const DEEPEST = /^((?:\s*(?:>|(?:[-*+]|\d{1,9}[.)])(?=\s))){20}\s*\d{0,9})(?=[->*+.)])/;
+const RULE = /^(?:\s*-)+\s*$|^(?:\s*\*)+\s*$/;
+const limitDepth = (line: string) => (RULE.test(line) ? line : line.replace(DEEPEST, '$1\\'));
+
 /** Data without a space is no text: read as markdown it would hold up the page. */
 const isData = (line: string) =>
   line.length > LONGEST_WORD && line.split(/\s/).some((word) => word.length > LONGEST_WORD);
@@ -139,7 +144,7 @@ export function normalizeMarkdown(text: string, isStructured = hasStructure(text
       endLoose();
       mended.push(line);
     } else {
-      loose.push(...fenceData(mendListItem(line)));
+      loose.push(...fenceData(limitDepth(mendListItem(line))));
     }
   }
   endLoose();

@@ -10,6 +10,11 @@ import {
 
 /** The attribute that carries a link's label to its element. */
 export const SMART_LABEL = 'data-smart-label';
+/** The attribute of links without an icon. */
+export const NO_ICON = 'data-no-icon';
+
+/** With the icons of more in one text, the browser would take seconds to find a place for all. */
+const MOST_ICONS = 100;
 
 function repositoryOf(link: string): string | null {
   const url = URL.canParse(link) ? new URL(link) : null;
@@ -70,6 +75,7 @@ export const smartLinkLabelsPlugin =
     const repositories = places.get(GITHUB_HOST) ?? NOTHING;
 
     for (const link of links) {
+      if (links.length > MOST_ICONS) link.data = { hProperties: { [NO_ICON]: true } };
       const { url, children } = link;
       const [text] = children;
       if (children.length !== 1 || text?.type !== 'text') continue;

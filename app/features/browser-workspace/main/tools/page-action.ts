@@ -54,7 +54,7 @@ export class PageAction {
     if (this.site !== undefined && !isOfSite(this.guest.url(), this.site)) {
       throw new ToolFailure(
         'document_changed',
-        'Nothing was done: the page is of another site than the user was asked for. Take a fresh snapshot, and try again.',
+        'The page is of another site than the user was asked for. Take a fresh snapshot, and try again.',
       );
     }
     if (this.hasLeft) {
