@@ -127,7 +127,7 @@ it('says why a page is missing, also while it is tried again', async () => {
   await act(async () => answer({ success: false, error: 'ERR_CONNECTION_REFUSED' }));
   screen.getByText(/Retry failed: ERR_CONNECTION_REFUSED/);
   fireEvent.click(screen.getByText('Ask agent to fix'));
-  expect(askAgent.mock.calls[0]?.[0]).toContain('preview at http://localhost:3000/ is not');
+  expect(askAgent.mock.calls[0]?.[0]).toContain('preview at http://localhost:3000 is not');
   await tell({});
   expect(screen.queryByRole('alert')).toBeNull();
 });
