@@ -130,7 +130,6 @@ it('says where a command goes on below its box', async () => {
     await working.submit(chat, use('project_shell', { command }), command.slice(0, 9));
     await eventually(async () => expect(await working.question()).toMatchObject({ command }));
     await eventually(async () => expect(await signOf()).toBe(sign));
-    if (process.env.SHOT) await page.screenshot({ path: `/tmp/i102-${sign}.png` });
     await page.locator(box).hover();
     await page.mouse.wheel(0, 5000);
     await eventually(async () => expect(await signOf()).toBe('hidden'));
