@@ -12,7 +12,7 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 const NO_PAGES =
   'To make the pages of this project, write "build": "eleventy" into the scripts of package.json.';
 
-const tellServer = (file: string) =>
+export const tellServer = (file: string) =>
   `This project has a server in ${file}. To make it the app, write "start": "node ${file}" into the scripts of package.json, and have it listen on the port that the variable PORT names.`;
 
 const tellApp = (scripts: Record<string, string>) => {

@@ -15,6 +15,7 @@ import { replaceVersion } from './replace-version';
 import { describeRunFailure } from './run-failure';
 import { RunLog } from './run-log';
 import { type Site, startSite } from './site';
+import { unstartedServer } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolders } from './version-folders';
 
@@ -118,6 +119,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
           const found = [
             await lookAtFirstPage(site, host, filesIn(version), limit),
             await lostSessions(version),
+            await unstartedServer(version),
           ];
           missing = found.filter(Boolean).join(' ') || null;
         });
